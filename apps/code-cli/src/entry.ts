@@ -1,0 +1,1 @@
+console.log('code-cli/src/entry.ts');

@@ -1,0 +1,226 @@
+import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
+import type {
+  CanvasAnswer,
+  CanvasPresenceEvent,
+  CanvasReference,
+  CanvasReviewHead,
+  CanvasRevised,
+  CanvasSelectionState,
+  CanvasSession,
+  CanvasSuggestion,
+  CanvasSummary,
+  CanvasTurnUndo,
+  CanvasUpdateEvent,
+  CanvasWriteSettledEvent,
+  CreatedFrame,
+  CreatedLayer,
+  DesignPreferenceChange,
+  DesignPreferences,
+  FontLoadResult,
+  IconRef,
+  VariantBatchState,
+} from './canvas-records';
+import type { CodeAppearance } from './code-appearance';
+import type { CanvasStepDiscarded, CanvasToolDelta } from './code-protocol';
+import type {
+  AccountStatus,
+  AppLogo,
+  Appshot,
+  AppshotStatus,
+  Area,
+  BrowserTabState,
+  ComputerState,
+  ContextMenuRequest,
+  FileInfo,
+  PickedElement,
+  PreferencesSnapshot,
+  RecentApp,
+  UpdateState,
+} from './desktop-records';
+import type { Preferences, PreferencesChange, Theme } from './preferences';
+
+type Point = { x: number; y: number };
+
+/**
+ * Requests of the page: each channel with its arguments and its result.
+ * Handler, bridge object and page compile against this one table. Arguments
+ * are what the page should send; handlers check what really arrives.
+ */
+export interface Requests {
+  'window:whenShown': () => void;
+  'app:ready': () => void;
+  'app:notify': (notice: { title: string; body: string; route: string }) => void;
+  'window:titleBar': (height: number) => void;
+  'theme:set': (theme: Theme) => void;
+
+  'account:status': () => AccountStatus;
+  'account:login': () => { userCode: string };
+  'account:reopen': () => void;
+  'account:wait': () => AccountStatus;
+  'account:cancel': () => unknown;
+  'account:logout': () => unknown;
+
+  'prefs:get': () => PreferencesSnapshot;
+  'prefs:set': (change: PreferencesChange) => Preferences;
+  'prefs:importCodeBackground': () => CodeAppearance | null;
+  'prefs:resetCodeAppearance': () => CodeAppearance;
+  'prefs:openAtLogin': (value: boolean) => void;
+  'update:check': () => 'unavailable' | 'ready' | 'error' | 'current';
+  'update:state': () => UpdateState | null;
+  'update:ready': () => string | null;
+  'update:restart': () => 'none' | 'busy' | 'restarting';
+
+  'code:appLogo': (source: string) => AppLogo | undefined;
+  'code:cacheAppLogo': (id: string, source: string) => 'updated' | 'unchanged' | false;
+  'code:call': (method: string, params?: Record<string, unknown>) => unknown;
+  'code:projects': () => string[];
+  'code:knownProjects': () => string[];
+  'code:pickFolder': () => string | undefined;
+  'code:pickSkill': (kind: 'folder' | 'archive') => string | undefined;
+  'code:saveAttachment': (name: string, bytes: Uint8Array) => string;
+  'code:addFolder': (folder: string) => string;
+  'code:removeProject': (folder: string) => void;
+  'code:reveal': (folder: string) => void;
+
+  'files:grant': (file: string) => void;
+  'files:info': (file: string) => FileInfo;
+  'files:readText': (file: string) => { text: string; modified: number };
+  'files:writeText': (file: string, text: string) => number;
+  'files:openDefault': (file: string) => void;
+  'files:reveal': (file: string) => void;
+  'files:watch': (file: string) => number;
+  'files:unwatch': (id: number) => void;
+
+  'appshot:retry': () => AppshotStatus;
+  'appshot:recent': () => RecentApp | null;
+  'appshot:captureRecent': (id: number) => void;
+  'appshot:land': (flight: number, rect: Area) => void;
+  'appshot:test': (hwnd: number) => void;
+  'computer:status': () => ComputerState | null;
+  'computer:stop': () => void;
+
+  'browser:open': (id: string, url: string, folder: string) => { id: string; url: string };
+  'browser:go': (id: string, url: string) => void;
+  'browser:action': (id: string, action: 'back' | 'forward' | 'reload' | 'stop' | 'external') => void;
+  'browser:bounds': (id: string, rect: Area | null) => void;
+  'browser:close': (id: string) => void;
+  'browser:pick': (id: string) => PickedElement | null;
+  'browser:cancelPick': (id: string) => void;
+
+  'canvas:attach': (directory: string) => void;
+  'canvas:list': (directory: string) => CanvasSummary[];
+  'canvas:preferences': (directory: string) => DesignPreferences;
+  'canvas:changePreference': (directory: string, change: DesignPreferenceChange) => DesignPreferences;
+  'canvas:create': (directory: string, name?: string, activeStyle?: string) => CanvasDocument;
+  'canvas:pasteLayers': (
+    directory: string,
+    canvasId: string,
+    items: readonly unknown[],
+    baseRevision: number,
+  ) => CanvasAnswer & { createdIds: string[] };
+  'canvas:controlVariants': (
+    directory: string,
+    canvasId: string,
+    batchId: string,
+    action: 'stop' | 'retry',
+    target?: string,
+  ) => void;
+  'canvas:retryReview': (directory: string, canvasId: string, revision: number) => void;
+  'canvas:open': (directory: string, canvasId: string) => CanvasSession;
+  'canvas:createFrame': (directory: string, canvasId: string, input: object, baseRevision?: number) => CreatedFrame;
+  'canvas:createLayer': (directory: string, canvasId: string, input: object, baseRevision?: number) => CreatedLayer;
+  'canvas:editLayers': (
+    directory: string,
+    canvasId: string,
+    patches: readonly object[],
+    baseRevision?: number,
+  ) => CanvasRevised & { changedIds: string[] };
+  'canvas:deleteLayers': (
+    directory: string,
+    canvasId: string,
+    ids: readonly string[],
+    baseRevision?: number,
+  ) => CanvasRevised & { deletedIds: string[] };
+  'canvas:convertIconToPath': (
+    directory: string,
+    canvasId: string,
+    input: object,
+    baseRevision?: number,
+  ) => CanvasRevised & { layer: LayerNode };
+  'canvas:duplicateFrame': (
+    directory: string,
+    canvasId: string,
+    frameId: string,
+    name?: string,
+  ) => CanvasAnswer & { frame: CanvasFrame };
+  'canvas:duplicateLayers': (
+    directory: string,
+    canvasId: string,
+    ids: readonly string[],
+    offset?: Point,
+    baseRevision?: number,
+    drop?: object,
+  ) => CanvasRevised & { createdIds: string[] };
+  'canvas:groupLayers': (
+    directory: string,
+    canvasId: string,
+    ids: readonly string[],
+    name?: string,
+    baseRevision?: number,
+    bounds?: object,
+  ) => CanvasRevised & { group: LayerNode };
+  'canvas:ungroupLayer': (
+    directory: string,
+    canvasId: string,
+    layerId: string,
+    baseRevision?: number,
+  ) => CanvasRevised & { childIds: string[] };
+  'canvas:undo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
+  'canvas:redo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
+  'canvas:undoAgentTurn': (directory: string, canvasId: string, turnId: string, agentId?: string) => CanvasTurnUndo;
+  'canvas:captureReference': (directory: string, canvasId: string, ids?: readonly string[]) => CanvasReference;
+  'canvas:setSelection': (directory: string, state?: CanvasSelectionState) => void;
+  'canvas:suggestions': (directory: string, canvasId: string) => CanvasSuggestion[];
+  'canvas:ensureFonts': (
+    directory: string,
+    families: readonly string[],
+  ) => { css: string; results: FontLoadResult[]; warnings: string[] };
+  'canvas:ensureIcons': (icons: readonly IconRef[]) => { svgInnerMap: Record<string, string>; warnings: string[] };
+
+  'context-menu:run': (action: string, value?: unknown) => void;
+}
+
+/** What the shell tells the page: each channel with its arguments. */
+export interface Events {
+  'app:navigate': [route: string];
+  'account:changed': [];
+  'code:event': [name: string, data: unknown];
+  'canvas:toolDelta': [delta: CanvasToolDelta];
+  'canvas:stepDiscarded': [step: CanvasStepDiscarded];
+  /** Null for a personal preference. */
+  'canvas:preferencesChanged': [folder: string | null];
+  'canvas:updated': [event: CanvasUpdateEvent];
+  'canvas:presence': [event: CanvasPresenceEvent];
+  'canvas:review': [review: CanvasReviewHead];
+  'canvas:variantBatch': [batch: VariantBatchState];
+  'canvas:writeSettled': [event: CanvasWriteSettledEvent];
+  'canvas:suggestions': [event: { projectDir: string; canvasId: string; suggestions: CanvasSuggestion[] }];
+  'computer:state': [state: ComputerState | null];
+  appshot: [capture: Appshot | { error: string }];
+  'appshot:status': [status: AppshotStatus];
+  'update:ready': [version: string];
+  'update:state': [state: UpdateState];
+  'files:changed': [path: string];
+  'context-menu:open': [request: ContextMenuRequest];
+  'browser:state': [state: BrowserTabState];
+  'browser:closed': [tab: { id: string }];
+  'browser:popup': [request: { id: string; url: string }];
+  'browser:agentTab': [tab: { folder: string; id: string; url: string; focus: boolean }];
+  'browser:focusTab': [tab: { folder: string; id: string }];
+  'browser:agent': [value: { id: string; busy: boolean; session: string }];
+}
+
+export type RequestChannel = keyof Requests;
+export type EventChannel = keyof Events;
+export type RequestArguments<C extends RequestChannel> = Parameters<Requests[C]>;
+export type RequestResult<C extends RequestChannel> = ReturnType<Requests[C]>;

@@ -1,0 +1,1 @@
+console.log('desktop/src/updates/update-worker.ts');

@@ -1,0 +1,53 @@
+import react from '@vitejs/plugin-react';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { aliases } from './scripts/aliases.js';
+import { chromiumPath } from './scripts/chromium.js';
+import { pageScript } from './scripts/page-script.js';
+
+const resolve = { alias: aliases };
+
+/** Unit tests in Node, component tests in a real browser, and tests that drive the whole application. */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        resolve,
+        plugins: [pageScript()],
+        test: {
+          name: 'unit',
+          environment: 'node',
+          include: ['apps/**/*.test.ts', 'ui/**/*.test.ts', 'scripts/**/*.test.ts'],
+          exclude: ['**/node_modules/**', '**/*.browser.test.*'],
+        },
+      },
+      {
+        resolve,
+        plugins: [react(), pageScript()],
+        publicDir: 'ui/shell/public',
+        test: {
+          name: 'browser',
+          include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        resolve,
+        test: {
+          name: 'application',
+          environment: 'node',
+          include: ['tests/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 90_000,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
