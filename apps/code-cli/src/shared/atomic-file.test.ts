@@ -1,0 +1,54 @@
+import { chmod, mkdir, mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { atomicRename, saveJson, writeFileAtomically } from './atomic-file';
+
+const folder = () => mkdtemp(join(tmpdir(), 'varnok-atomic-'));
+const permissions = async (file: string) => (await stat(file)).mode & 0o777;
+
+test('JSON lands complete, private and without left-overs', async () => {
+  const base = await folder();
+  const file = join(base, 'deep', 'settings.json');
+  await Promise.all([saveJson(file, { a: 1 }), saveJson(file, { a: 2 })]);
+  expect(['{\n  "a": 1\n}\n', '{\n  "a": 2\n}\n']).toContain(await readFile(file, 'utf8'));
+  expect(await readdir(join(base, 'deep'))).toEqual(['settings.json']);
+  expect(await permissions(file)).toBe(0o600);
+});
+
+test("a file of the user's keeps its permissions", async () => {
+  const file = join(await folder(), 'run.sh');
+  await writeFile(file, 'old');
+  await chmod(file, 0o775);
+  await writeFileAtomically(file, 'new', { usersFile: true });
+  expect(await readFile(file, 'utf8')).toBe('new');
+  expect(await permissions(file)).toBe(0o775);
+});
+
+test('a failed write leaves nothing behind', async () => {
+  const base = await folder();
+  await mkdir(join(base, 'taken'));
+  await expect(writeFileAtomically(join(base, 'taken'), 'text')).rejects.toThrow();
+  expect(await readdir(base)).toEqual(['taken']);
+});
+
+test('a rename is tried again while the target is in use, five times in all', async () => {
+  const busy = Object.assign(new Error('busy'), { code: 'EBUSY' });
+  const failing = (times: number, error: Error) => {
+    const state = { calls: 0 };
+    const move = () => {
+      state.calls++;
+      return state.calls <= times ? Promise.reject(error) : Promise.resolve();
+    };
+    return { state, move };
+  };
+  const short = failing(3, busy);
+  await atomicRename('a', 'b', short.move);
+  expect(short.state.calls).toBe(4);
+  const lasting = failing(9, busy);
+  await expect(atomicRename('a', 'b', lasting.move)).rejects.toBe(busy);
+  expect(lasting.state.calls).toBe(5);
+  const other = failing(9, new Error('gone'));
+  await expect(atomicRename('a', 'b', other.move)).rejects.toThrow('gone');
+  expect(other.state.calls).toBe(1);
+});

@@ -1,0 +1,74 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+export interface AtomicWriteOptions {
+  /**
+   * The file is one of the user's, not of Varnok: it keeps its permissions, and the
+   * temporary file beside it is hidden so that nothing in a project takes it for content.
+   */
+  usersFile?: boolean;
+}
+
+const PRIVATE = 0o600;
+const PERMISSION_BITS = 0o7777;
+const RENAME_ATTEMPTS = 5;
+const RENAME_WAIT_MS = 20;
+
+/** Writes a whole file: readers see the old or the new content, never a part of it, also after a power cut. */
+export async function writeFileAtomically(
+  target: string,
+  content: string | Uint8Array,
+  { usersFile = false }: AtomicWriteOptions = {},
+): Promise<void> {
+  await mkdir(dirname(target), { recursive: true });
+  const mode = usersFile ? await permissionsOf(target) : PRIVATE;
+  const suffix = `${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
+  const temporary = usersFile ? join(dirname(target), `.${basename(target)}.varnok-${suffix}`) : `${target}.${suffix}`;
+  const file = await open(temporary, 'wx', mode ?? 0o666);
+  try {
+    try {
+      // The mode given to `open` is narrowed by the process's umask.
+      if (mode !== undefined) await file.chmod(mode);
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await atomicRename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Writes a value as JSON that people can read too. */
+export function saveJson(target: string, value: unknown): Promise<void> {
+  return writeFileAtomically(target, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+/** Windows refuses a rename while another program, a virus scanner for example, has the target open. */
+export async function atomicRename(
+  from: string,
+  to: string,
+  move: (from: string, to: string) => Promise<void> = rename,
+): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await move(from, to);
+    } catch (error) {
+      const code = error instanceof Error && 'code' in error ? error.code : undefined;
+      if ((code !== 'EPERM' && code !== 'EBUSY') || attempt === RENAME_ATTEMPTS) throw error;
+      await wait(RENAME_WAIT_MS * attempt);
+    }
+  }
+}
+
+async function permissionsOf(file: string): Promise<number | undefined> {
+  try {
+    return (await stat(file)).mode & PERMISSION_BITS;
+  } catch {
+    return undefined;
+  }
+}
