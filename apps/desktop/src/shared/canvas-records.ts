@@ -1,4 +1,7 @@
 import type { CanvasDocument, CanvasFrame, IconCatalog, LayerNode } from '@varnok/canvas-core/document/types';
+import type { CanvasReference } from '@varnok/canvas-core/interface';
+
+export type { CanvasReference };
 
 export interface CanvasSummary {
   id: string;
@@ -9,13 +12,6 @@ export interface CanvasSummary {
   layerCount: number;
   updatedAt: string;
   filePath: string;
-}
-
-export interface CanvasReference {
-  canvasId: string;
-  layerIds: string[];
-  pageId?: string;
-  sentRevision?: number;
 }
 
 export interface CanvasSelectionState {
