@@ -1,4 +1,5 @@
-import { type CodeAppearance, defaultCodeAppearance } from './code-appearance';
+import { type CodeAppearance, defaultCodeAppearance, readCodeAppearance } from './code-appearance';
+import { booleanOr, isRecord, oneOf } from './values';
 
 export type Theme = 'system' | 'light' | 'dark';
 
@@ -34,4 +35,52 @@ export function defaultPreferences(): Preferences {
     appshots: { enabled: true, shortcut: 'double-alt', destination: 'automatic', sound: true },
     codeAppearance: { ...defaultCodeAppearance },
   };
+}
+
+const startRoutes = ['last', 'chat', 'create', 'code'] as const;
+const shortcuts = ['double-alt', 'ctrl-alt-space'] as const;
+const destinations = ['automatic', 'current', 'new'] as const;
+const LONGEST_APP_ID = 600;
+const LONGEST_APP_NAME = 200;
+const MOST_APPS = 100;
+
+/** Any value as preferences; what is missing or wrong comes from the base, field by field. */
+export function readPreferences(value: unknown, base: Preferences = defaultPreferences()): Preferences {
+  const given = isRecord(value) ? value : {};
+  const notifications = isRecord(given.notifications) ? given.notifications : {};
+  const appshots = isRecord(given.appshots) ? given.appshots : {};
+  return {
+    startIn: oneOf(startRoutes, given.startIn) ?? base.startIn,
+    confirmClose: booleanOr(given.confirmClose, base.confirmClose),
+    computerAuto: booleanOr(given.computerAuto, base.computerAuto),
+    computerApps: Array.isArray(given.computerApps) ? readApps(given.computerApps) : base.computerApps,
+    notifications: {
+      chat: booleanOr(notifications.chat, base.notifications.chat),
+      finished: booleanOr(notifications.finished, base.notifications.finished),
+      input: booleanOr(notifications.input, base.notifications.input),
+      background: booleanOr(notifications.background, base.notifications.background),
+      sound: booleanOr(notifications.sound, base.notifications.sound),
+    },
+    appshots: {
+      enabled: booleanOr(appshots.enabled, base.appshots.enabled),
+      shortcut: oneOf(shortcuts, appshots.shortcut) ?? base.appshots.shortcut,
+      destination: oneOf(destinations, appshots.destination) ?? base.appshots.destination,
+      sound: booleanOr(appshots.sound, base.appshots.sound),
+    },
+    codeAppearance: readCodeAppearance(given.codeAppearance, base.codeAppearance),
+  };
+}
+
+/** The first entry of an id decides: when that one is wrong, a later one with the same id doesn't count either. */
+function readApps(items: readonly unknown[]): Preferences['computerApps'] {
+  const seen = new Set<string>();
+  const apps: Preferences['computerApps'] = [];
+  for (const item of items) {
+    if (!isRecord(item) || typeof item.id !== 'string' || seen.has(item.id)) continue;
+    const { id, name } = item;
+    seen.add(id);
+    const valid = /^(window|launch):/.test(id) && id.length <= LONGEST_APP_ID;
+    if (valid && typeof name === 'string' && name.length <= LONGEST_APP_NAME) apps.push({ id, name });
+  }
+  return apps.slice(0, MOST_APPS);
 }

@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { createLineReader, type JsonLinesOptions, startJsonLines } from './json-lines-process';
+
+function start(script: string, options: Partial<JsonLinesOptions> = {}) {
+  const messages: unknown[] = [];
+  let finish: (failure?: Error) => void;
+  const ended = new Promise<Error | undefined>((resolve) => {
+    finish = resolve;
+  });
+  const child = startJsonLines({
+    command: process.execPath,
+    args: ['-e', script],
+    onMessage: (message) => messages.push(message),
+    onEnd: (failure) => finish(failure),
+    ...options,
+  });
+  return { child, messages, ended };
+}
+
+test('lines come whole, whatever the pieces', () => {
+  const lines: string[] = [];
+  const read = createLineReader((line) => lines.push(line));
+  const bytes = Buffer.from('{"a":"é\u2028b"}\n\n{"b":1}\n{"c"');
+  for (const byte of bytes) read(Buffer.of(byte));
+  expect(lines).toEqual(['{"a":"é\u2028b"}', '{"b":1}']);
+});
+
+test('messages both ways, nonsense between them, then the end of the input', async () => {
+  const echo = `console.log('starting'); process.stdin.on('data', (text) => process.stdout.write(text));`;
+  const nonsense = vi.fn();
+  const { child, messages, ended } = start(echo, { onNonsense: nonsense });
+  child.send({ id: 1 });
+  await vi.waitFor(() => expect(messages).toEqual([{ id: 1 }]));
+  expect(nonsense).toHaveBeenCalledWith('starting');
+  await child.close();
+  expect(await ended).toBeUndefined();
+  child.send({ id: 2 });
+});
+
+test('a process that ignores the end of its input is killed', async () => {
+  const { child, messages } = start(`console.log(1); setInterval(() => {}, 1000)`);
+  await vi.waitFor(() => expect(messages).toEqual([1]));
+  await child.close(50);
+});
+
+test('a program that is missing', async () => {
+  const { child, ended } = start('', { command: '/nowhere/program' });
+  child.send({ id: 1 });
+  expect(await ended).toMatchObject({ code: 'ENOENT' });
+  await child.close();
+});
