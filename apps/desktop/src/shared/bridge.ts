@@ -36,7 +36,7 @@ export interface VarnokDesktop {
     knownProjects: Call<'code:knownProjects'>;
     pickFolder: Call<'code:pickFolder'>;
     addFolder: Call<'code:addFolder'>;
-    pickSkill: (kind?: 'folder' | 'archive') => Promise<string | undefined>;
+    pickSkill: (kind?: 'folder' | 'zip') => Promise<string | undefined>;
     removeProject: Call<'code:removeProject'>;
     reveal: Call<'code:reveal'>;
     onEvent: Listen<'code:event'>;

@@ -76,7 +76,7 @@ export interface Requests {
   'code:projects': () => string[];
   'code:knownProjects': () => string[];
   'code:pickFolder': () => string | undefined;
-  'code:pickSkill': (kind: 'folder' | 'archive') => string | undefined;
+  'code:pickSkill': (kind: 'folder' | 'zip') => string | undefined;
   'code:saveAttachment': (name: string, bytes: Uint8Array) => string;
   'code:addFolder': (folder: string) => string;
   'code:removeProject': (folder: string) => void;

@@ -40,3 +40,52 @@ export const defaultCodeAppearance: CodeAppearance = {
   textSize: 'normal',
   threadWidth: 'centered',
 };
+
+/** Backgrounds of earlier versions, with those that took their place. */
+const retiredBackgrounds: ReadonlyMap<string, string> = new Map([
+  ['aurora', 'moonlit-ocean'],
+  ['liquid-ascii', 'moonlit-ocean'],
+  ['sea-torii-sunset', 'moonlit-ocean'],
+  ['dither-field-phosphor', 'rainy-window'],
+]);
+
+const textSizes = ['normal', 'large'] as const;
+const threadWidths = ['centered', 'wide'] as const;
+const LONGEST_NAME = 160;
+
+/** Any value as a Code appearance; what is missing or wrong comes from the base. */
+export function readCodeAppearance(value: unknown, base: CodeAppearance = defaultCodeAppearance): CodeAppearance {
+  const given = isRecord(value) ? value : {};
+  const imported = readImported(given.imported, base.imported);
+  const background = readBackground(given.background) ?? base.background;
+  return {
+    background: background === 'custom' && !imported ? 'none' : background,
+    imported,
+    textSize: oneOf(textSizes, given.textSize) ?? base.textSize,
+    threadWidth: oneOf(threadWidths, given.threadWidth) ?? base.threadWidth,
+  };
+}
+
+function readBackground(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined;
+  const id = retiredBackgrounds.get(value) ?? value;
+  const known = id === 'none' || id === 'custom' || backgroundPresets.some((preset) => preset.id === id);
+  return known ? id : undefined;
+}
+
+function readImported(value: unknown, base: CodeAppearance['imported']): CodeAppearance['imported'] {
+  if (value === null) return null;
+  if (!isRecord(value)) return base;
+  const { id, name } = value;
+  const format = oneOf(backgroundFormats, value.format);
+  const valid = typeof id === 'string' && /^[0-9a-f-]{36}$/.test(id) && typeof name === 'string';
+  return valid && name.length <= LONGEST_NAME && format ? { id, name, format } : base;
+}
+
+function oneOf<T extends string>(choices: readonly T[], value: unknown): T | undefined {
+  return choices.find((choice) => choice === value);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
