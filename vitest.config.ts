@@ -28,6 +28,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],
+          setupFiles: ['ui/shell/testing/set-up.ts'],
           browser: {
             enabled: true,
             headless: true,

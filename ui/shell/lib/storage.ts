@@ -1,0 +1,47 @@
+/** Keys that more than one part of the interface reads or writes. */
+export const storedKeys = {
+  /** "light" or "dark"; anything else follows the system. */
+  theme: 'varnok-theme',
+  /** Last shown route, path and query. */
+  route: 'varnok-desktop-route',
+  /** Conversation of the Code workspace that last had the focus. */
+  codeActive: 'varnok-code-active',
+  codeModel: 'varnok-code-model',
+} as const;
+
+export const windowKeys = {
+  /** "Chat", "Create" or "Code". */
+  product: 'varnok-desktop-product',
+  /** With the user's id behind it: the chat to come back to. */
+  chatReturn: 'varnok-chat-return:',
+} as const;
+
+/**
+ * A storage area of the page that never throws: it may be full, switched off or
+ * gone, and then it counts as empty.
+ */
+function guarded(area: () => Storage) {
+  const attempt = <T>(work: (storage: Storage) => T, otherwise: T): T => {
+    try {
+      return work(area());
+    } catch {
+      return otherwise;
+    }
+  };
+  return {
+    read: (key: string) => attempt((storage) => storage.getItem(key), null),
+    write: (key: string, text: string) => attempt((storage) => storage.setItem(key, text), undefined),
+    remove: (key: string) => attempt((storage) => storage.removeItem(key), undefined),
+    keys: () => attempt((storage) => Object.keys(storage), []),
+    /** The stored JSON; nothing when it is absent or broken. */
+    readJson: (key: string): unknown =>
+      attempt((storage) => JSON.parse(storage.getItem(key) ?? 'null') ?? undefined, undefined),
+    writeJson: (key: string, value: unknown) =>
+      attempt((storage) => storage.setItem(key, JSON.stringify(value)), undefined),
+  };
+}
+
+/** Kept across restarts. */
+export const persistent = guarded(() => localStorage);
+/** Kept across reloads of this window's page only. */
+export const perWindow = guarded(() => sessionStorage);
