@@ -1,0 +1,157 @@
+import { type AppMention, blockLabel, blockToken, type CanvasMention, isSoundBlock } from './composer-tokens';
+
+/** A file on disk that a draft carries by its path. */
+export interface DraftDocument {
+  path: string;
+  name: string;
+  /** Bytes. */
+  size: number;
+}
+
+/** What a token stands for, without its place in a text. */
+export type TokenBlock =
+  | { kind: 'goal' }
+  | { kind: 'computer' }
+  | { kind: 'app'; app: AppMention }
+  | { kind: 'canvas'; canvas: CanvasMention }
+  | { kind: 'skill'; skill: { id: string; name: string; path?: string } }
+  | { kind: 'file'; file: { uri: string; name: string } }
+  | { kind: 'attachment-image'; id: string; name: string }
+  | { kind: 'attachment-file'; file: DraftDocument };
+
+/** Offsets count UTF-16 units; the text between them is the block's token. */
+export type ComposerBlock = TokenBlock & { start: number; end: number };
+
+/** All that was written: plain text in which some ranges are blocks, in order and apart. */
+export interface ComposerValue {
+  readonly text: string;
+  readonly blocks: readonly ComposerBlock[];
+}
+
+export type ComposerSegment = { kind: 'text'; text: string } | { kind: 'block'; block: TokenBlock };
+
+/** Compared by identity: a draft that still is this value had nothing typed since it was cleared. */
+export const EMPTY_COMPOSER_VALUE: ComposerValue = { text: '', blocks: [] };
+
+export function validateComposerValue(value: unknown): value is ComposerValue {
+  if (!isRecord(value) || typeof value.text !== 'string' || !Array.isArray(value.blocks)) return false;
+  return soundBlocks(value.text, value.blocks).length === value.blocks.length;
+}
+
+/** A stored draft of any age. Blocks that no longer hold stay as the text they stood on: words are never dropped. */
+export function readStoredValue(stored: unknown): ComposerValue {
+  const text = isRecord(stored) ? stored.text : stored;
+  if (typeof text !== 'string' || text === '') return EMPTY_COMPOSER_VALUE;
+  const blocks = isRecord(stored) && Array.isArray(stored.blocks) ? stored.blocks : [];
+  return { text, blocks: soundBlocks(text, blocks) };
+}
+
+function soundBlocks(text: string, blocks: readonly unknown[]): ComposerBlock[] {
+  let cursor = 0;
+  return blocks.filter((block): block is ComposerBlock => {
+    if (!isPlaced(block) || block.start < cursor || block.end <= block.start) return false;
+    if (!isSoundBlock(block) || text.slice(block.start, block.end) !== blockToken(block)) return false;
+    if (block.kind === 'goal' && block.start !== 0) return false;
+    cursor = block.end;
+    return true;
+  });
+}
+
+function isPlaced(block: unknown): block is { start: number; end: number } {
+  return isRecord(block) && Number.isInteger(block.start) && Number.isInteger(block.end);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+export function startsWithGoal({ blocks }: ComposerValue): boolean {
+  return blocks[0]?.kind === 'goal' && blocks[0].start === 0;
+}
+
+export function hasTextOutsideBlocks({ text, blocks }: ComposerValue): boolean {
+  let cursor = 0;
+  for (const { start, end } of blocks) {
+    if (text.slice(cursor, start).trim() !== '') return true;
+    cursor = end;
+  }
+  return text.slice(cursor).trim() !== '';
+}
+
+/** Blocks across an edge lose their place; their text stays. */
+export function sliceComposerValue({ text, blocks }: ComposerValue, from: number, to = text.length): ComposerValue {
+  return {
+    text: text.slice(from, to),
+    blocks: blocks
+      .filter(({ start, end }) => start >= from && end <= to)
+      .map((block) => ({ ...block, start: block.start - from, end: block.end - from })),
+  };
+}
+
+export function trimComposerValue(value: ComposerValue): ComposerValue {
+  const from = value.text.length - value.text.trimStart().length;
+  return sliceComposerValue(value, from, Math.max(from, value.text.trimEnd().length));
+}
+
+const QUOTES = new Map([
+  ['"', '"'],
+  ["'", "'"],
+  ['“', '”'],
+  ['‘', '’'],
+]);
+
+/** Trims, and takes off one pair of quotation marks around the whole. */
+export function trimQuotedValue(value: ComposerValue): ComposerValue {
+  const trimmed = trimComposerValue(value);
+  const { text } = trimmed;
+  const partner = QUOTES.get(text.charAt(0));
+  if (text.length < 2 || partner === undefined || !text.endsWith(partner)) return trimmed;
+  return trimComposerValue(sliceComposerValue(trimmed, 1, text.length - 1));
+}
+
+export function valueToSegments({ text, blocks }: ComposerValue): ComposerSegment[] {
+  const segments: ComposerSegment[] = [];
+  let cursor = 0;
+  for (const { start, end, ...block } of blocks) {
+    if (start > cursor) segments.push({ kind: 'text', text: text.slice(cursor, start) });
+    segments.push({ kind: 'block', block });
+    cursor = end;
+  }
+  if (cursor < text.length) segments.push({ kind: 'text', text: text.slice(cursor) });
+  return segments;
+}
+
+/** Writes each block as its token, and those for which `isText` answers true as plain text without a block. */
+export function segmentsToValue(
+  segments: readonly ComposerSegment[],
+  isText: (block: TokenBlock) => boolean = () => false,
+): ComposerValue {
+  let text = '';
+  const blocks: ComposerBlock[] = [];
+  for (const segment of segments) {
+    const start = text.length;
+    text += segment.kind === 'text' ? segment.text : blockToken(segment.block);
+    if (segment.kind === 'block' && !isText(segment.block)) {
+      blocks.push({ ...segment.block, start, end: text.length });
+    }
+  }
+  return { text, blocks };
+}
+
+/** One line for titles, pills and pending messages: links shortened to "@" and their name. */
+export function segmentsToText(segments: readonly ComposerSegment[]): string {
+  return segments.map((segment) => (segment.kind === 'text' ? segment.text : displayText(segment.block))).join('');
+}
+
+function displayText(block: TokenBlock): string {
+  return block.kind === 'computer' || block.kind === 'app' || block.kind === 'canvas'
+    ? `@${blockLabel(block)}`
+    : blockToken(block);
+}
+
+/** The value as it reads: each block by its label. */
+export function valueToLabelText(value: ComposerValue): string {
+  return valueToSegments(value)
+    .map((segment) => (segment.kind === 'text' ? segment.text : blockLabel(segment.block)))
+    .join('');
+}
