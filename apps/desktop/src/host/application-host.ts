@@ -153,6 +153,11 @@ export interface MainWindow extends Page {
   maximize(): void;
   setFrame(frame: Frame): void;
   send(channel: string, ...values: unknown[]): void;
+  /**
+   * Would the page's own `beforeunload` listeners keep the user here? Asked before
+   * closing, which itself asks nobody. False when the page does not answer in time.
+   */
+  hasUnsavedChanges(): Promise<boolean>;
   replaceMisspelling(text: string): void;
   learnWord(word: string): void;
   addView(partition: string): Promise<WebView>;
