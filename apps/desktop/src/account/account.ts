@@ -1,4 +1,5 @@
 import type { AccountStatus } from '../shared/desktop-records';
+import { isRecord } from '../shared/values';
 import type { CoreClient } from './core-client';
 
 export interface AccountOptions {
@@ -24,6 +25,89 @@ export interface Account {
   logout(): Promise<unknown>;
 }
 
-export function createAccount(_options: AccountOptions): Account {
-  throw new Error('Not available');
+export function createAccount({ core, accountOrigin, fixedToken, openBrowser, changed }: AccountOptions): Account {
+  /** The core's last answer; undefined: ask again. */
+  let token: string | null | undefined;
+  /** Counts the moments at which the account may have changed; an answer asked for before the last one is void. */
+  let age = 0;
+  let loginURL: string | undefined;
+
+  const dropToken = () => {
+    token = undefined;
+    age++;
+  };
+
+  async function askToken(): Promise<string | null> {
+    const asked = age;
+    let answer: unknown;
+    try {
+      answer = await core.call('account.token');
+    } catch {
+      // The next request asks again.
+      return null;
+    }
+    if (asked !== age) return currentToken();
+    token = isRecord(answer) && typeof answer.token === 'string' && answer.token !== '' ? answer.token : null;
+    return token;
+  }
+
+  async function currentToken(): Promise<string | null> {
+    return fixedToken || (token === undefined ? askToken() : token);
+  }
+
+  return {
+    currentToken,
+    accountChanged() {
+      dropToken();
+      changed();
+    },
+    async status() {
+      dropToken();
+      return readStatus(await core.call('account.status'));
+    },
+    async login() {
+      const start = await core.call('account.loginStart');
+      const { url, userCode } = isRecord(start) ? start : {};
+      if (typeof url !== 'string' || !URL.canParse(url) || new URL(url).origin !== accountOrigin) {
+        throw new Error('Unexpected sign-in address');
+      }
+      loginURL = url;
+      await openBrowser(url);
+      return { userCode: String(userCode) };
+    },
+    async reopen() {
+      if (loginURL) await openBrowser(loginURL);
+    },
+    async wait() {
+      const waitedFor = loginURL;
+      try {
+        return readStatus(await core.call('account.loginWait'));
+      } finally {
+        dropToken();
+        // The user may have begun anew meanwhile.
+        if (loginURL === waitedFor) loginURL = undefined;
+      }
+    },
+    cancel: () => core.call('account.loginCancel'),
+    async logout() {
+      const result = await core.call('account.logout');
+      dropToken();
+      return result;
+    },
+  };
+}
+
+function readStatus(value: unknown): AccountStatus {
+  const { signedIn, expired, user } = isRecord(value) ? value : {};
+  const status: AccountStatus = { signedIn: signedIn === true };
+  if (typeof expired === 'boolean') status.expired = expired;
+  if (isRecord(user) && typeof user.id === 'string') {
+    status.user = {
+      id: user.id,
+      email: String(user.email ?? ''),
+      name: String(user.name ?? ''),
+      image: typeof user.image === 'string' ? user.image : null,
+    };
+  }
+  return status;
 }

@@ -1,3 +1,5 @@
+import { isRecord, oneOf } from './values';
+
 export const backgroundFormats = ['png', 'jpg', 'jpeg', 'webp', 'mp4', 'webm'] as const;
 export type BackgroundFormat = (typeof backgroundFormats)[number];
 
@@ -80,12 +82,4 @@ function readImported(value: unknown, base: CodeAppearance['imported']): CodeApp
   const format = oneOf(backgroundFormats, value.format);
   const valid = typeof id === 'string' && /^[0-9a-f-]{36}$/.test(id) && typeof name === 'string';
   return valid && name.length <= LONGEST_NAME && format ? { id, name, format } : base;
-}
-
-function oneOf<T extends string>(choices: readonly T[], value: unknown): T | undefined {
-  return choices.find((choice) => choice === value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
