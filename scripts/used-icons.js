@@ -1,0 +1,40 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const ICON_SET = /@iconify-json[\\/]lucide[\\/]icons\.json$/;
+const pages = fileURLToPath(new URL('../ui', import.meta.url));
+
+/**
+ * Leaves in the icon set only what the interface draws: glyphs whose names
+ * stand in its sources as whole texts. Development and tests have the whole set.
+ */
+export function usedIcons() {
+  return {
+    name: 'used-icons',
+    apply: 'build',
+    enforce: 'pre',
+    load(id) {
+      if (!ICON_SET.test(id)) return null;
+      const { icons, aliases } = JSON.parse(readFileSync(id, 'utf8'));
+      const kept = { icons: {}, aliases: {} };
+      for (const name of quotedNames()) {
+        const parent = aliases[name]?.parent;
+        if (parent) kept.aliases[name] = { parent };
+        const drawing = parent ?? name;
+        if (icons[drawing]) kept.icons[drawing] = { body: icons[drawing].body };
+      }
+      return JSON.stringify(kept);
+    },
+  };
+}
+
+function quotedNames() {
+  const names = new Set();
+  const files = readdirSync(pages, { recursive: true, encoding: 'utf8' });
+  for (const file of files.filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name)).sort()) {
+    const text = readFileSync(join(pages, file), 'utf8');
+    for (const [, , name] of text.matchAll(/(['"`])([a-z][a-z0-9]*(?:-[a-z0-9]+)*)\1/g)) names.add(name);
+  }
+  return names;
+}
