@@ -1,0 +1,66 @@
+import { code, failure } from '@varnok/shell/bridge';
+import { useEffect, useState } from 'react';
+import { shareEqual } from './share-equal';
+
+interface PollOptions {
+  from?: string;
+  to?: string;
+  child?: string;
+  /** Asks again after each answer. */
+  refresh?: boolean;
+  /** A new text asks again at once and keeps the last answer meanwhile. */
+  revision?: string;
+  enabled?: boolean;
+}
+
+/** The last good answer; `error` tells that a newer request failed. */
+export interface PollAnswer {
+  key: string;
+  value: unknown;
+  error?: string;
+}
+
+/** From one answer to the next question. */
+const PAUSE = 1600;
+
+/** Asks the Code host for a session's side data, once or as long as the component shows. */
+export function useCodePoll(
+  method: string,
+  folder: string | undefined,
+  session: string | undefined,
+  { from, to, child, refresh = false, revision = '', enabled = true }: PollOptions = {},
+): PollAnswer | undefined {
+  const key = JSON.stringify([method, folder, session, from, to, child]);
+  const [answer, setAnswer] = useState<PollAnswer>();
+
+  // oxlint-disable-next-line react/exhaustive-deps -- a new revision alone asks anew
+  useEffect(() => {
+    if (!enabled || !folder || !session || !code) return;
+    let live = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const ask = async () => {
+      const request = code.call(method, { directory: folder, session, from, to, child });
+      const reply = await request.then(
+        (value: unknown) => ({ value }),
+        (error: unknown) => ({ error: failure(error) }),
+      );
+      if (!live) return;
+      setAnswer((last) => nextAnswer(last?.key === key ? last : undefined, key, reply));
+      if (refresh) timer = setTimeout(() => void ask(), PAUSE);
+    };
+    void ask();
+    return () => {
+      live = false;
+      clearTimeout(timer);
+    };
+  }, [key, method, folder, session, from, to, child, refresh, revision, enabled]);
+
+  return answer?.key === key ? answer : undefined;
+}
+
+/** Unchanged answers stay the same objects; a failure keeps the last good one. */
+function nextAnswer(last: PollAnswer | undefined, key: string, reply: { value: unknown } | { error: string }) {
+  if ('error' in reply) return last?.error === reply.error ? last : { key, value: last?.value, error: reply.error };
+  const value = shareEqual(last?.value, reply.value);
+  return last && !last.error && Object.is(value, last.value) ? last : { key, value };
+}

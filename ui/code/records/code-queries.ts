@@ -1,0 +1,114 @@
+import type { DiffFile, SessionGoal } from '@varnok/desktop/shared/code-records';
+import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { code } from '@varnok/shell/bridge';
+import { useEffect, useMemo, useState } from 'react';
+import { type PollAnswer, useCodePoll } from './code-poll';
+import { isPlainObject, optionalString } from './messages';
+import { isSummaryBusy } from './subagents';
+
+export interface FileMatch {
+  /** Shown. */
+  path: string;
+  /** Opened. */
+  uri: string;
+}
+
+const TYPING_PAUSE = 120;
+const MATCHES = 12;
+
+/** Files whose path fits a typed text; without a query nothing is asked. */
+export function useFileSearch(directory: string | undefined, query: string | undefined): FileMatch[] {
+  const [matches, setMatches] = useState<FileMatch[]>([]);
+  useEffect(() => {
+    if (query === undefined || !directory || !code) {
+      setMatches((last) => (last.length > 0 ? [] : last));
+      return;
+    }
+    let live = true;
+    const timer = setTimeout(async () => {
+      const found = await code.call('files.find', { directory, query }).catch(() => []);
+      if (live) setMatches(readFileMatches(found).slice(0, MATCHES));
+    }, TYPING_PAUSE);
+    return () => {
+      live = false;
+      clearTimeout(timer);
+    };
+  }, [directory, query]);
+  return matches;
+}
+
+function readFileMatches(value: unknown): FileMatch[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .filter(isPlainObject)
+    .flatMap(({ path, uri }) => (typeof path === 'string' && typeof uri === 'string' ? [{ path, uri }] : []));
+}
+
+/** What changed from one message on; a new revision text asks again while the last answer stays. */
+export function useSessionDiff(
+  directory: string | undefined,
+  session: string | undefined,
+  from: string | undefined,
+  to?: string,
+  revision = '',
+): { value: DiffFile[]; error?: string } | undefined {
+  const answer = useCodePoll('session.diff', directory, session, { from, to, revision, enabled: from !== undefined });
+  return useMemo(
+    () => (answer && from !== undefined ? { value: readDiffList(answer.value), error: answer.error } : undefined),
+    [answer, from],
+  );
+}
+
+/** Changed files; entries without a readable patch or counts are dropped. */
+export function readDiffList(value: unknown): DiffFile[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isPlainObject).flatMap(({ file, patch, additions, deletions, status }): DiffFile[] => {
+    if (typeof file !== 'string' || typeof patch !== 'string') return [];
+    if (!Number.isSafeInteger(additions) || !Number.isSafeInteger(deletions)) return [];
+    return [
+      { file, patch, additions: Number(additions), deletions: Number(deletions), status: optionalString(status) },
+    ];
+  });
+}
+
+/** Null when the session has no goal; absent until the host has answered. */
+export function useSessionGoal(
+  directory: string | undefined,
+  session: string | undefined,
+  revision = '',
+): SessionGoal | null | undefined {
+  const answer = useCodePoll('session.goal', directory, session, { refresh: true, revision });
+  return useMemo(() => readGoal(answer), [answer]);
+}
+
+function readGoal(answer: PollAnswer | undefined): SessionGoal | null | undefined {
+  const goal = answer?.value;
+  if (!isPlainObject(goal)) return goal === null ? null : undefined;
+  const { objective, status, reason } = goal;
+  if (typeof objective !== 'string') return undefined;
+  if (status !== 'active' && status !== 'paused' && status !== 'complete') return undefined;
+  return { objective, status, reason: optionalString(reason) };
+}
+
+/** Subagents of a session, asked for again while one works or the caller says so. */
+export function useSubagents(
+  directory: string | undefined,
+  session: string | undefined,
+  refresh = false,
+): SubagentSummary[] | undefined {
+  const [busy, setBusy] = useState(false);
+  const answer = useCodePoll('session.children', directory, session, { refresh: refresh || busy });
+  const summaries = useMemo(() => readSubagents(answer), [answer]);
+  const someBusy = summaries?.some(isSummaryBusy) ?? false;
+  useEffect(() => setBusy(someBusy), [someBusy]);
+  return summaries;
+}
+
+function readSubagents(answer: PollAnswer | undefined): SubagentSummary[] | undefined {
+  if (!Array.isArray(answer?.value)) return undefined;
+  return answer.value.filter(isSubagentSummary);
+}
+
+function isSubagentSummary(value: unknown): value is SubagentSummary {
+  return isPlainObject(value) && typeof value.id === 'string' && isPlainObject(value.time);
+}

@@ -1,0 +1,76 @@
+import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
+import { isPlainObject } from './messages';
+import { decodeInlineTextFile, MARKS_INDEX_NAME } from './text-attachments';
+
+/*
+ * Marks on a sent picture come back inside its name; an index text explains
+ * them to the agent. Earlier messages carry that index at the start of their text.
+ */
+
+export const MARKS_NAME_PREFIX = 'varnok-marks-v2:';
+export const MARKS_NAME_PREFIX_V1 = 'varnok-marks-v1:';
+/** A crop or drawing layer made for the model; never shown. */
+export const VISUAL_REFERENCE_NAME = 'varnok-visual-v1:reference';
+const LEGACY_VISUAL_HEADER = '[Varnok visual attachments v1]\n';
+const LEGACY_VISUAL_FOOTER = '\n[/Varnok visual attachments]\n';
+
+export interface SentPicture {
+  mime: string;
+  /** Base64. */
+  data: string;
+  name?: string;
+  marks?: ImageMarks;
+  /** Its number among the user's own pictures, when the message has an index. */
+  number?: number;
+}
+
+export function parseMarkedImageName(name: string): { name?: string; marks?: ImageMarks } {
+  const prefix = [MARKS_NAME_PREFIX, MARKS_NAME_PREFIX_V1].find((start) => name.startsWith(start));
+  const packed = prefix === undefined ? undefined : parseJson(name.slice(prefix.length));
+  if (!Array.isArray(packed)) return { name };
+  const [own, marks]: unknown[] = packed;
+  if (!isValidImageMarks(marks)) return { name };
+  return { name: typeof own === 'string' ? own : undefined, marks };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function visualIndexText(files: readonly unknown[]): string | undefined {
+  const index = files.find(
+    (file) => isPlainObject(file) && file.name === MARKS_INDEX_NAME && decodeInlineTextFile(file),
+  );
+  return decodeInlineTextFile(index)?.text;
+}
+
+/** The user's own words of a message. */
+export function stripLegacyVisualHeader(text: string): string {
+  if (!text.startsWith(LEGACY_VISUAL_HEADER)) return text;
+  const end = text.indexOf(LEGACY_VISUAL_FOOTER);
+  return end < 0 ? text : text.slice(end + LEGACY_VISUAL_FOOTER.length);
+}
+
+export function hasVisualIndex(text: string, files: readonly unknown[]): boolean {
+  return visualIndexText(files) !== undefined || stripLegacyVisualHeader(text) !== text;
+}
+
+/** How many pictures at the front belong to appshots and page comments. */
+export function visualAppshotCount(text: string, files: readonly unknown[]): number {
+  const index = visualIndexText(files) ?? (stripLegacyVisualHeader(text) === text ? '' : text);
+  return Number(/^Visual parts 1 through (\d+) are appshots/m.exec(index)?.[1] ?? 0);
+}
+
+/** Nothing for a picture that was made for the model. */
+export function readMessageImage(
+  image: { mime: string; data: string; name?: string },
+  hasIndex: boolean,
+): SentPicture | undefined {
+  if (!hasIndex || image.name === undefined) return image;
+  if (image.name === VISUAL_REFERENCE_NAME) return undefined;
+  return { ...image, ...parseMarkedImageName(image.name) };
+}

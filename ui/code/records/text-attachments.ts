@@ -1,0 +1,116 @@
+import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
+import { formatBytes, parseByteSize } from '../files/file-size';
+import { isPlainObject, readMentionRange } from './messages';
+
+/*
+ * Some of what a message carries reaches the agent as small text files that
+ * this application writes: appshot texts, page comments, the index of marked
+ * pictures, the list of attached files. The thread reads them back.
+ */
+
+export const APPSHOT_FILE_PREFIX = 'Appshot';
+export const COMMENT_FILE_PREFIX = 'Browser comment';
+export const MARKS_INDEX_NAME = 'Varnok image marks.txt';
+export const ATTACHED_FILES_NAME = 'Varnok attached files.txt';
+export const INLINE_TEXT_PREFIX = 'data:text/plain;base64,';
+export const ATTACHED_FILES_PREAMBLE =
+  'The user attached these files. They are not in the message: open each one with your tools when the task needs it. Reading them is allowed.';
+
+export interface InlineTextFile {
+  name: string;
+  text: string;
+}
+
+/** A file on disk that a message names by its path. */
+export interface AttachedDocument {
+  path: string;
+  name: string;
+  /** Bytes. */
+  size: number;
+  mention?: Mention;
+}
+
+/** Longer argument lists than this overflow the stack. */
+const SLICE = 32_768;
+
+export function inlineTextFile(name: string, text: string): AttachedFile {
+  const bytes = new TextEncoder().encode(text);
+  let characters = '';
+  for (let at = 0; at < bytes.length; at += SLICE) {
+    characters += String.fromCharCode(...bytes.subarray(at, at + SLICE));
+  }
+  return { uri: INLINE_TEXT_PREFIX + btoa(characters), name };
+}
+
+export function decodeBase64Text(base64: string): string | undefined {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
+  } catch {
+    return undefined;
+  }
+}
+
+export function decodeInlineTextFile(file: unknown): InlineTextFile | undefined {
+  if (!isPlainObject(file) || typeof file.name !== 'string') return undefined;
+  const payload = inlinePayload(file);
+  const text = payload === undefined ? undefined : decodeBase64Text(payload);
+  return text === undefined ? undefined : { name: file.name, text };
+}
+
+function inlinePayload({ uri, mime, data, source }: Record<string, unknown>): string | undefined {
+  if (typeof uri === 'string' && uri.startsWith(INLINE_TEXT_PREFIX)) return uri.slice(INLINE_TEXT_PREFIX.length);
+  const inline = mime === 'text/plain' && isPlainObject(source) && source.type === 'inline';
+  return inline && typeof data === 'string' ? data : undefined;
+}
+
+const generatedName = new RegExp(`^(?:${APPSHOT_FILE_PREFIX}|${COMMENT_FILE_PREFIX}) \\d`);
+
+/** True for the text files that this application adds to a message; they are read, not listed. */
+export function isGeneratedTextFile(file: unknown): boolean {
+  if (!isPlainObject(file) || typeof file.name !== 'string') return false;
+  const { name } = file;
+  if (name !== MARKS_INDEX_NAME && name !== ATTACHED_FILES_NAME && !generatedName.test(name)) return false;
+  return decodeInlineTextFile(file) !== undefined;
+}
+
+/** A line break in a file's name would add a line of its own to a text that the agent trusts. */
+function oneLine(text: string): string {
+  return text.replace(/[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g, ' ');
+}
+
+export function attachedFilesText(documents: readonly AttachedDocument[]): AttachedFile {
+  const lines = documents.flatMap(({ path, size, mention }) => [
+    ...(mention
+      ? [
+          `Referenced in the message as ${JSON.stringify(oneLine(mention.text))} at characters ${mention.start}–${mention.end}.`,
+        ]
+      : []),
+    `- ${oneLine(path)} (${formatBytes(size)})`,
+  ]);
+  return inlineTextFile(ATTACHED_FILES_NAME, [ATTACHED_FILES_PREAMBLE, ...lines].join('\n'));
+}
+
+/** One list for all documents that the text doesn't name, and one for each that it does. */
+export function attachedFileLists(documents: readonly AttachedDocument[]): AttachedFile[] {
+  const unnamed = documents.filter(({ mention }) => !mention);
+  return [
+    ...(unnamed.length > 0 ? [attachedFilesText(unnamed)] : []),
+    ...documents.flatMap((document) =>
+      document.mention ? [{ ...attachedFilesText([document]), mention: document.mention }] : [],
+    ),
+  ];
+}
+
+export function readAttachedFiles(files: readonly unknown[] = []): AttachedDocument[] {
+  return files.filter(isPlainObject).flatMap((file) => {
+    if (file.name !== ATTACHED_FILES_NAME) return [];
+    const mention = readMentionRange(file.mention);
+    const lines = decodeInlineTextFile(file)?.text.split('\n') ?? [];
+    return lines.flatMap((line): AttachedDocument[] => {
+      const [, path, size] = /^- (.+) \((\d+(?:\.\d+)? (?:B|KB|MB|GB))\)$/.exec(line) ?? [];
+      if (path === undefined || size === undefined) return [];
+      const name = mention?.text ?? (path.split(/[\\/]/).at(-1) || path);
+      return [{ path, name, size: parseByteSize(size), ...(mention && { mention }) }];
+    });
+  });
+}
