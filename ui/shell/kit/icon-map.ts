@@ -4,16 +4,9 @@ import { ownGlyphs } from './own-glyphs';
 /** Every name a drawing may have; a typing error does not compile. */
 export type IconName = keyof typeof ownGlyphs | keyof typeof lucide.icons | keyof typeof lucide.aliases;
 
-interface Drawing {
-  body: string;
-}
-interface Alias {
-  parent: string;
-}
-
-const own: Record<string, string | undefined> = ownGlyphs;
-const drawings: Record<string, Drawing | undefined> = lucide.icons;
-const aliases: Record<string, Alias | undefined> = lucide.aliases;
+const own = new Map<string, string>(Object.entries(ownGlyphs));
+const drawings = new Map(Object.entries(lucide.icons));
+const aliases = new Map(Object.entries(lucide.aliases));
 
 /** What the wrapper sets for every glyph. Left in, it would win over the wrapper. */
 const WRAPPED =
@@ -27,8 +20,8 @@ const glyphs = new Map<string, string | undefined>();
  */
 export function iconGlyph(name: string): string | undefined {
   if (!glyphs.has(name)) {
-    const set = drawings[name] ?? drawings[aliases[name]?.parent ?? ''];
-    glyphs.set(name, own[name] ?? set?.body.replace(WRAPPED, ''));
+    const fromSet = drawings.get(name) ?? drawings.get(aliases.get(name)?.parent ?? '');
+    glyphs.set(name, own.get(name) ?? fromSet?.body.replace(WRAPPED, ''));
   }
   return glyphs.get(name);
 }
