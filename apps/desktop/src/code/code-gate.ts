@@ -1,21 +1,100 @@
+import { isAbsolute } from 'node:path';
 import type { CodePaths } from '@varnok/code-cli/shared/code-paths';
+import { conversationWorkspaces, isManagedWorktree } from '@varnok/code-cli/shared/conversation-workspaces';
 import type { DesktopCanvas } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
+import { isRecord } from '../shared/values';
+import { codeMethods } from './code-methods';
+import { createComputerSends } from './computer-sends';
 import type { CodeHosts } from './event-routing';
-import type { Folders } from './folders';
+import { type Folders, readDirectories } from './folders';
 
 export interface CodeGateOptions {
   code: Pick<CodeHosts, 'call'>;
   folders: Pick<Folders, 'allowedFolder' | 'register'>;
   paths: CodePaths;
-  canvas: DesktopCanvas;
+  canvas: Pick<DesktopCanvas, 'attachProject'>;
   computer: Computer;
   /** The preference to let every message start computer use. */
   computerAuto(): boolean;
   platform?: NodeJS.Platform;
 }
 
+type Params = Record<string, unknown>;
+
 /** Answers `code:call`: admits a request by method, parameters and folder, then passes it on. */
-export function createCodeGate(_options: CodeGateOptions): (method: unknown, params?: unknown) => Promise<unknown> {
-  throw new Error('Not available');
+export function createCodeGate(options: CodeGateOptions): (method: unknown, params?: unknown) => Promise<unknown> {
+  const { code, folders, paths, canvas, computer, computerAuto, platform = process.platform } = options;
+  const workspaces = conversationWorkspaces(paths);
+  const computerSends = createComputerSends({ call: code.call, computer });
+
+  /** Agents work without the canvas when it can't be attached; the next request tries again. */
+  const attachCanvas = (directory: unknown): Promise<void> =>
+    typeof directory === 'string' ? canvas.attachProject(directory, code.call).catch(() => {}) : Promise.resolve();
+
+  async function makeConversation(method: string): Promise<string> {
+    const directory = await code.call(method, {});
+    if (typeof directory !== 'string' || !isAbsolute(directory) || !workspaces.isInternal(directory)) {
+      throw new Error('Invalid conversation directory');
+    }
+    folders.register(directory);
+    return directory;
+  }
+
+  async function makeWorktree(params: Params): Promise<unknown> {
+    const result = await code.call('project.worktree', params);
+    const directory = isRecord(result) ? result.directory : undefined;
+    if (typeof directory !== 'string' || !isAbsolute(directory) || !isManagedWorktree(paths.data, directory)) {
+      throw new Error('Invalid worktree directory');
+    }
+    folders.register(directory);
+    return result;
+  }
+
+  async function listConversations(): Promise<unknown> {
+    const rows = await code.call('conversations.list', {});
+    for (const directory of readDirectories(rows)) folders.register(directory);
+    return rows;
+  }
+
+  async function send(params: Params): Promise<unknown> {
+    await attachCanvas(params.directory);
+    await computer.settled();
+    const withComputer = params.computer === true || (platform === 'win32' && computerAuto());
+    return withComputer ? computerSends.message(params) : code.call('session.send', params);
+  }
+
+  return async (method, given) => {
+    if (typeof method !== 'string' || !codeMethods.has(method)) throw new Error('Unknown Code request');
+    if (given !== undefined && (!isRecord(given) || Array.isArray(given))) throw new Error('Invalid Code request');
+    const params: Params = given ?? {};
+    const { directory } = params;
+    if (directory !== undefined && !folders.allowedFolder(directory)) {
+      throw new Error('Open this folder in Varnok Code first');
+    }
+    switch (method) {
+      case 'conversations.draft':
+      case 'conversations.create':
+        return makeConversation(method);
+      case 'project.worktree':
+        return makeWorktree(params);
+      case 'conversations.list':
+        return listConversations();
+      case 'project.open':
+        void attachCanvas(directory);
+        break;
+      case 'session.send':
+        return send(params);
+      case 'session.queue':
+        await computer.settled();
+        break;
+      case 'session.interrupt':
+        if (typeof directory === 'string') computer.stopSession(directory, params.session);
+        break;
+      case 'session.command':
+        if (params.name === 'goal' && params.computer === true) return computerSends.goal(params);
+        break;
+    }
+    return code.call(method, params);
+  };
 }

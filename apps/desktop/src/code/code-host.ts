@@ -1,4 +1,9 @@
+import { join, resolve } from 'node:path';
 import type { Application } from '../host/application-host';
+import { type JsonLinesProcess, startJsonLines } from '../json-lines-process';
+import { createPendingCalls } from '../pending-calls';
+import { isRecord } from '../shared/values';
+import { developmentRelease } from './development-release';
 
 export interface CodeHostCommand {
   command: string;
@@ -8,26 +13,82 @@ export interface CodeHostCommand {
 
 /** How this build starts the Code host; fails when a development build finds no Code release. */
 export function codeHostCommand(
-  _app: Pick<Application, 'packaged' | 'folder' | 'resources'>,
-  _platform: NodeJS.Platform = process.platform,
+  app: Pick<Application, 'packaged' | 'folder' | 'resources'>,
+  platform: NodeJS.Platform = process.platform,
 ): CodeHostCommand {
-  throw new Error('Not available');
+  if (app.packaged) {
+    const name = platform === 'win32' ? 'varnok.exe' : 'varnok';
+    return { command: join(app.resources, 'code/bin', name), args: ['desktop-host'], env: process.env };
+  }
+  return {
+    command: process.execPath,
+    args: [resolve(app.folder, '../../dist/programs/code.js'), 'desktop-host'],
+    env: { ...process.env, VARNOK_CODE_RELEASE: developmentRelease(app.folder, platform) },
+  };
 }
+
+/** How much of the host's last words is kept, in characters. */
+const KEPT_ERROR_TEXT = 4000;
+const CLOSE_LIMIT_MS = 5000;
 
 /** Client of one Code host process, which starts with it. After the process has ended every call fails. */
 export class CodeHost {
+  readonly #calls = createPendingCalls();
+  readonly #process: JsonLinesProcess;
+  readonly #onEvent: (name: string, data: unknown) => void;
+  readonly #ready: Promise<void>;
+  #tellReady = () => {};
+  #isReady = false;
+  #errorText = '';
+
   constructor(
-    _start: CodeHostCommand,
-    _onEvent: (name: string, data: unknown) => void,
-    _onExit: (wasReady: boolean) => void,
+    start: CodeHostCommand,
+    onEvent: (name: string, data: unknown) => void,
+    onExit: (wasReady: boolean) => void,
   ) {
-    throw new Error('Not available');
+    this.#onEvent = onEvent;
+    // The end of the process settles it too; the calls fail by themselves then.
+    this.#ready = new Promise((resolve) => {
+      this.#tellReady = resolve;
+    });
+    this.#process = startJsonLines({
+      ...start,
+      onMessage: (message) => this.#read(message),
+      onErrorText: (text) => {
+        this.#errorText = (this.#errorText + text).slice(-KEPT_ERROR_TEXT);
+      },
+      onEnd: (failure) => {
+        this.#calls.fail(failure ?? new Error(lastLine(this.#errorText) || 'Varnok Code stopped'));
+        const wasReady = this.#isReady;
+        this.#tellReady();
+        onExit(wasReady);
+      },
+    });
   }
-  call(_method: string, _params: Record<string, unknown> = {}): Promise<unknown> {
-    throw new Error('Not available');
+
+  async call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
+    await this.#ready;
+    return this.#calls.call((id) => this.#process.send({ id, method, params }));
   }
+
   /** Ends the host's input; kills a host that does not follow. */
   close(): Promise<void> {
-    throw new Error('Not available');
+    return this.#process.close(CLOSE_LIMIT_MS);
+  }
+
+  #read(message: unknown): void {
+    if (!isRecord(message)) return;
+    if (message.event === 'ready') {
+      this.#isReady = true;
+      this.#tellReady();
+    } else if (typeof message.event === 'string') {
+      this.#onEvent(message.event, message.data);
+    } else if ('error' in message) {
+      this.#calls.reject(message.id, String(message.error));
+    } else {
+      this.#calls.resolve(message.id, message.result);
+    }
   }
 }
+
+const lastLine = (text: string) => text.trim().split('\n').at(-1)?.trim();

@@ -3,15 +3,17 @@ import type { DesktopCanvas } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
 import type { CodeNotifier } from '../notices/code-notifier';
 import type { EventChannel, Events } from '../shared/channels';
-import type { CodeHost, CodeHostCommand } from './code-host';
+import type { CanvasStepDiscarded, CanvasToolDelta } from '../shared/code-protocol';
+import { isRecord } from '../shared/values';
+import { CodeHost, type CodeHostCommand } from './code-host';
 
 export interface CodeHostsOptions {
   /** How to start the host; asked anew for each process. */
   command(): CodeHostCommand;
-  canvas: DesktopCanvas;
-  computer: Computer;
+  canvas: Pick<DesktopCanvas, 'interrupt' | 'resetAttachments'>;
+  computer: Pick<Computer, 'event' | 'stop'>;
   browser: AgentRelay;
-  notifier: CodeNotifier;
+  notifier: Pick<CodeNotifier, 'event'>;
   toWindow<C extends EventChannel>(channel: C, ...values: Events[C]): void;
 }
 /** At most one Code host runs; the first request starts it, and the next one after it has ended. */
@@ -26,6 +28,47 @@ export interface CodeHosts {
   close(): Promise<void>;
 }
 
-export function createCodeHosts(_options: CodeHostsOptions): CodeHosts {
-  throw new Error('Not available');
+export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
+  const { canvas, computer, browser, notifier, toWindow } = options;
+  let current: CodeHost | undefined;
+
+  /** Data goes on as it came: each consumer checks what it reads. */
+  function route(name: string, data: unknown): void {
+    if (name.startsWith('browser.')) return browser.browserEvent(name, data);
+    if (name === 'canvas.interrupted') return interruptCanvas(data);
+    if (name === 'canvas.tool.delta') return toWindow('canvas:toolDelta', data as CanvasToolDelta);
+    if (name === 'canvas.step.discarded') return toWindow('canvas:stepDiscarded', data as CanvasStepDiscarded);
+    computer.event(name, data);
+    notifier.event(name, data);
+    toWindow('code:event', name, data);
+  }
+
+  function interruptCanvas(data: unknown): void {
+    const { directory, sessionID } = isRecord(data) ? data : {};
+    if (typeof directory === 'string' && typeof sessionID === 'string') canvas.interrupt(directory, sessionID);
+  }
+
+  function exited(wasReady: boolean): void {
+    current = undefined;
+    if (!wasReady) return;
+    computer.stop();
+    canvas.resetAttachments();
+    browser.resetAttachments();
+    notifier.event('stopped', null);
+    toWindow('code:event', 'stopped', null);
+  }
+
+  function codeHost(): CodeHost {
+    current ??= new CodeHost(options.command(), route, exited);
+    return current;
+  }
+
+  return {
+    codeHost,
+    get current() {
+      return current;
+    },
+    call: async (method, params) => codeHost().call(method, params),
+    close: async () => current?.close(),
+  };
 }

@@ -1,5 +1,9 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
 import type { CodePaths } from '@varnok/code-cli/shared/code-paths';
+import { conversationWorkspaces, isManagedWorktree } from '@varnok/code-cli/shared/conversation-workspaces';
 import type { ApplicationHost, MainWindow } from '../host/application-host';
+import { isRecord } from '../shared/values';
 import type { CodeHosts } from './event-routing';
 
 export interface FoldersOptions {
@@ -12,7 +16,11 @@ export interface FoldersOptions {
   };
   paths: CodePaths;
   code: Pick<CodeHosts, 'call'>;
-  host: Pick<ApplicationHost, 'dialogs' | 'desktop'> & { app: { readonly packaged: boolean } };
+  host: {
+    app: { readonly packaged: boolean };
+    dialogs: Pick<ApplicationHost['dialogs'], 'choose'>;
+    desktop: Pick<ApplicationHost['desktop'], 'openPath'>;
+  };
   /** The main window while it lives. */
   window(): MainWindow | undefined;
 }
@@ -34,11 +42,91 @@ export interface Folders {
   reveal(folder: unknown): Promise<void>;
 }
 
-export function createFolders(_options: FoldersOptions): Folders {
-  throw new Error('Not available');
+export function createFolders({ settings, paths, code, host, window }: FoldersOptions): Folders {
+  const workspaces = conversationWorkspaces(paths);
+  /** Keys of the Code host's own projects, and of the folders it made for conversations. */
+  let known = new Set<string>();
+  const conversations = new Set<string>();
+
+  const isPrivate = (folder: string) => workspaces.isInternal(folder) || isManagedWorktree(paths.data, folder);
+  const keysOf = (folders: readonly string[]) => new Set(folders.map((folder) => folderKey(folder)));
+
+  function allowedFolder(folder: unknown): folder is string {
+    if (typeof folder !== 'string') return false;
+    const key = folderKey(folder);
+    return known.has(key) || conversations.has(key) || keysOf(settings.projects()).has(key);
+  }
+
+  function remember(folder: string): string {
+    const resolved = resolve(folder);
+    settings.rememberProject(resolved);
+    return resolved;
+  }
+
+  return {
+    allowedFolder,
+    allowed: () => [...settings.projects(), ...known, ...conversations],
+    register: (folder) => void conversations.add(folderKey(folder)),
+
+    async projects() {
+      const folders = settings.projects();
+      const exist = await Promise.all(folders.map(isFolder));
+      return folders.filter((folder, i) => exist[i] && !isPrivate(folder));
+    },
+    async knownProjects() {
+      const folders = readDirectories(await code.call('projects.known'));
+      known = keysOf(folders);
+      const listed = keysOf([...settings.projects(), ...settings.hiddenProjects()]);
+      return folders.filter((folder) => !listed.has(folderKey(folder)));
+    },
+    async pickFolder() {
+      const owner = window();
+      const chosen = owner && (await host.dialogs.choose(owner, { kind: 'folder', title: 'Open folder' }));
+      if (!chosen) return undefined;
+      if (isPrivate(chosen)) throw new Error('Open this workspace from Conversations.');
+      return remember(chosen);
+    },
+    async pickSkill(kind) {
+      const owner = window();
+      if (!owner) return undefined;
+      const title = 'Import skill';
+      if (kind !== 'zip') return host.dialogs.choose(owner, { kind: 'folder', title });
+      return host.dialogs.choose(owner, {
+        kind: 'file',
+        title,
+        filter: { name: 'Skill archive', extensions: ['zip'] },
+      });
+    },
+    addFolder(folder) {
+      if (host.app.packaged || typeof folder !== 'string' || !isAbsolute(folder)) throw new Error('Not available');
+      return remember(folder);
+    },
+    removeProject(folder) {
+      if (typeof folder === 'string' && isAbsolute(folder)) settings.hideProject(folder);
+    },
+    async reveal(folder) {
+      if (!allowedFolder(folder)) throw new Error('Unknown folder');
+      await host.desktop.openPath(resolve(folder));
+    },
+  };
 }
 
 /** One text for each folder or file, to compare by. */
-export function folderKey(_path: string, _platform: NodeJS.Platform = process.platform): string {
-  throw new Error('Not available');
+export function folderKey(path: string, platform: NodeJS.Platform = process.platform): string {
+  const resolved = resolve(path);
+  return platform === 'win32' ? resolved.toLowerCase() : resolved;
+}
+
+/** The absolute folders that the rows of an answer name. */
+export function readDirectories(rows: unknown): string[] {
+  if (!Array.isArray(rows)) return [];
+  return rows.flatMap((row: unknown) => {
+    const directory = isRecord(row) ? row.directory : undefined;
+    return typeof directory === 'string' && isAbsolute(directory) ? [directory] : [];
+  });
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isDirectory() ?? false;
 }

@@ -1,0 +1,58 @@
+import type { HostCall } from '../canvas/desktop-canvas';
+import type { Computer } from '../computer/task';
+
+type Params = Record<string, unknown>;
+
+export interface ComputerSendsOptions {
+  call: HostCall;
+  computer: Computer;
+}
+
+/** Requests that also start computer use: goals and messages. */
+export function createComputerSends({ call, computer }: ComputerSendsOptions) {
+  /** The task's own requests belong to the session that the user wrote in. */
+  const callFor =
+    ({ session }: Params): HostCall =>
+    (method, params) =>
+      call(method, { ...params, session });
+
+  return {
+    async goal(params: Params): Promise<{ session: string }> {
+      await computer.settled();
+      const { directory } = params;
+      if (typeof directory !== 'string') throw new Error('Invalid Computer request');
+      const message = `goal_${Date.now().toString(36)}`;
+      const task = { directory, message, call: callFor(params), automatic: false, goal: true };
+      const session = await computer.start(task);
+      if (!session) throw new Error('Computer could not start');
+      await sendWith(message, () => call('session.command', withSession(params, session)));
+      computer.watchGoal(() => call('session.goal', { directory, session }));
+      return { session };
+    },
+
+    async message(params: Params): Promise<unknown> {
+      const { directory, id } = params;
+      if (typeof directory !== 'string' || typeof id !== 'string' || !/^msg_[A-Za-z0-9]+$/.test(id)) {
+        throw new Error('Invalid Computer request');
+      }
+      const automatic = params.computer !== true;
+      const start = computer.start({ directory, message: id, call: callFor(params), automatic });
+      const session = await (automatic ? start.catch(() => null) : start);
+      return sendWith(session && id, () => call('session.send', withSession(params, session)));
+    },
+  };
+
+  /** A task whose message never arrived would wait for ever. */
+  async function sendWith<T>(task: string | null, send: () => Promise<T>): Promise<T> {
+    try {
+      return await send();
+    } catch (error) {
+      if (task) computer.stopTurn(task);
+      throw error;
+    }
+  }
+}
+
+function withSession({ computer: _, ...params }: Params, computerSession: string | null): Params {
+  return computerSession ? { ...params, computerSession } : params;
+}
