@@ -8,9 +8,9 @@ export interface AccountOptions {
   accountOrigin: string;
   /** Development builds: used instead of the account's token. */
   fixedToken?: string;
-  openBrowser(address: string): Promise<void>;
+  openBrowser: (address: string) => Promise<void>;
   /** Tells the page that the account may have changed. */
-  changed(): void;
+  changed: () => void;
 }
 export interface Account {
   /** Bearer token of the hosted service, or null when there is none. */
@@ -104,8 +104,8 @@ function readStatus(value: unknown): AccountStatus {
   if (isRecord(user) && typeof user.id === 'string') {
     status.user = {
       id: user.id,
-      email: String(user.email ?? ''),
-      name: String(user.name ?? ''),
+      email: typeof user.email === 'string' ? user.email : '',
+      name: typeof user.name === 'string' ? user.name : '',
       image: typeof user.image === 'string' ? user.image : null,
     };
   }

@@ -49,6 +49,6 @@ test('a core that is missing', async () => {
 test('its place', () => {
   const app = { packaged: true, folder: '/opt/varnok', resources: '/opt/varnok/resources' };
   expect(coreExecutable(app, 'linux')).toBe('/opt/varnok/resources/bin/varnok-core');
-  const development = { ...app, packaged: false, folder: '/src/apps/desktop' };
+  const development = { ...app, packaged: false, folder: '/src/dist' };
   expect(coreExecutable(development, 'linux')).toBe('/src/crates/varnok-core/target/release/varnok-core');
 });

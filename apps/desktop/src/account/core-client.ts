@@ -41,5 +41,5 @@ export function coreExecutable(
 ): string {
   const name = platform === 'win32' ? 'varnok-core.exe' : 'varnok-core';
   if (app.packaged) return join(app.resources, 'bin', name);
-  return resolve(app.folder, '../../crates/varnok-core/target/release', name);
+  return resolve(app.folder, '../crates/varnok-core/target/release', name);
 }

@@ -16,7 +16,7 @@ export interface CodeGateOptions {
   canvas: Pick<DesktopCanvas, 'attachProject'>;
   computer: Computer;
   /** The preference to let every message start computer use. */
-  computerAuto(): boolean;
+  computerAuto: () => boolean;
   platform?: NodeJS.Platform;
 }
 

@@ -18,7 +18,9 @@ function startHost(script: string) {
   hosts.push(host);
   return { host, events, onExit };
 }
-afterEach(async () => void (await Promise.all(hosts.splice(0).map((host) => host.close()))));
+afterEach(async () => {
+  await Promise.all(hosts.splice(0).map((host) => host.close()));
+});
 
 test('requests wait for the host, go out in order and are answered in any', async () => {
   const { host, events } = startHost(`

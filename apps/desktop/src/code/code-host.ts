@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import type { Application } from '../host/application-host';
 import { type JsonLinesProcess, startJsonLines } from '../json-lines-process';
 import { createPendingCalls } from '../pending-calls';
@@ -22,7 +22,7 @@ export function codeHostCommand(
   }
   return {
     command: process.execPath,
-    args: [resolve(app.folder, '../../dist/programs/code.js'), 'desktop-host'],
+    args: [join(app.folder, 'programs/code.js'), 'desktop-host'],
     env: { ...process.env, VARNOK_CODE_RELEASE: developmentRelease(app.folder, platform) },
   };
 }

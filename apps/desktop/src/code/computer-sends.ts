@@ -53,6 +53,7 @@ export function createComputerSends({ call, computer }: ComputerSendsOptions) {
   }
 }
 
-function withSession({ computer: _, ...params }: Params, computerSession: string | null): Params {
-  return computerSession ? { ...params, computerSession } : params;
+function withSession(params: Params, computerSession: string | null): Params {
+  const { computer: _computer, ...rest } = params;
+  return computerSession ? { ...rest, computerSession } : rest;
 }

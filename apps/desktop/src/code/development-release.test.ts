@@ -17,11 +17,11 @@ async function makeRelease(folder: string, version: object) {
 
 test('the built release goes before the installed one; a chosen one stands alone', async () => {
   const home = await mkdtemp(join(tmpdir(), 'varnok-release-'));
-  const desktop = join(home, 'apps/desktop');
+  const folder = join(home, 'dist');
   const built = join(home, `artifacts/code-production/release-${CODE_VERSION}/linux-${process.arch}`);
   const installed = join(home, 'code/releases', CODE_VERSION);
   vi.stubEnv('VARNOK_CODE_HOME', join(home, 'code'));
-  const find = () => developmentRelease(desktop, 'linux');
+  const find = () => developmentRelease(folder, 'linux');
   expect(find).toThrow(
     `Varnok Code ${CODE_VERSION} (engine ${ENGINE_VERSION}) is missing, incomplete or incompatible at ${built} or ${installed}.`,
   );

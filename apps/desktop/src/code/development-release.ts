@@ -3,17 +3,17 @@ import { join, resolve } from 'node:path';
 import { codePaths } from '@varnok/code-cli/shared/code-paths';
 import { CODE_VERSION, ENGINE_VERSION } from '@varnok/code-cli/shared/code-versions';
 
-/** The Code release that a development build runs: the one of `VARNOK_CODE_RELEASE`, the built or the installed one. */
-export function developmentRelease(desktopRoot: string, platform: NodeJS.Platform = process.platform): string {
+/** The Code release that the development build in `folder` runs: the chosen one, else the built or the installed one. */
+export function developmentRelease(folder: string, platform: NodeJS.Platform = process.platform): string {
   const chosen = process.env.VARNOK_CODE_RELEASE;
   const system = `${platform === 'win32' ? 'windows' : platform}-${process.arch}`;
   const candidates = chosen
     ? [resolve(chosen)]
     : [
-        resolve(desktopRoot, `../../artifacts/code-production/release-${CODE_VERSION}`, system),
+        resolve(folder, `../artifacts/code-production/release-${CODE_VERSION}`, system),
         join(codePaths().releases, CODE_VERSION),
       ];
-  const release = candidates.find((folder) => isUsable(folder, platform));
+  const release = candidates.find((candidate) => isUsable(candidate, platform));
   if (release) return release;
   const places = `${candidates.join(' or ')}${chosen ? ' (VARNOK_CODE_RELEASE)' : ''}`;
   throw new Error(

@@ -14,7 +14,7 @@ export interface CodeHostsOptions {
   computer: Pick<Computer, 'event' | 'stop'>;
   browser: AgentRelay;
   notifier: Pick<CodeNotifier, 'event'>;
-  toWindow<C extends EventChannel>(channel: C, ...values: Events[C]): void;
+  toWindow: <C extends EventChannel>(channel: C, ...values: Events[C]) => void;
 }
 /** At most one Code host runs; the first request starts it, and the next one after it has ended. */
 export interface CodeHosts {

@@ -45,8 +45,8 @@ test('opened, known and handed-out folders are allowed, and nothing around them'
   folders.register('/conversation');
   const allowed = ['/known/', '/hidden', '/conversation', `${home}/x/..`];
   const refused = ['/', '/known/inside', `${home}/..`, undefined, 4, ''];
-  expect(allowed.map(folders.allowedFolder)).toEqual(allowed.map(() => true));
-  expect(refused.map(folders.allowedFolder)).toEqual(refused.map(() => false));
+  expect(allowed.map((folder) => folders.allowedFolder(folder))).toEqual(allowed.map(() => true));
+  expect(refused.map((folder) => folders.allowedFolder(folder))).toEqual(refused.map(() => false));
 });
 
 test('a chosen folder becomes a project, but not the working folder of a conversation', async () => {

@@ -22,7 +22,7 @@ export interface FoldersOptions {
     desktop: Pick<ApplicationHost['desktop'], 'openPath'>;
   };
   /** The main window while it lives. */
-  window(): MainWindow | undefined;
+  window: () => MainWindow | undefined;
 }
 /** Which folders Code works in, and the folder channels of the page. */
 export interface Folders {
