@@ -1,4 +1,5 @@
 import type { Dialogs } from '../host/application-host';
+import { appendLine } from '../log-file';
 import type { Preferences } from '../shared/preferences';
 
 export interface Notice {
@@ -7,15 +8,24 @@ export interface Notice {
   kind: 'chat' | 'finished' | 'input';
 }
 export interface ShowNoticeOptions {
-  preferences(): Preferences['notifications'];
+  preferences: () => Preferences['notifications'];
   /** Has the main window the focus? */
-  focused(): boolean;
+  focused: () => boolean;
   /** Development builds: notices go to this file, one JSON line each. */
   logFile?: string;
   notify: Dialogs['notify'];
 }
 
+const LONGEST_TITLE = 120;
+const LONGEST_BODY = 240;
+
 /** Shows one system notice when the user's preferences allow it. */
-export function createShowNotice(_options: ShowNoticeOptions): (notice: Notice, click: () => void) => void {
-  throw new Error('Not available');
+export function createShowNotice(options: ShowNoticeOptions): (notice: Notice, click: () => void) => void {
+  const { preferences, focused, logFile, notify } = options;
+  return ({ title, body, kind }, click) => {
+    const wanted = preferences();
+    if (!wanted[kind] || (wanted.background && focused())) return;
+    if (logFile) return appendLine(logFile, JSON.stringify({ title, body, kind }));
+    notify({ title: title.slice(0, LONGEST_TITLE), body: body.slice(0, LONGEST_BODY), silent: !wanted.sound }, click);
+  };
 }
