@@ -35,7 +35,7 @@ export function useCodePoll(
 
   // oxlint-disable-next-line react/exhaustive-deps -- a new revision alone asks anew
   useEffect(() => {
-    if (!enabled || !folder || !session || !code) return;
+    if (!enabled || !folder || !session) return;
     let live = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const ask = async () => {

@@ -20,7 +20,7 @@ const MATCHES = 12;
 export function useFileSearch(directory: string | undefined, query: string | undefined): FileMatch[] {
   const [matches, setMatches] = useState<FileMatch[]>([]);
   useEffect(() => {
-    if (query === undefined || !directory || !code) {
+    if (query === undefined || !directory) {
       setMatches((last) => (last.length > 0 ? [] : last));
       return;
     }
