@@ -209,7 +209,11 @@ export interface HiddenPage {
 }
 
 export interface MenuItem {
-  /** An entry or whole menu that the system words itself. */
+  /**
+   * An entry or whole menu that the system words itself: `appMenu`, `fileMenu`, `editMenu`,
+   * `reload`, `forceReload`, `toggleDevTools`, `toggleFullScreen`, `minimize`, `zoom`, `front`.
+   * Their usual keys work only while such an entry is in the application menu.
+   */
   standard?: string;
   label?: string;
   enabled?: boolean;

@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import { mkdir, readFile, readlink, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { DevToolsPipe } from './devtools-pipe';
+
+export interface Chromium {
+  readonly devTools: DevToolsPipe;
+  readonly exited: Promise<void>;
+  /** Ends it, with its storage written. */
+  end(): Promise<void>;
+}
+
+/** Chromium writes its storage when it ends by itself; this is how long it may take. */
+const END_MS = 5000;
+const LEFT_OVER_MS = 2000;
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  // Hides the warnings about the flags below and those of the caller.
+  '--test-type',
+  // The profile belongs to the application: no keyring question, no offers, no traffic of its own.
+  '--password-store=basic',
+  '--disable-save-password-bubble',
+  '--hide-crash-restore-bubble',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-component-update',
+  '--disable-background-networking',
+  '--disable-features=Translate,AutofillServerCommunication',
+];
+
+/** Starts Chromium with a profile folder of its own and nothing but a pipe to drive it. */
+export async function launchChromium(program: string, profile: string, flags: readonly string[]): Promise<Chromium> {
+  await mkdir(profile, { recursive: true, mode: 0o700 });
+  await endLeftOver(profile);
+  // Chromium refuses to run as root with its sandbox, as in containers.
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const child = spawn(program, [...FLAGS, ...sandbox, `--user-data-dir=${profile}`, ...flags], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Out of our process group: Ctrl+C in a terminal is for the application to answer.
+    detached: true,
+  });
+  const exited = new Promise<void>((resolve, reject) => {
+    child.on('exit', () => resolve());
+    child.on('error', (error) => reject(new Error(`Could not start ${program}: ${error.message}`)));
+  });
+  const started = new Promise<void>((resolve) => child.on('spawn', () => resolve()));
+  await Promise.race([started, exited]);
+  const devTools = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  return {
+    devTools,
+    exited,
+    async end() {
+      devTools.close();
+      const slow = new AbortController();
+      const tooLate = delay(END_MS, undefined, { signal: slow.signal }).then(
+        () => child.kill('SIGKILL'),
+        () => undefined,
+      );
+      await Promise.race([exited, tooLate]);
+      slow.abort();
+      await exited;
+    },
+  };
+}
+
+/**
+ * A Chromium that outlived a crash would take the next start as a request for one more
+ * window; and its lock, when it names another host, stops the start with a question.
+ */
+async function endLeftOver(profile: string): Promise<void> {
+  const lock = await readlink(join(profile, 'SingletonLock')).catch(() => '');
+  const pid = Number(/-(\d+)$/.exec(lock)?.[1]);
+  if (pid && (await usesProfile(pid, profile))) {
+    kill(pid, 'SIGTERM');
+    const limit = Date.now() + LEFT_OVER_MS;
+    while (Date.now() < limit && (await usesProfile(pid, profile))) await delay(20);
+    if (await usesProfile(pid, profile)) kill(pid, 'SIGKILL');
+  }
+  if (!lock) return;
+  const links = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
+  await Promise.all(links.map((name) => rm(join(profile, name), { force: true })));
+}
+
+async function usesProfile(pid: number, profile: string): Promise<boolean> {
+  const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
+  return command.split('\0').includes(`--user-data-dir=${profile}`);
+}
+
+function kill(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal);
+  } catch {
+    // It has ended by itself.
+  }
+}
