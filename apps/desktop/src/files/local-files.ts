@@ -1,9 +1,18 @@
+import { realpathSync } from 'node:fs';
+import { lstat, open, readFile, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
+import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { folderKey } from '../code/folders';
+import { notFound } from '../pages/interface-files';
 import type { FileInfo } from '../shared/desktop-records';
+import { createFileWatches } from './file-watches';
+import { serveFile } from './serve-file';
 
 export interface LocalFilesOptions {
   /** Folders whose files are allowed; asked at each check. */
-  projects(): readonly string[];
-  roots(): readonly string[];
+  projects: () => readonly string[];
+  roots: () => readonly string[];
   platform?: NodeJS.Platform;
 }
 /** Files of the user's computer, inside allowed folders only. Arguments may be anything. */
@@ -22,6 +31,128 @@ export interface LocalFiles {
   watch(file: unknown, changed: (path: string) => void): () => void;
 }
 
-export function createLocalFiles(_options: LocalFilesOptions): LocalFiles {
-  throw new Error('Not available');
+const SAMPLE_BYTES = 8192;
+const HEAD_BYTES = 256;
+const TEXT_LIMIT_BYTES = 20 * 1024 * 1024;
+const REFUSED = 'This file is not open in Varnok';
+
+export function createLocalFiles({ projects, roots, platform }: LocalFilesOptions): LocalFiles {
+  const granted = new Set<string>();
+  const writes = createSerialQueue();
+  const keyOf = (path: string) => folderKey(path, platform);
+  const folders = () => [...projects(), ...roots()];
+
+  function allowed(file: unknown): file is string {
+    if (typeof file !== 'string' || !isAbsolute(file)) return false;
+    const key = keyOf(file);
+    return granted.has(key) || folders().some((folder) => isWithin(keyOf(folder), key));
+  }
+
+  function check(file: unknown): string {
+    if (!allowed(file)) throw new Error(REFUSED);
+    return resolve(file);
+  }
+
+  /** A linked file is written where it really lies, if that place is allowed too. */
+  async function writeTarget(path: string): Promise<string> {
+    const stats = await lstat(path).catch(() => undefined);
+    if (!stats?.isSymbolicLink()) return path;
+    const target = await realpath(path);
+    if (allowed(target)) return target;
+    // The folders themselves may be reached through links.
+    const real = await Promise.all(folders().map((folder) => realpath(folder).catch(() => folder)));
+    if (real.some((folder) => isWithin(keyOf(folder), keyOf(target)))) return target;
+    throw new Error(REFUSED);
+  }
+
+  const watchFile = createFileWatches(keyOf);
+
+  return {
+    allowed,
+    check,
+    grant(file) {
+      if (typeof file !== 'string' || !isAbsolute(file)) return;
+      granted.add(keyOf(file));
+      try {
+        granted.add(keyOf(realpathSync(file)));
+      } catch {
+        // Gone already, or not there yet.
+      }
+    },
+    info: async (file) => readInfo(check(file)),
+    readText: async (file) => readText(check(file)),
+    async writeText(file, text) {
+      const path = check(file);
+      if (typeof text !== 'string') throw new Error('Invalid text');
+      const target = await writeTarget(path);
+      return writes.run(keyOf(target), async () => {
+        // A file may be new, but not the folder: that one was deleted or has moved.
+        await stat(dirname(target));
+        await writeFileAtomically(target, text, { usersFile: true });
+        return (await stat(target)).mtimeMs;
+      });
+    },
+    serve: async (request, file) => (allowed(file) ? serveFile(request, resolve(file)) : notFound()),
+    watch(file, changed) {
+      const path = check(file);
+      return watchFile(path, () => changed(path));
+    },
+  };
+}
+
+/** Is the file the folder itself or inside it? */
+function isWithin(folder: string, file: string): boolean {
+  const inside = relative(folder, file);
+  return !inside.startsWith('..') && !isAbsolute(inside);
+}
+
+async function readInfo(path: string): Promise<FileInfo> {
+  const stats = await stat(path);
+  const record = { path, name: basename(path), modified: stats.mtimeMs };
+  if (stats.isDirectory()) return { ...record, size: 0, kind: 'folder', head: [] };
+  // Reading a pipe or a device may never end.
+  if (!stats.isFile()) return { ...record, size: 0, kind: 'binary', head: [] };
+  const sample = await readSample(path);
+  const kind = looksLikeText(sample) ? 'text' : 'binary';
+  return { ...record, size: stats.size, kind, head: [...sample.subarray(0, HEAD_BYTES)] };
+}
+
+async function readSample(path: string): Promise<Uint8Array> {
+  const file = await open(path);
+  try {
+    const { bytesRead, buffer } = await file.read(new Uint8Array(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+function looksLikeText(sample: Uint8Array): boolean {
+  if (sample.includes(0)) return false;
+  try {
+    // A full sample may end within a character.
+    new TextDecoder('utf-8', { fatal: true }).decode(sample, { stream: sample.length === SAMPLE_BYTES });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function readText(path: string): Promise<{ text: string; modified: number }> {
+  const stats = await stat(path);
+  if (stats.size > TEXT_LIMIT_BYTES) {
+    throw new Error('This file is too large to edit here. Open it with another app.');
+  }
+  const text = stats.isFile() ? decodeText(await readFile(path)) : undefined;
+  if (text === undefined) throw new Error('This file is not UTF-8 text. Open it with another app.');
+  return { text, modified: stats.mtimeMs };
+}
+
+/** The exact text: an editor saves what it was given, and anything lost here would be lost in the file. */
+function decodeText(bytes: Uint8Array): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return undefined;
+  }
 }

@@ -1,0 +1,152 @@
+import { chmod, mkdir, mkdtemp, readdir, readFile, stat, symlink, truncate, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { createLocalFiles } from './local-files';
+
+/** A project folder with a service over it, and a folder outside. */
+async function setUp() {
+  const base = await mkdtemp(join(tmpdir(), 'varnok-files-'));
+  const [project, outside] = [join(base, 'project'), join(base, 'outside')];
+  await mkdir(project);
+  await mkdir(outside);
+  const files = createLocalFiles({ projects: () => [project], roots: () => [] });
+  const write = async (path: string, content: string | Uint8Array) => {
+    await writeFile(join(project, path), content);
+    return join(project, path);
+  };
+  return { files, project, outside, write };
+}
+
+test('files inside allowed folders, and granted ones', () => {
+  const files = createLocalFiles({ projects: () => ['/c/Work'], roots: () => ['/data'], platform: 'win32' });
+  files.grant('/Users/Me/Notes.txt');
+  files.grant('relative.txt');
+  const allowed = ['/c/work', '/c/Work/a/b.txt', '/data/x', '/users/me/notes.txt'];
+  const refused = ['/', '/c', '/c/work/../x', '/c/workbench/a', '/c/work/..hidden', 'a.txt', '/users/me', 4, null];
+  expect(allowed.filter((file) => !files.allowed(file))).toEqual([]);
+  expect(refused.filter((file) => files.allowed(file))).toEqual([]);
+});
+
+test.each([
+  ['text', 'Grüße', 'text'],
+  ['an empty file', '', 'text'],
+  ['a character cut by the end of the sample', `${'a'.repeat(8191)}é${'b'.repeat(99)}`, 'text'],
+  ['a character cut by the end of the file', Buffer.from([0x61, 0xc3]), 'binary'],
+  ['another encoding', Buffer.from('Gr\u00fc\u00dfe', 'latin1'), 'binary'],
+  ['a zero byte', 'a\0b', 'binary'],
+] as const)('%s', async (_, content, kind) => {
+  const { files, write } = await setUp();
+  const info = await files.info(await write('file.x', content));
+  const bytes = Buffer.from(content);
+  expect(info).toMatchObject({ name: 'file.x', size: bytes.length, kind, head: [...bytes.subarray(0, 256)] });
+});
+
+test('a text comes back exactly, or not at all', async () => {
+  const { files, write, project, outside } = await setUp();
+  const file = await write('a.txt', '\ufeffeins\r\nzwei');
+  const { text, modified } = await files.readText(file);
+  expect([text, modified]).toEqual(['\ufeffeins\r\nzwei', (await stat(file)).mtimeMs]);
+
+  const late = await write('late.txt', Buffer.concat([Buffer.alloc(9000, 'a'), Buffer.from([0xff])]));
+  await expect(files.readText(late)).rejects.toThrow('This file is not UTF-8 text. Open it with another app.');
+  const large = await write('large.txt', '');
+  await truncate(large, 20 * 1024 * 1024 + 1);
+  await expect(files.readText(large)).rejects.toThrow('This file is too large to edit here. Open it with another app.');
+  await expect(files.readText(outside)).rejects.toThrow('This file is not open in Varnok');
+  expect(await files.info(project)).toMatchObject({ kind: 'folder', size: 0, head: [] });
+});
+
+test('saves of one file follow each other, and it stays a program', async () => {
+  const { files, write, project } = await setUp();
+  const file = await write('run.sh', 'old');
+  await chmod(file, 0o755);
+  const texts = Array.from({ length: 20 }, (_, i) => `${i}`.repeat(5000));
+  const times = await Promise.all(texts.map((text) => files.writeText(file, text)));
+  expect(await readFile(file, 'utf8')).toBe(texts.at(-1));
+  expect(times.at(-1)).toBe((await stat(file)).mtimeMs);
+  expect((await stat(file)).mode & 0o777).toBe(0o755);
+  expect(await readdir(project)).toEqual(['run.sh']);
+  await expect(files.writeText(file, 4)).rejects.toThrow('Invalid text');
+  await expect(files.writeText(join(project, 'gone/a.txt'), '')).rejects.toThrow('ENOENT');
+});
+
+test('a linked file is written where it lies, inside allowed folders only', async () => {
+  const { files, write, project, outside } = await setUp();
+  const target = await write('target.txt', 'old');
+  await writeFile(join(outside, 'secret.txt'), 'old');
+  await symlink(target, join(project, 'inside.txt'));
+  await symlink(join(outside, 'secret.txt'), join(project, 'leaving.txt'));
+  await files.writeText(join(project, 'inside.txt'), 'new');
+  expect(await readFile(target, 'utf8')).toBe('new');
+  const leaving = join(project, 'leaving.txt');
+  await expect(files.writeText(leaving, 'new')).rejects.toThrow('This file is not open in Varnok');
+  expect(await readFile(leaving, 'utf8')).toBe('old');
+  files.grant(leaving);
+  await files.writeText(leaving, 'new');
+  expect(await readFile(join(outside, 'secret.txt'), 'utf8')).toBe('new');
+});
+
+test.each<[string | undefined, number, string | null, string]>([
+  [undefined, 200, null, '0-299'],
+  ['bytes=0-0', 206, 'bytes 0-0/300', '0-0'],
+  ['bytes=290-', 206, 'bytes 290-299/300', '290-299'],
+  ['bytes=290-999', 206, 'bytes 290-299/300', '290-299'],
+  ['bytes=-500', 206, 'bytes 0-299/300', '0-299'],
+  ['bytes=-10', 206, 'bytes 290-299/300', '290-299'],
+  ['bytes=300-', 416, 'bytes */300', ''],
+  ['bytes=9-8', 416, 'bytes */300', ''],
+  ['bytes=-0', 416, 'bytes */300', ''],
+  ['bytes=0-1,4-5', 200, null, '0-299'],
+  ['bytes=-', 200, null, '0-299'],
+])('range %s', async (range, status, contentRange, served) => {
+  const { files, write } = await setUp();
+  const bytes = Buffer.from(Array.from({ length: 300 }, (_, i) => i % 256));
+  const file = await write('Clip.MP4', bytes);
+  const request = new Request('https://app.test/local-file', { headers: range ? { range } : {} });
+  const answer = await files.serve(request, file);
+  expect([answer.status, answer.headers.get('content-range')]).toEqual([status, contentRange]);
+  expect(answer.headers.get('content-type')).toBe('video/mp4');
+  const [start, end] = served.split('-').map(Number);
+  const expected = served ? bytes.subarray(start, Number(end) + 1) : Buffer.alloc(0);
+  expect(Buffer.from(await answer.arrayBuffer())).toEqual(expected);
+  if (served) expect(answer.headers.get('content-length')).toBe(String(expected.length));
+});
+
+test('what is not allowed, missing or no file is not found', async () => {
+  const { files, project, outside } = await setUp();
+  for (const file of [outside, join(project, 'missing'), project, null]) {
+    expect((await files.serve(new Request('https://app.test/'), file)).status).toBe(404);
+  }
+});
+
+test('a large file is read no faster than it is taken', async () => {
+  const { files, write } = await setUp();
+  const file = await write('large.bin', '');
+  await truncate(file, 1024 ** 3);
+  const answer = await files.serve(new Request('https://app.test/'), file);
+  const before = process.memoryUsage().rss;
+  const reader = answer.body?.getReader();
+  await reader?.read();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(process.memoryUsage().rss - before).toBeLessThan(40 * 1024 ** 2);
+  await reader?.cancel();
+});
+
+test('a watch survives the replacing of its file, and two share one', async () => {
+  const { files, write } = await setUp();
+  const file = await write('a.txt', '1');
+  const [first, second] = [vi.fn(), vi.fn()];
+  const stopFirst = files.watch(file, first);
+  const stopSecond = files.watch(file, second);
+  await files.writeText(file, '2');
+  await vi.waitFor(() => expect(first).toHaveBeenCalledWith(file));
+  stopFirst();
+  stopFirst();
+  second.mockClear();
+  await files.writeText(file, '3');
+  await vi.waitFor(() => expect(second).toHaveBeenCalled());
+  expect(first).toHaveBeenCalledTimes(1);
+  stopSecond();
+  expect(() => files.watch('/etc/passwd', first)).toThrow('This file is not open in Varnok');
+});
