@@ -1,0 +1,290 @@
+import { LexicalComposer } from '@lexical/react/LexicalComposer';
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import { ContentEditable } from '@lexical/react/LexicalContentEditable';
+import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
+import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
+import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
+import {
+  $addUpdateTag,
+  $getRoot,
+  $getSelection,
+  $isRangeSelection,
+  $setSelection,
+  CLEAR_HISTORY_COMMAND,
+  COMMAND_PRIORITY_HIGH,
+  COPY_COMMAND,
+  CUT_COMMAND,
+  CUT_TAG,
+  KEY_DOWN_COMMAND,
+  type LexicalEditor,
+  mergeRegister,
+  PASTE_COMMAND,
+  PASTE_TAG,
+  SELECTION_CHANGE_COMMAND,
+} from 'lexical';
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { readComposerClipboard, writeComposerClipboard } from '../value/clipboard';
+import { type AttachmentBlock, isAttachmentBlock } from '../value/composer-tokens';
+import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../value/composer-value';
+import { ComposerBlockNode, isBlockNode } from './block-node';
+import {
+  deleteBeforeCaret,
+  insertBlockAt,
+  insertComposerValue,
+  insertPlainText,
+  insertSpacedText,
+  setEditorValue,
+} from './insertion';
+import {
+  currentEditorValue,
+  isOnGoalLine,
+  keepCaretBehindGoal,
+  keepCaretOutOfBlock,
+  lastEditorSelection,
+  leadingGoalNode,
+  readComposerValue,
+  restoreSelection,
+  selectionOffsets,
+  selectTextRange,
+} from './selection';
+import { AttachmentPreviewContext } from './token-view';
+import { wrapInlineText } from './token-wrapping';
+import { type ComposerTrigger, detectTrigger } from './trigger';
+import './composer-editor.css';
+
+/** What the owner may do to the text; each call is one step of the undo history. */
+export interface ComposerEditorHandle {
+  focus(): void;
+  setValue(value: ComposerValue): void;
+  /** With a query, the block takes its place. */
+  insertBlock(block: TokenBlock, query?: ComposerTrigger): void;
+  insertAttachments(blocks: readonly TokenBlock[]): void;
+  /** By the id of an image or the path of a document. */
+  removeAttachment(key: string): void;
+  insertText(text: string): void;
+  clearQuery(query: ComposerTrigger): void;
+}
+
+interface Callbacks {
+  onChange: (value: ComposerValue) => void;
+  onQuery: (query: ComposerTrigger | null) => void;
+  /** Sees every key before the editor; preventing the default takes it. */
+  onKeyDown: (event: KeyboardEvent) => void;
+  /** Sees every paste before the editor; preventing the default takes it. */
+  onPaste: (event: ClipboardEvent) => void;
+}
+
+interface ComposerEditorProps extends Callbacks {
+  /** Shown at mount; later values come through the handle. */
+  initial: ComposerValue;
+  placeholder: string;
+  ariaLabel: string;
+  readOnly?: boolean;
+  /** Lies over the field and hides its text. */
+  overlay?: ReactNode;
+  attachmentPreviews: ReadonlyMap<string, string>;
+  ref: Ref<ComposerEditorHandle>;
+}
+
+const editorConfig = {
+  namespace: 'varnok-code-composer',
+  nodes: [ComposerBlockNode],
+  theme: { paragraph: 'composer-p' },
+  onError(error: Error) {
+    throw error;
+  },
+};
+
+export function ComposerEditor({ attachmentPreviews, ...field }: ComposerEditorProps) {
+  return (
+    <AttachmentPreviewContext value={attachmentPreviews}>
+      <LexicalComposer initialConfig={editorConfig}>
+        <EditorField {...field} />
+      </LexicalComposer>
+    </AttachmentPreviewContext>
+  );
+}
+
+function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
+  const { initial, placeholder, ariaLabel, readOnly = false, overlay, ref } = props;
+  const [editor] = useLexicalComposerContext();
+  const [history] = useState(createEmptyHistoryState);
+  const callbacks = useRef<Callbacks>(props);
+  callbacks.current = props;
+
+  useImperativeHandle(ref, () => editorHandle(editor), [editor]);
+
+  useEffect(() => {
+    editor.update(
+      () => {
+        setEditorValue(initial);
+        $setSelection(null);
+      },
+      { discrete: true },
+    );
+    editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+    return mergeRegister(listen(editor, callbacks), wrapInlineText(editor));
+    // oxlint-disable-next-line react/exhaustive-deps -- the initial value counts at mount alone
+  }, [editor]);
+
+  useEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
+
+  return (
+    <div className="composer-field-wrap" data-covered={overlay ? '' : undefined}>
+      <PlainTextPlugin
+        contentEditable={
+          <ContentEditable
+            className="composer-editor"
+            aria-label={ariaLabel}
+            aria-placeholder={placeholder}
+            placeholder={<div className="composer-placeholder">{placeholder}</div>}
+          />
+        }
+        ErrorBoundary={LexicalErrorBoundary}
+      />
+      <HistoryPlugin externalHistoryState={history} />
+      {overlay}
+    </div>
+  );
+}
+
+function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
+  /** Pop-ups may have had the focus: the caret goes back to where it was. */
+  const atCaret = (change: () => void) => {
+    editor.update(
+      () => {
+        restoreSelection(editor);
+        change();
+      },
+      { discrete: true },
+    );
+    editor.focus();
+  };
+  return {
+    focus: () => editor.focus(),
+    setValue(value) {
+      lastEditorSelection.delete(editor);
+      const hasFocus = editor.getRootElement() === document.activeElement;
+      editor.update(
+        () => {
+          setEditorValue(value);
+          if (hasFocus) $getRoot().selectEnd();
+          else $setSelection(null);
+        },
+        { discrete: true },
+      );
+      if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+    },
+    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
+    insertAttachments: (blocks) =>
+      atCaret(() => {
+        const read = readComposerValue();
+        const { end } = selectionOffsets(read);
+        const [first] = read.value.blocks;
+        selectTextRange(startsWithGoal(read.value) && first ? Math.max(end, first.end) : end);
+        for (const block of blocks) insertBlockAt(block);
+      }),
+    removeAttachment: (key) =>
+      editor.update(
+        () => {
+          const { pieces } = readComposerValue();
+          const found = pieces.find(
+            ({ node }) => isBlockNode(node) && isAttachmentBlock(node.block) && attachmentKey(node.block) === key,
+          );
+          found?.node?.remove();
+        },
+        { discrete: true },
+      ),
+    insertText: (text) => atCaret(() => insertSpacedText(text)),
+    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
+  };
+}
+
+function attachmentKey(block: AttachmentBlock): string {
+  return block.kind === 'attachment-image' ? block.id : block.file.path;
+}
+
+/** Tells the owner what happens, and lets tokens behave like letters. */
+function listen(editor: LexicalEditor, owner: { readonly current: Callbacks }) {
+  return mergeRegister(
+    editor.registerUpdateListener(({ editorState, dirtyElements, dirtyLeaves }) => {
+      if (dirtyElements.size === 0 && dirtyLeaves.size === 0) return;
+      const { value, query } = editorState.read(() => ({ value: currentEditorValue(), query: detectTrigger() }), {
+        editor,
+      });
+      owner.current.onChange(value);
+      owner.current.onQuery(query);
+    }),
+    editor.registerCommand(
+      SELECTION_CHANGE_COMMAND,
+      () => {
+        const selection = $getSelection();
+        if (editor.isComposing() || !$isRangeSelection(selection)) return false;
+        keepCaretOutOfBlock(selection);
+        keepCaretBehindGoal(selection);
+        const settled = $getSelection();
+        if ($isRangeSelection(settled)) lastEditorSelection.set(editor, settled.clone());
+        owner.current.onQuery(detectTrigger());
+        return false;
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+    editor.registerCommand(
+      KEY_DOWN_COMMAND,
+      (event) => {
+        owner.current.onKeyDown(event);
+        return event.defaultPrevented || goToGoalEnd(event);
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+    editor.registerCommand(PASTE_COMMAND, (event) => paste(event, owner.current.onPaste), COMMAND_PRIORITY_HIGH),
+    editor.registerCommand(COPY_COMMAND, copy, COMMAND_PRIORITY_HIGH),
+    editor.registerCommand(
+      CUT_COMMAND,
+      (event) => {
+        if (!copy(event)) return false;
+        const selection = $getSelection();
+        if (editor.isEditable() && $isRangeSelection(selection)) {
+          $addUpdateTag(CUT_TAG);
+          selection.removeText();
+        }
+        return true;
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+  );
+}
+
+/** Home on the line of a goal stops behind the goal. */
+function goToGoalEnd(event: KeyboardEvent): boolean {
+  const selection = $getSelection();
+  if (event.key !== 'Home' || event.shiftKey || !$isRangeSelection(selection) || !isOnGoalLine(selection)) return false;
+  event.preventDefault();
+  leadingGoalNode()?.selectNext(0, 0);
+  return true;
+}
+
+function copy(event: ClipboardEvent | KeyboardEvent | null): boolean {
+  if (!(event instanceof ClipboardEvent) || !event.clipboardData) return false;
+  const read = readComposerValue();
+  const { start, end } = selectionOffsets(read);
+  if (start === end) return false;
+  event.preventDefault();
+  writeComposerClipboard(event.clipboardData, sliceComposerValue(read.value, start, end));
+  return true;
+}
+
+function paste(event: unknown, onPaste: Callbacks['onPaste']): boolean {
+  if (!(event instanceof ClipboardEvent) || !event.clipboardData) return false;
+  onPaste(event);
+  if (event.defaultPrevented) return true;
+  const value = readComposerClipboard(event.clipboardData);
+  const text = event.clipboardData.getData('text/plain');
+  if (!value && text === '') return false;
+  event.preventDefault();
+  // One step of the undo history, apart from the typing before it.
+  $addUpdateTag(PASTE_TAG);
+  if (value) insertComposerValue(value);
+  else insertPlainText(text);
+  return true;
+}

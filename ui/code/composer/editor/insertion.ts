@@ -1,0 +1,131 @@
+import {
+  $createLineBreakNode,
+  $createParagraphNode,
+  $createTextNode,
+  $getRoot,
+  $getSelection,
+  $isLineBreakNode,
+  $isParagraphNode,
+  $isRangeSelection,
+  $isTextNode,
+  type ElementNode,
+} from 'lexical';
+import { cleanBlock } from '../value/composer-tokens';
+import { type ComposerValue, type TokenBlock, valueToSegments } from '../value/composer-value';
+import { type ComposerBlockNode, createBlockNode } from './block-node';
+import {
+  currentEditorValue,
+  ensureSelection,
+  leadingGoalNode,
+  readComposerValue,
+  selectionOffsets,
+  selectTextRange,
+} from './selection';
+
+/* Everything here runs inside an update of the editor. */
+
+export function setEditorValue(value: ComposerValue) {
+  const paragraph = $createParagraphNode();
+  for (const segment of valueToSegments(value)) {
+    if (segment.kind === 'block') paragraph.append(createBlockNode(segment.block));
+    else appendText(paragraph, segment.text);
+  }
+  $getRoot().clear().append(paragraph);
+}
+
+function appendText(paragraph: ElementNode, text: string) {
+  text.split('\n').forEach((line, at) => {
+    if (at > 0) paragraph.append($createLineBreakNode());
+    if (line !== '') paragraph.append($createTextNode(line));
+  });
+}
+
+/** Line feeds only, as the value holds them. */
+export function insertPlainText(text: string) {
+  if (text === '') return;
+  ensureSelection()?.insertRawText(text.replace(/\r\n?/g, '\n'));
+}
+
+export function deleteBeforeCaret(offset: number, count: number) {
+  selectTextRange(offset - count, offset);
+  const selection = $getSelection();
+  if ($isRangeSelection(selection)) selection.removeText();
+}
+
+export function insertBlockAt(wanted: TokenBlock, deleteLength = 0) {
+  if (deleteLength > 0) deleteBeforeCaret(selectionOffsets().start, deleteLength);
+  const block = cleanBlock(wanted);
+  if (!block || (block.kind === 'app' && mentionsApp(block.app.id))) return;
+  if (block.kind === 'goal') insertGoal(block);
+  else insertAtCaret(createBlockNode(block));
+}
+
+function mentionsApp(id: string): boolean {
+  return currentEditorValue().blocks.some((block) => block.kind === 'app' && block.app.id === id);
+}
+
+function insertGoal(block: TokenBlock) {
+  const paragraph = $getRoot().getFirstChild();
+  if (leadingGoalNode() || !$isParagraphNode(paragraph)) return;
+  const node = createBlockNode(block);
+  const first = paragraph.getFirstChild();
+  if (first) first.insertBefore(node);
+  else paragraph.append(node);
+  placeCaretAfterBlock(node);
+}
+
+function insertAtCaret(node: ComposerBlockNode) {
+  const selection = ensureSelection();
+  if (!selection) return;
+  selection.insertNodes([node]);
+  const before = node.getPreviousSibling();
+  if (before && !$isLineBreakNode(before) && !/\s$/.test(before.getTextContent())) {
+    node.insertBefore($createTextNode(' '));
+  }
+  placeCaretAfterBlock(node);
+}
+
+/** A token is always followed by a blank, and writing goes on behind it. */
+export function placeCaretAfterBlock(node: ComposerBlockNode) {
+  const next = node.getNextSibling();
+  if ($isTextNode(next) && /^\s/.test(next.getTextContent())) {
+    next.select(1, 1);
+    return;
+  }
+  const blank = $createTextNode(' ');
+  node.insertAfter(blank);
+  blank.select(1, 1);
+}
+
+export function insertComposerValue(value: ComposerValue) {
+  ensureSelection()?.removeText();
+  let goal: TokenBlock | undefined;
+  let afterBlock = false;
+  for (const segment of valueToSegments(value)) {
+    if (segment.kind === 'text') {
+      // The token before it already brought a blank.
+      insertPlainText(afterBlock ? segment.text.replace(/^[^\S\n]/, '') : segment.text);
+      afterBlock = false;
+    } else if (segment.block.kind === 'goal') {
+      goal = segment.block;
+      afterBlock = true;
+    } else {
+      insertBlockAt(segment.block);
+      afterBlock = true;
+    }
+  }
+  if (!goal) return;
+  const read = readComposerValue();
+  const { end } = selectionOffsets(read);
+  insertBlockAt(goal);
+  selectTextRange(end + currentEditorValue().text.length - read.value.text.length);
+}
+
+/** Text from elsewhere, such as a reference, set apart from the words around it. */
+export function insertSpacedText(text: string) {
+  const read = readComposerValue();
+  const { start, end } = selectionOffsets(read);
+  const before = /\S$/.test(read.value.text.slice(0, start)) ? ' ' : '';
+  const after = /^\S/.test(read.value.text.slice(end)) ? ' ' : '';
+  insertPlainText(before + text + after);
+}
