@@ -25,9 +25,12 @@ test.each([
 
 test('attachments of one name lie side by side; old ones go', async () => {
   const root = join(await mkdtemp(join(tmpdir(), 'varnok-attachments-')), 'code-attachments');
-  const { saveAttachment, pruneAttachments } = createAttachments(root);
-  await pruneAttachments();
-  const saved = [await saveAttachment('a.txt', Buffer.from('1')), await saveAttachment('a.txt', Buffer.from('2'))];
+  const attachments = createAttachments(root);
+  await attachments.pruneAttachments();
+  const saved = [
+    await attachments.saveAttachment('a.txt', Buffer.from('1')),
+    await attachments.saveAttachment('a.txt', Buffer.from('2')),
+  ];
   expect(saved.map((file) => basename(file))).toEqual(['a.txt', 'a.txt']);
   expect(await Promise.all(saved.map((file) => readFile(file, 'utf8')))).toEqual(['1', '2']);
 
@@ -37,7 +40,7 @@ test('attachments of one name lie side by side; old ones go', async () => {
     await writeFile(join(root, name, 'file'), '');
     await utimes(join(root, name), days(age), days(age));
   }
-  await pruneAttachments();
+  await attachments.pruneAttachments();
   const left = await readdir(root);
   expect(left).toContain('recent');
   expect(left).not.toContain('old');

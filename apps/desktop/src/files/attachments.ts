@@ -49,7 +49,7 @@ const RESERVED = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[0-9¹²³])(?
 /** The last part of a name in a form that every system takes. */
 export function safeFileName(name: string): string {
   const last = name.split(/[\\/]/).at(-1) ?? '';
-  const plain = trimEnd(last.replace(/[<>:"|?*\u0000-\u001f]/g, '_'));
+  const plain = trimEnd(last.replace(/[<>:"|?*\p{Cc}]/gu, '_'));
   const extension = extname(plain);
   const kept = extension.length <= LONGEST_EXTENSION ? extension : '';
   const stem = cut(plain.slice(0, plain.length - kept.length), kept);
