@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { MainWindow } from '../host/application-host';
 import { defaultPreferences, type PreferencesChange, readPreferences } from '../shared/preferences';
-import { createCodeBackgroundFiles } from './background-files';
-import { createCodeBackgrounds } from './code-backgrounds';
+import { createCodeBackgroundFiles, createCodeBackgrounds } from './background-files';
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n....IHDR', 'latin1');
 const webp = (flags: number) => Buffer.concat([Buffer.from('RIFF....WEBPVP8X....'), Buffer.from([flags])]);
