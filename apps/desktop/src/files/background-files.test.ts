@@ -13,7 +13,7 @@ async function setUp() {
   const base = await mkdtemp(join(tmpdir(), 'varnok-backgrounds-'));
   const root = join(base, 'code-backgrounds');
   const toJpeg = vi.fn(async () => new Uint8Array([1, 2, 3]));
-  const files = createCodeBackgroundFiles(root, toJpeg);
+  const files = createCodeBackgroundFiles(() => root, toJpeg);
   const write = async (name: string, content: Uint8Array) => {
     await writeFile(join(base, name), content);
     return join(base, name);

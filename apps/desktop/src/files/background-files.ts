@@ -41,11 +41,11 @@ const signatures: Record<BackgroundFormat, ByteTest> = {
   webm: spells('\x1a\x45\xdf\xa3'),
 };
 
-export function createCodeBackgroundFiles(root: string, toJpeg: Desktop['toJpeg']): CodeBackgroundFiles {
-  const fileOf = ({ id, format }: ImportedBackground) => join(root, `${id}.${format}`);
+export function createCodeBackgroundFiles(root: () => string, toJpeg: Desktop['toJpeg']): CodeBackgroundFiles {
+  const fileOf = ({ id, format }: ImportedBackground) => join(root(), `${id}.${format}`);
 
   async function store(source: string, format: BackgroundFormat, target: string): Promise<void> {
-    await mkdir(root, { recursive: true });
+    await mkdir(root(), { recursive: true });
     if (!isPhoto(format)) return copyFile(source, target);
     const picture = await readFile(source);
     const jpeg = await toJpeg(picture, LONGEST_SIDE, JPEG_QUALITY).catch(() => {
