@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { MainWindow } from '../host/application-host';
 import { defaultPreferences, type PreferencesChange, readPreferences } from '../shared/preferences';
-import { createCodeBackgroundFiles, createCodeBackgrounds } from './background-files';
+import { createCodeBackgroundFiles } from './background-files';
+import { createCodeBackgrounds } from './code-backgrounds';
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n....IHDR', 'latin1');
 const webp = (flags: number) => Buffer.concat([Buffer.from('RIFF....WEBPVP8X....'), Buffer.from([flags])]);
@@ -13,7 +14,7 @@ async function setUp() {
   const base = await mkdtemp(join(tmpdir(), 'varnok-backgrounds-'));
   const root = join(base, 'code-backgrounds');
   const toJpeg = vi.fn(async () => new Uint8Array([1, 2, 3]));
-  const files = createCodeBackgroundFiles(() => root, toJpeg);
+  const files = createCodeBackgroundFiles(root, toJpeg);
   const write = async (name: string, content: Uint8Array) => {
     await writeFile(join(base, name), content);
     return join(base, name);

@@ -1,15 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { Desktop, Dialogs, MainWindow } from '../host/application-host';
+import type { Desktop } from '../host/application-host';
 import { notFound } from '../pages/interface-files';
-import {
-  type BackgroundFormat,
-  backgroundFormats,
-  type CodeAppearance,
-  defaultCodeAppearance,
-} from '../shared/code-appearance';
-import type { Preferences, PreferencesChange } from '../shared/preferences';
+import { type BackgroundFormat, backgroundFormats, type CodeAppearance } from '../shared/code-appearance';
 import { oneOf } from '../shared/values';
 import { serveFile } from './serve-file';
 import { allOf, anyOf, type ByteTest, isJpeg, isPng, isWebp, spells } from './signatures';
@@ -41,11 +35,11 @@ const signatures: Record<BackgroundFormat, ByteTest> = {
   webm: spells('\x1a\x45\xdf\xa3'),
 };
 
-export function createCodeBackgroundFiles(root: () => string, toJpeg: Desktop['toJpeg']): CodeBackgroundFiles {
-  const fileOf = ({ id, format }: ImportedBackground) => join(root(), `${id}.${format}`);
+export function createCodeBackgroundFiles(root: string, toJpeg: Desktop['toJpeg']): CodeBackgroundFiles {
+  const fileOf = ({ id, format }: ImportedBackground) => join(root, `${id}.${format}`);
 
   async function store(source: string, format: BackgroundFormat, target: string): Promise<void> {
-    await mkdir(root(), { recursive: true });
+    await mkdir(root, { recursive: true });
     if (!isPhoto(format)) return copyFile(source, target);
     const picture = await readFile(source);
     const jpeg = await toJpeg(picture, LONGEST_SIDE, JPEG_QUALITY).catch(() => {
@@ -99,56 +93,4 @@ async function readStart(source: string): Promise<Uint8Array> {
   } finally {
     await file.close();
   }
-}
-
-export interface CodeBackgroundsOptions {
-  files: Pick<CodeBackgroundFiles, 'import' | 'remove'>;
-  preferences: () => Preferences;
-  setPreferences: (change: PreferencesChange) => Promise<Preferences>;
-  dialogs: Pick<Dialogs, 'choose'>;
-  /** The main window while it lives. */
-  window: () => MainWindow | undefined;
-}
-/** Answers `prefs:importCodeBackground` and `prefs:resetCodeAppearance`; one imported background is kept. */
-export interface CodeBackgrounds {
-  importBackground(): Promise<CodeAppearance | null>;
-  resetAppearance(): Promise<CodeAppearance>;
-}
-
-const FILTER = { name: 'Images and videos', extensions: backgroundFormats };
-
-export function createCodeBackgrounds(options: CodeBackgroundsOptions): CodeBackgrounds {
-  const { files, preferences, setPreferences, dialogs, window } = options;
-  const current = () => preferences().codeAppearance;
-
-  async function save(codeAppearance: Partial<CodeAppearance>): Promise<CodeAppearance> {
-    return (await setPreferences({ codeAppearance })).codeAppearance;
-  }
-  /** A file that stays behind is harmless. */
-  const remove = (asset: ImportedBackground | null) => asset && files.remove(asset).catch(() => {});
-
-  return {
-    async importBackground() {
-      const owner = window();
-      const source = owner && (await dialogs.choose(owner, { kind: 'file', filter: FILTER }));
-      if (!source) return null;
-      const imported = await files.import(source);
-      const before = current();
-      try {
-        const saved = await save({ background: 'custom', imported });
-        void remove(before.imported);
-        return saved;
-      } catch (error) {
-        await save(before).catch(() => {});
-        await remove(imported);
-        throw error;
-      }
-    },
-    async resetAppearance() {
-      const { imported } = current();
-      const saved = await save(defaultCodeAppearance);
-      void remove(imported);
-      return saved;
-    },
-  };
 }
