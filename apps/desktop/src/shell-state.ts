@@ -4,26 +4,26 @@ import type { EventChannel, Events } from './shared/channels';
 /** The main window and what its page is ready for. */
 export interface ShellState {
   /** The main window while it lives. */
-  window(): MainWindow | undefined;
+  window: () => MainWindow | undefined;
   /** A new window takes the place of the last one. */
-  setWindow(window: MainWindow): void;
+  setWindow: (window: MainWindow) => void;
   /** The window has something to show; false when it was known already. */
-  painted(window: MainWindow): boolean;
+  painted: (window: MainWindow) => boolean;
   /** Sends an event to the page; without a window it is dropped. */
-  toWindow<C extends EventChannel>(channel: C, ...values: Events[C]): void;
+  toWindow: <C extends EventChannel>(channel: C, ...values: Events[C]) => void;
   /** Brings the window forward, once it has something to show. */
-  showWindow(): void;
+  showWindow: () => void;
   /** Shows a route, now or as soon as the page can. */
-  openRoute(route: string): void;
+  openRoute: (route: string) => void;
   /** The route that waits for the page; it is taken once. */
-  takeRoute(): string | undefined;
+  takeRoute: () => string | undefined;
   /** Keeps a route for the next page unless one waits already. */
-  offerRoute(route: string | undefined): void;
-  pageReady(): void;
-  pageLeft(): void;
+  offerRoute: (route: string | undefined) => void;
+  pageReady: () => void;
+  pageLeft: () => void;
   /** Quitting has been decided: nothing is asked or shown any more. */
   readonly quitting: boolean;
-  startQuitting(): void;
+  startQuitting: () => void;
 }
 
 export function createShellState(): ShellState {

@@ -26,15 +26,16 @@ test.each([
   expect(await (await handle(new Request(appOrigin + path))).text()).toBe(text);
 });
 
-test.each([{ origin: 'http://127.0.0.1:4000' }, { origin: 'null' }, { 'sec-fetch-site': 'cross-site' }])(
-  'content of the user is refused to %o',
-  async (headers) => {
-    for (const path of ['/api/quota', '/local-file?path=/a', '/code-background?id=1', '/code-app-logo?id=x']) {
-      expect((await handle(new Request(appOrigin + path, { headers }))).status).toBe(403);
-    }
-    expect((await handle(new Request(`${appOrigin}/chat`, { headers }))).status).toBe(200);
-  },
-);
+test.each<Record<string, string>>([
+  { origin: 'http://127.0.0.1:4000' },
+  { origin: 'null' },
+  { 'sec-fetch-site': 'cross-site' },
+])('content of the user is refused to %o', async (headers) => {
+  for (const path of ['/api/quota', '/local-file?path=/a', '/code-background?id=1', '/code-app-logo?id=x']) {
+    expect((await handle(new Request(appOrigin + path, { headers }))).status).toBe(403);
+  }
+  expect((await handle(new Request(`${appOrigin}/chat`, { headers }))).status).toBe(200);
+});
 
 test('a picture opened as a page runs no scripts', async () => {
   const headers = { origin: appOrigin, 'sec-fetch-site': 'same-origin' };

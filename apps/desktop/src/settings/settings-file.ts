@@ -24,19 +24,19 @@ export interface DesktopSettings {
 
 /** What the shell keeps between runs, in one file. */
 export interface Settings {
-  theme(): Theme;
-  setTheme(theme: Theme): void;
-  bounds(): WindowBounds | undefined;
-  setBounds(bounds: WindowBounds): void;
-  preferences(): Preferences;
+  theme: () => Theme;
+  setTheme: (theme: Theme) => void;
+  bounds: () => WindowBounds | undefined;
+  setBounds: (bounds: WindowBounds) => void;
+  preferences: () => Preferences;
   /** Takes any members, the nested records in part; answers once they are saved. */
-  setPreferences(change: unknown): Promise<Preferences>;
-  projects(): string[];
-  hiddenProjects(): string[];
-  rememberProject(folder: string): void;
-  hideProject(folder: string): void;
+  setPreferences: (change: unknown) => Promise<Preferences>;
+  projects: () => string[];
+  hiddenProjects: () => string[];
+  rememberProject: (folder: string) => void;
+  hideProject: (folder: string) => void;
   /** Completes when everything is on disk. */
-  saved(): Promise<void>;
+  saved: () => Promise<void>;
 }
 
 const MOST_PROJECTS = 50;

@@ -1,0 +1,74 @@
+import type { Application } from './host/application-host';
+import type { ShellState } from './shell-state';
+import type { CloseQuestion } from './window/close-question';
+
+export interface QuitOptions {
+  app: Pick<Application, 'quit' | 'onBeforeQuit' | 'onWillQuit'>;
+  shell: Pick<ShellState, 'quitting' | 'startQuitting'>;
+  question: CloseQuestion;
+  /** Completes when everything worth keeping is on disk. */
+  saved: () => Promise<void>;
+  update: {
+    ready: () => boolean;
+    /** Stops what an update would replace, then has it applied after the exit. */
+    handOver: (restart: boolean) => Promise<void>;
+  };
+  log: (line: string) => void;
+  /** Ends what runs beside the window; nothing of it is awaited. */
+  close: () => void;
+}
+
+export interface Quit {
+  /** Quits, applies the update that is ready and starts again. */
+  restartToUpdate: () => void;
+}
+
+/**
+ * Quitting takes several passes: the first asks the user, a second hands over an
+ * update, and the last one lets the process go.
+ */
+export function createQuit({ app, shell, question, saved, update, log, close }: QuitOptions): Quit {
+  let restart = false;
+  let deciding = false;
+  let releasing = false;
+
+  const decide = async () => {
+    deciding = true;
+    const allowed = await question.mayClose('Quit', restart);
+    deciding = false;
+    if (!allowed) {
+      restart = false;
+      return;
+    }
+    shell.startQuitting();
+    await saved();
+    app.quit();
+  };
+  const handOver = async () => {
+    releasing = true;
+    try {
+      await update.handOver(restart);
+    } catch (error) {
+      log(`quit: update not applied: ${error instanceof Error ? error.message : String(error)}`);
+    }
+    app.quit();
+  };
+
+  app.onBeforeQuit((attempt) => {
+    if (!shell.quitting) {
+      attempt.cancel();
+      if (!deciding) void decide();
+    } else if (update.ready() && !releasing) {
+      attempt.cancel();
+      void handOver();
+    }
+  });
+  app.onWillQuit(close);
+
+  return {
+    restartToUpdate() {
+      restart = true;
+      app.quit();
+    },
+  };
+}
