@@ -1,0 +1,81 @@
+import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { readLikeCommandPath } from './read-command';
+import { cleanOutput, createdFileDiff, type StepEdit, stripTerminalCodes } from './step-texts';
+
+/** How a row presents its step, with what that needs. */
+export interface StepShape {
+  shape?: 'read' | 'list' | 'search' | 'edit' | 'shell' | 'fetch' | 'skill';
+  /** From the project folder when it lies there. */
+  path?: string;
+  query?: string;
+  edits?: StepEdit[];
+  command?: string;
+  output?: string;
+  url?: string;
+}
+
+interface ShapeInput {
+  tool: string;
+  input: Record<string, unknown>;
+  metadata: Record<string, unknown>;
+  output: string;
+  diffs: readonly DiffFile[];
+  folder: string;
+  done: boolean;
+  failed: boolean;
+}
+
+export function stepShape({ tool, input, metadata, output, diffs, folder, done, failed }: ShapeInput): StepShape {
+  const path = cleanText(input.path);
+  const local = path === undefined ? undefined : folderRelative(path, folder);
+  switch (tool) {
+    case 'read':
+      if (local === undefined) return {};
+      return { shape: output.startsWith('Read directory ') ? 'list' : 'read', path: local };
+    case 'grep':
+    case 'glob': {
+      const query = cleanText(input.pattern);
+      return query === undefined ? {} : { shape: 'search', query, path: local };
+    }
+    case 'edit':
+    case 'write':
+    case 'patch': {
+      const edits = diffs.map(({ file, additions, deletions, patch, status }) => {
+        return { path: folderRelative(file, folder), additions, deletions, patch, created: status === 'added' };
+      });
+      if (edits.length === 0 && tool === 'write' && done && local !== undefined && typeof input.content === 'string') {
+        edits.push({ created: false, ...createdFileDiff(local, input.content, output.startsWith('Created file')) });
+      }
+      return { shape: 'edit', path: local, edits: edits.length > 0 ? edits : undefined };
+    }
+    case 'shell':
+    case 'bash': {
+      const command = cleanText(input.command);
+      if (command === undefined) return {};
+      const exitedWell = typeof metadata.exit !== 'number' || metadata.exit === 0;
+      const shown = !failed && exitedWell ? readLikeCommandPath(command) : undefined;
+      if (shown !== undefined) return { shape: 'read', path: folderRelative(shown, folder), command };
+      return { shape: 'shell', command, output: cleanOutput(output) || undefined };
+    }
+    case 'webfetch': {
+      const url = cleanText(input.url);
+      return url === undefined ? {} : { shape: 'fetch', url };
+    }
+    case 'skill':
+      return { shape: 'skill' };
+    default:
+      return {};
+  }
+}
+
+function cleanText(value: unknown): string | undefined {
+  return typeof value === 'string' ? stripTerminalCodes(value).trim() || undefined : undefined;
+}
+
+/** Paths inside the folder read from there; letter case and the kind of slash don't count. */
+export function folderRelative(path: string, folder: string): string {
+  if (folder === '') return path;
+  const prefix = `${folder.replaceAll('\\', '/').replace(/\/$/, '')}/`;
+  const plain = path.replaceAll('\\', '/');
+  return plain.toLowerCase().startsWith(prefix.toLowerCase()) ? plain.slice(prefix.length) : path;
+}

@@ -1,0 +1,69 @@
+import { canvasGroupSummary } from './canvas-step';
+import type { ToolStep } from './tool-step';
+
+type Members = readonly ToolStep[];
+
+/** One honest sentence for a group of steps: "Explored 3 files, ran 2 commands". */
+export function summarizeStepGroup(steps: Members): string {
+  const running = steps.some((step) => step.running);
+  const groups = new Map<string, ToolStep[]>();
+  for (const step of steps) {
+    const category = categoryOf(step);
+    const group = groups.get(category);
+    if (group) group.push(step);
+    else groups.set(category, [step]);
+  }
+  const sentence = [...groups]
+    .map(([category, members]) => phraseOf(category, members, running, groups.has('read')))
+    .join(', ');
+  return sentence.charAt(0).toUpperCase() + sentence.slice(1);
+}
+
+function categoryOf({ app, shape, tool }: ToolStep): string {
+  if (app !== undefined) return `app:${app}`;
+  if (shape === 'list') return 'read';
+  return shape ?? (tool || 'other');
+}
+
+function phraseOf(category: string, members: Members, running: boolean, withReads: boolean): string {
+  const act = (doing: string, did: string) => (running ? doing : did);
+  switch (category) {
+    case 'read':
+      return `${act('exploring', 'explored')} ${count(new Set(members.map(({ path }) => path)).size, 'file')}`;
+    case 'search':
+      if (withReads) return count(members.length, 'search', 'searches');
+      return act('searching', 'searched') + times(members);
+    case 'edit':
+      return `${act('editing', 'edited')} ${count(new Set(members.flatMap(editedPaths)).size, 'file')}`;
+    case 'shell':
+      return `${act('running', 'ran')} ${count(members.length, 'command')}`;
+    case 'fetch':
+      return `${act('reading', 'read')} ${count(members.length, 'page')}`;
+    case 'websearch':
+      return `searched the web${times(members)}`;
+    case 'skill':
+      return `used ${count(members.length, 'skill')}`;
+    case 'todowrite':
+      return 'updated the plan';
+    case 'computer':
+      return 'used the computer';
+    case 'canvas':
+      return canvasGroupSummary(members);
+    default: {
+      const { app, appName } = members[0] ?? {};
+      return app === undefined ? count(members.length, 'other step') : `used ${appName || app}`;
+    }
+  }
+}
+
+function editedPaths({ edits, path, id }: ToolStep): string[] {
+  return edits?.map((edit) => edit.path) ?? [path ?? id];
+}
+
+function count(number: number, one: string, many = `${one}s`): string {
+  return `${number} ${number === 1 ? one : many}`;
+}
+
+function times(members: Members): string {
+  return members.length > 1 ? ` ${members.length} times` : '';
+}
