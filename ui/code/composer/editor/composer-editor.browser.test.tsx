@@ -27,7 +27,7 @@ let value: ComposerValue;
 let query: ComposerTrigger | null;
 let handle: ComposerEditorHandle;
 
-async function show(initial: ComposerValue, onPaste = (_: ClipboardEvent) => {}) {
+async function show(initial: ComposerValue, onPaste: (event: ClipboardEvent) => void = () => {}) {
   const ref = createRef<ComposerEditorHandle>();
   value = initial;
   query = null;

@@ -22,7 +22,8 @@ import {
   PASTE_TAG,
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
-import { type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react';
+import { useNewest } from '../newest';
 import { readComposerClipboard, writeComposerClipboard } from '../value/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../value/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../value/composer-value';
@@ -109,8 +110,7 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
   const { initial, placeholder, ariaLabel, readOnly = false, overlay, ref } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
-  const callbacks = useRef<Callbacks>(props);
-  callbacks.current = props;
+  const callbacks = useNewest<Callbacks>(props);
 
   useImperativeHandle(ref, () => editorHandle(editor), [editor]);
 
@@ -205,15 +205,15 @@ function attachmentKey(block: AttachmentBlock): string {
 }
 
 /** Tells the owner what happens, and lets tokens behave like letters. */
-function listen(editor: LexicalEditor, owner: { readonly current: Callbacks }) {
+function listen(editor: LexicalEditor, owner: () => Callbacks) {
   return mergeRegister(
     editor.registerUpdateListener(({ editorState, dirtyElements, dirtyLeaves }) => {
       if (dirtyElements.size === 0 && dirtyLeaves.size === 0) return;
       const { value, query } = editorState.read(() => ({ value: currentEditorValue(), query: detectTrigger() }), {
         editor,
       });
-      owner.current.onChange(value);
-      owner.current.onQuery(query);
+      owner().onChange(value);
+      owner().onQuery(query);
     }),
     editor.registerCommand(
       SELECTION_CHANGE_COMMAND,
@@ -224,7 +224,7 @@ function listen(editor: LexicalEditor, owner: { readonly current: Callbacks }) {
         keepCaretBehindGoal(selection);
         const settled = $getSelection();
         if ($isRangeSelection(settled)) lastEditorSelection.set(editor, settled.clone());
-        owner.current.onQuery(detectTrigger());
+        owner().onQuery(detectTrigger());
         return false;
       },
       COMMAND_PRIORITY_HIGH,
@@ -232,12 +232,12 @@ function listen(editor: LexicalEditor, owner: { readonly current: Callbacks }) {
     editor.registerCommand(
       KEY_DOWN_COMMAND,
       (event) => {
-        owner.current.onKeyDown(event);
+        owner().onKeyDown(event);
         return event.defaultPrevented || goToGoalEnd(event);
       },
       COMMAND_PRIORITY_HIGH,
     ),
-    editor.registerCommand(PASTE_COMMAND, (event) => paste(event, owner.current.onPaste), COMMAND_PRIORITY_HIGH),
+    editor.registerCommand(PASTE_COMMAND, (event) => paste(event, owner().onPaste), COMMAND_PRIORITY_HIGH),
     editor.registerCommand(COPY_COMMAND, copy, COMMAND_PRIORITY_HIGH),
     editor.registerCommand(
       CUT_COMMAND,

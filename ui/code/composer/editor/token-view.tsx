@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
-import { createContext, type ReactNode, useContext, useRef, useState } from 'react';
+import { createContext, type ReactNode, useContext, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { AppMark } from '../../apps/app-mark';
 import { FileIcon } from '../attachments/file-card';
@@ -54,8 +54,7 @@ interface ChipProps {
 
 export function AttachmentChip({ block, remove }: ChipProps) {
   const previews = useContext(AttachmentPreviewContext);
-  const chip = useRef<HTMLSpanElement>(null);
-  const [hovered, setHovered] = useState(false);
+  const [hovered, setHovered] = useState<Element>();
   const label = blockLabel(block);
   const url = block.kind === 'attachment-image' ? previews?.get(block.id) : undefined;
   const picture = url ? <img src={url} alt="" draggable={false} /> : <FileIcon name={label} />;
@@ -64,9 +63,8 @@ export function AttachmentChip({ block, remove }: ChipProps) {
     <span
       className="composer-tok composer-chip"
       data-kind={block.kind}
-      ref={chip}
-      onPointerEnter={remove && (() => setHovered(true))}
-      onPointerLeave={remove && (() => setHovered(false))}
+      onPointerEnter={remove && ((event) => setHovered(event.currentTarget))}
+      onPointerLeave={remove && (() => setHovered(undefined))}
     >
       {remove ? (
         <button
@@ -82,7 +80,7 @@ export function AttachmentChip({ block, remove }: ChipProps) {
         picture
       )}
       {label}
-      {hovered && chip.current && <ChipPreview chip={chip.current} picture={picture} label={label} />}
+      {hovered && <ChipPreview chip={hovered} picture={picture} label={label} />}
     </span>
   );
 }
@@ -90,7 +88,7 @@ export function AttachmentChip({ block, remove }: ChipProps) {
 /** Half of the preview's width and its distance from the window's edge. */
 const PREVIEW_EDGE = 72;
 
-function ChipPreview({ chip, picture, label }: { chip: HTMLElement; picture: ReactNode; label: string }) {
+function ChipPreview({ chip, picture, label }: { chip: Element; picture: ReactNode; label: string }) {
   const { left, right, top } = chip.getBoundingClientRect();
   const centre = Math.max(PREVIEW_EDGE, Math.min((left + right) / 2, window.innerWidth - PREVIEW_EDGE));
   return createPortal(

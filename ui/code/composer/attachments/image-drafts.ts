@@ -1,0 +1,123 @@
+import type { ImageMarks } from '../../images/marks-record';
+import { isPlainObject } from '../../records/messages';
+
+/** Pictures that a message carries as pictures; all other files go by their path. */
+export const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
+export const MAX_INLINE_IMAGE_BYTES = 8 * 1024 * 1024;
+
+export type InlineImageType = (typeof INLINE_IMAGE_TYPES)[number];
+
+export function isInlineImageType(type: unknown): type is InlineImageType {
+  return INLINE_IMAGE_TYPES.some((known) => known === type);
+}
+
+interface StoredDraftImage {
+  id: string;
+  mime: InlineImageType;
+  /** Base64. */
+  data: string;
+  name: string;
+  /** Belongs to a token: shown and sent only while that token is in the text. */
+  inline: boolean;
+  marks?: ImageMarks;
+}
+
+export interface DraftImage extends StoredDraftImage {
+  url: string;
+}
+
+/*
+ * Pictures are too large for the storage that keeps a draft's text, so they lie
+ * in a database of their own under the same key.
+ */
+
+const STORE = 'drafts';
+let opened: Promise<IDBDatabase> | undefined;
+
+/** One connection for as long as the page lives; a failed one is tried again. */
+export function openImageDraftStore(): Promise<IDBDatabase> {
+  opened ??= new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open('varnok-code-image-drafts', 1);
+    request.onupgradeneeded = () => request.result.createObjectStore(STORE);
+    request.onsuccess = () => {
+      request.result.onclose = forget;
+      resolve(request.result);
+    };
+    request.onerror = () => reject(request.error);
+  }).catch((error: unknown) => {
+    forget();
+    throw error;
+  });
+  return opened;
+}
+
+function forget() {
+  opened = undefined;
+}
+
+/** Completes when what `work` changed is on disk. */
+async function change(work: (store: IDBObjectStore) => void): Promise<void> {
+  const database = await openImageDraftStore();
+  await new Promise<void>((resolve, reject) => {
+    const transaction = database.transaction(STORE, 'readwrite');
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+    work(transaction.objectStore(STORE));
+  });
+}
+
+export async function readDraftImages(key: string): Promise<DraftImage[]> {
+  const database = await openImageDraftStore();
+  const stored = await new Promise<unknown>((resolve, reject) => {
+    const request = database.transaction(STORE).objectStore(STORE).get(key);
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+  if (!Array.isArray(stored)) return [];
+  return stored.filter(isStoredImage).map((image) => ({ ...image, url: `data:${image.mime};base64,${image.data}` }));
+}
+
+function isStoredImage(value: unknown): value is StoredDraftImage {
+  return (
+    isPlainObject(value) &&
+    typeof value.id === 'string' &&
+    typeof value.data === 'string' &&
+    typeof value.name === 'string' &&
+    isInlineImageType(value.mime)
+  );
+}
+
+export function writeDraftImages(key: string, images: readonly DraftImage[]): Promise<void> {
+  const stored = images.map(
+    ({ id, mime, data, name, inline, marks }): StoredDraftImage => ({
+      id,
+      mime,
+      data,
+      name,
+      inline,
+      ...(marks && { marks }),
+    }),
+  );
+  return change((store) => put(store, key, stored));
+}
+
+/** Takes the pictures of a sent message out of its stored draft. */
+export function pruneDraftImages(key: string, ids: ReadonlySet<string>): Promise<void> {
+  return change((store) => {
+    const request = store.get(key);
+    request.onsuccess = () => {
+      const stored: unknown = request.result;
+      if (!Array.isArray(stored)) return;
+      put(
+        store,
+        key,
+        stored.filter((image) => !isPlainObject(image) || !ids.has(String(image.id))),
+      );
+    };
+  });
+}
+
+function put(store: IDBObjectStore, key: string, images: readonly unknown[]) {
+  if (images.length > 0) store.put(images, key);
+  else store.delete(key);
+}

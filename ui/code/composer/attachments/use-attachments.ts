@@ -1,0 +1,304 @@
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { desktop, failure, folderName } from '@varnok/shell/bridge';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
+import { useNewest, useNewestState } from '../newest';
+import { canvasSelectionBlocks } from '../value/canvas-blocks';
+import { nameText } from '../value/composer-tokens';
+import type { DraftDocument, TokenBlock } from '../value/composer-value';
+import { imageMentionId } from '../value/sent-blocks';
+import {
+  type DraftImage,
+  isInlineImageType,
+  MAX_INLINE_IMAGE_BYTES,
+  readDraftImages,
+  writeDraftImages,
+} from './image-drafts';
+
+export const MAX_DRAFT_IMAGES = 8;
+
+/** What leaves a draft with a message, and comes back when the message fails. */
+export interface TakenAttachments {
+  images: DraftImage[];
+  /** Those without a token; the others travel in the text. */
+  documents: DraftDocument[];
+}
+
+interface AttachmentOwner {
+  draftKey: string;
+  notify: (text: string) => void;
+  /** Blocks of the draft; a new list only when a block came or went. */
+  blocks: readonly TokenBlock[];
+  insert: (blocks: readonly TokenBlock[]) => void;
+  /** Nothing is stored while a message of this draft is on its way. */
+  paused?: boolean;
+}
+
+/** The pictures and documents of one draft, kept across reloads. */
+export function useComposerAttachments({ draftKey, notify, blocks, insert, paused = false }: AttachmentOwner) {
+  const [pictures, setPictures, newestPictures] = useNewestState<readonly DraftImage[]>([]);
+  const [standalone, setStandalone, newestStandalone] = useNewestState<readonly DraftDocument[]>([]);
+  const [loaded, setLoaded] = useState(false);
+  const owner = useNewest({ notify, blocks, insert });
+  const mounted = useRef(false);
+  const restored = useRef(false);
+  /** Attached since the last render, so their tokens are not among the blocks yet. */
+  const arriving = useRef(new Set<string>());
+
+  const images = useMemo(() => shownImages(pictures, blocks), [pictures, blocks]);
+  const documents = useMemo(() => [...standalone, ...tokenDocuments(blocks)], [standalone, blocks]);
+
+  useEffect(() => arriving.current.clear(), [blocks]);
+
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+      newestPictures().forEach(release);
+    };
+  }, [newestPictures]);
+
+  useEffect(() => {
+    let live = true;
+    readDraftImages(draftKey)
+      .then((stored) => {
+        if (!live || restored.current) return;
+        const present = newestPictures();
+        setPictures([...stored.slice(0, Math.max(0, MAX_DRAFT_IMAGES - present.length)), ...present]);
+      })
+      .catch(() => undefined)
+      .finally(() => live && setLoaded(true));
+    return () => {
+      live = false;
+    };
+  }, [draftKey, newestPictures, setPictures]);
+
+  useSavedImages(draftKey, images, loaded && !paused, notify);
+
+  const add = useCallback(
+    async (files: readonly File[]) => {
+      const free = () => {
+        const shown = shownImages(newestPictures(), owner().blocks, arriving.current);
+        return Math.max(0, MAX_DRAFT_IMAGES - shown.length);
+      };
+      // Judged before anything is read: a folder of photos must not fill the memory.
+      const tooMany = new Set(files.filter(isPicture).slice(free()));
+      const made = await Promise.all(
+        files.filter((file) => !tooMany.has(file)).map((file) => attachmentOf(file, owner().notify)),
+      );
+      const arrived = made.filter((item) => item !== undefined);
+      const arrivedImages = arrived.filter((item) => 'data' in item);
+      if (!mounted.current) {
+        arrivedImages.forEach(release);
+        return;
+      }
+
+      const accepted = arrivedImages.slice(0, free());
+      const refused = arrivedImages.slice(accepted.length);
+      refused.forEach(release);
+      const paths = new Set([...newestStandalone(), ...tokenDocuments(owner().blocks)].map(pathKey));
+      const tokens = arrived.flatMap((item): TokenBlock[] => {
+        if ('data' in item) {
+          return accepted.includes(item) ? [{ kind: 'attachment-image', id: item.id, name: item.name }] : [];
+        }
+        if (paths.has(pathKey(item))) return [];
+        paths.add(pathKey(item));
+        return [{ kind: 'attachment-file', file: item }];
+      });
+      for (const { id } of accepted) arriving.current.add(id);
+      setPictures([...newestPictures(), ...accepted]);
+      if (tokens.length > 0) owner().insert(tokens);
+
+      const leftOut = tooMany.size + refused.length;
+      if (leftOut > 0) owner().notify(leftOutNotice(leftOut));
+    },
+    [owner, newestPictures, newestStandalone, setPictures],
+  );
+
+  useEffect(() => {
+    const stopFiles = onWindowEvent('varnok:attach-file', (file) => {
+      const present = [...newestStandalone(), ...tokenDocuments(owner().blocks)].map(pathKey);
+      if (file.path && !present.includes(pathKey(file))) owner().insert([{ kind: 'attachment-file', file }]);
+    });
+    const stopCanvases = onWindowEvent('varnok:attach-canvas', (selection) => {
+      if (selection.canvasId) owner().insert(canvasSelectionBlocks(selection));
+    });
+    return () => {
+      stopFiles();
+      stopCanvases();
+    };
+  }, [owner, newestStandalone]);
+
+  return useMemo(() => {
+    const takeFiles = (event: { preventDefault(): void }, data: DataTransfer | null) => {
+      const files = Array.from(data?.files ?? []);
+      if (files.length === 0) return;
+      event.preventDefault();
+      void add(files);
+    };
+    const detach = (taken: TakenAttachments) => {
+      setPictures(newestPictures().filter((image) => !taken.images.includes(image)));
+      setStandalone(newestStandalone().filter((document) => !taken.documents.includes(document)));
+    };
+    return {
+      images,
+      documents,
+      add,
+      paste: (event: ClipboardEvent) => takeFiles(event, event.clipboardData),
+      drop: (event: { preventDefault(): void; dataTransfer: DataTransfer | null }) =>
+        takeFiles(event, event.dataTransfer),
+      remove(id: string) {
+        newestPictures()
+          .filter((image) => image.id === id)
+          .forEach(release);
+        setPictures(newestPictures().filter((image) => image.id !== id));
+      },
+      removeDocument: (document: DraftDocument) =>
+        setStandalone(newestStandalone().filter((other) => other !== document)),
+      mark: (id: string, marks: ImageMarks | undefined) =>
+        setPictures(newestPictures().map((image) => (image.id === id ? { ...image, marks } : image))),
+      take: (): TakenAttachments => ({
+        images: shownImages(newestPictures(), owner().blocks),
+        documents: [...newestStandalone()],
+      }),
+      detach,
+      /** After a failed send, in front of what came meanwhile. */
+      reattach(taken: TakenAttachments) {
+        const present = newestStandalone();
+        const paths = new Set(present.map(pathKey));
+        setPictures([...taken.images, ...newestPictures()]);
+        setStandalone([...taken.documents.filter((document) => !paths.has(pathKey(document))), ...present]);
+      },
+      /** After a successful send. */
+      consume(taken: TakenAttachments) {
+        taken.images.forEach(release);
+        detach(taken);
+      },
+      /** What a sent message carried, put back by an undo, a rewind or a fork. */
+      restore(draft: RestoreDraft) {
+        restored.current = true;
+        newestPictures().forEach(release);
+        setPictures((draft.images ?? []).flatMap(restoredImage));
+        setStandalone(
+          (draft.attached ?? [])
+            .filter(({ mention }) => !mention)
+            .map(({ path, name, size }) => ({ path, name, size })),
+        );
+      },
+    };
+  }, [images, documents, add, owner, newestPictures, newestStandalone, setPictures, setStandalone]);
+}
+
+export type ComposerAttachments = ReturnType<typeof useComposerAttachments>;
+
+/** Stores the shown pictures whenever they change; a failure is told once and tried again at the next change. */
+function useSavedImages(key: string, images: readonly DraftImage[], ready: boolean, notify: (text: string) => void) {
+  const saved = useRef<readonly DraftImage[] | undefined>([]);
+  const reported = useRef(false);
+  useEffect(() => {
+    const last = saved.current;
+    if (!ready || (last?.length === images.length && images.every((image, at) => image === last[at]))) return;
+    saved.current = images;
+    writeDraftImages(key, images).catch(() => {
+      saved.current = undefined;
+      if (images.length === 0 || reported.current) return;
+      reported.current = true;
+      notify('Could not save these draft images for reopening.');
+    });
+  }, [key, images, ready, notify]);
+}
+
+function shownImages(
+  pictures: readonly DraftImage[],
+  blocks: readonly TokenBlock[],
+  arriving?: ReadonlySet<string>,
+): DraftImage[] {
+  const named = new Set(blocks.flatMap((block) => (block.kind === 'attachment-image' ? [block.id] : [])));
+  return pictures.filter(({ id, inline }) => !inline || named.has(id) || arriving?.has(id));
+}
+
+function tokenDocuments(blocks: readonly TokenBlock[]): DraftDocument[] {
+  return blocks.flatMap((block) => (block.kind === 'attachment-file' ? [block.file] : []));
+}
+
+function pathKey({ path }: { path: string }): string {
+  return path.toLowerCase();
+}
+
+function leftOutNotice(count: number): string {
+  const left = count === 1 ? '1 image was' : `${count} images were`;
+  return `Attach up to ${MAX_DRAFT_IMAGES} images per message. ${left} left out.`;
+}
+
+function isPicture(file: File): boolean {
+  return isInlineImageType(file.type) && file.size <= MAX_INLINE_IMAGE_BYTES;
+}
+
+async function attachmentOf(
+  file: File,
+  notify: (text: string) => void,
+): Promise<DraftImage | DraftDocument | undefined> {
+  try {
+    return isPicture(file) ? await imageOf(file) : await documentOf(file);
+  } catch (error) {
+    notify(`Couldn't attach ${file.name || 'the file'}. ${failure(error)}`);
+    return undefined;
+  }
+}
+
+async function imageOf(file: File): Promise<DraftImage | undefined> {
+  if (!isInlineImageType(file.type)) return undefined;
+  return {
+    id: crypto.randomUUID(),
+    mime: file.type,
+    data: await base64Of(file),
+    name: nameText(file.name) || 'image',
+    url: URL.createObjectURL(file),
+    inline: true,
+  };
+}
+
+function base64Of(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result.replace(/^[^,]*,/, '') : '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
+
+async function documentOf(file: File): Promise<DraftDocument> {
+  const { files } = desktop;
+  const path =
+    (await files.pathOf(file)) ||
+    (await files.save(file.name || 'attachment', new Uint8Array(await file.arrayBuffer())));
+  await files.grant(path);
+  return { path, name: nameText(file.name || folderName(path)) || 'file', size: file.size };
+}
+
+function release({ url }: DraftImage) {
+  if (url.startsWith('blob:')) URL.revokeObjectURL(url);
+}
+
+function restoredImage({
+  mime,
+  data,
+  name,
+  marks,
+  mention,
+}: NonNullable<RestoreDraft['images']>[number]): DraftImage[] {
+  if (!isInlineImageType(mime)) return [];
+  const ownMarks = isValidImageMarks(marks) ? marks : undefined;
+  return [
+    {
+      id: mention ? imageMentionId(mention) : (ownMarks?.id ?? crypto.randomUUID()),
+      mime,
+      data,
+      name: nameText(mention?.text || name) || 'image',
+      inline: mention !== undefined,
+      ...(ownMarks && { marks: ownMarks }),
+      url: `data:${mime};base64,${data}`,
+    },
+  ];
+}
