@@ -1,0 +1,124 @@
+import { join } from 'node:path';
+import { codePaths } from '@varnok/code-cli/shared/code-paths';
+import { createAccount } from './account/account';
+import { CoreClient, coreExecutable } from './account/core-client';
+import { createAppshots } from './appshots/appshots';
+import { createAgentRelay } from './browser/agent-relay';
+import { createDesktopCanvas } from './canvas/desktop-canvas';
+import { createCodeGate } from './code/code-gate';
+import { codeHostCommand } from './code/code-host';
+import { createCodeHosts } from './code/event-routing';
+import { createFolders } from './code/folders';
+import { createComputer } from './computer/task';
+import type { Environment } from './environment';
+import { createAttachments } from './files/attachments';
+import { createCodeBackgroundFiles } from './files/background-files';
+import { createCodeBackgrounds } from './files/code-backgrounds';
+import { createLocalFiles } from './files/local-files';
+import { createAppLogoCache } from './files/logo-cache';
+import { fetchAppLogo } from './files/logo-image';
+import type { ApplicationHost } from './host/application-host';
+import { createPageWatches } from './ipc/page-watches';
+import { createCodeNotifier } from './notices/code-notifier';
+import { createShowNotice } from './notices/show-notice';
+import type { Settings } from './settings/settings-file';
+import type { ShellState } from './shell-state';
+import { createCodeService } from './updates/code-service';
+
+export interface ServicesOptions {
+  host: ApplicationHost;
+  environment: Environment;
+  shell: ShellState;
+  settings: Settings;
+  openBrowser: (address: string) => Promise<void>;
+}
+export type Services = ReturnType<typeof createServices>;
+
+/** What works for the page behind its requests, each made once and told of the others it needs. */
+export function createServices({ host, environment, shell, settings, openBrowser }: ServicesOptions) {
+  const { app, dialogs, desktop } = host;
+  const { development, page } = environment;
+  const { preferences } = settings;
+  const paths = codePaths();
+  const kept = (name: string) => join(app.userData, name);
+
+  const canvas = createDesktopCanvas();
+  const computer = createComputer();
+  const appshots = createAppshots();
+  const core = new CoreClient(coreExecutable(app));
+  const account = createAccount({
+    core,
+    accountOrigin: environment.accountOrigin,
+    fixedToken: development.token,
+    openBrowser,
+    changed: () => shell.toWindow('account:changed'),
+  });
+
+  const showNotice = createShowNotice({
+    preferences: () => preferences().notifications,
+    focused: () => shell.window()?.focused === true,
+    logFile: development.notifyLog,
+    notify: (notice, click) => dialogs.notify(notice, click),
+  });
+  const notifier = createCodeNotifier((notice) =>
+    showNotice(notice, () => {
+      shell.toWindow('code:event', 'focus', { directory: notice.directory, id: notice.session });
+      shell.openRoute('/code');
+    }),
+  );
+  const code = createCodeHosts({
+    command: () => codeHostCommand(app),
+    canvas,
+    computer,
+    browser: createAgentRelay(),
+    notifier,
+    toWindow: shell.toWindow,
+  });
+  const folders = createFolders({ settings, paths, code, host, window: shell.window });
+  const callCode = createCodeGate({
+    code,
+    folders,
+    paths,
+    canvas,
+    computer,
+    computerAuto: () => preferences().computerAuto,
+  });
+
+  const files = createLocalFiles({ projects: () => folders.allowed(), roots: () => [kept('code-attachments')] });
+  const logoService = { origin: environment.logoOrigin, fetch };
+  const backgroundFiles = createCodeBackgroundFiles(kept('code-backgrounds'), (image, longest, quality) =>
+    desktop.toJpeg(image, longest, quality),
+  );
+
+  return {
+    canvas,
+    computer,
+    appshots,
+    core,
+    account,
+    showNotice,
+    notifier,
+    code,
+    codeService: createCodeService(paths.state),
+    folders,
+    callCode,
+    files,
+    /** Videos that came with the interface. */
+    media: createLocalFiles({
+      projects: () => [],
+      roots: () => [join(page, 'code-backgrounds'), join(page, 'sign-in')],
+    }),
+    watches: createPageWatches(files, (path) => shell.toWindow('files:changed', path)),
+    attachments: createAttachments(kept('code-attachments')),
+    logos: createAppLogoCache(kept('code-app-logos'), logoService),
+    fetchLogo: (source: unknown) => fetchAppLogo(source, logoService),
+    backgroundFiles,
+    backgrounds: createCodeBackgrounds({
+      files: backgroundFiles,
+      preferences,
+      setPreferences: settings.setPreferences,
+      dialogs,
+      window: shell.window,
+    }),
+  };
+}

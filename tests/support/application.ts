@@ -1,0 +1,146 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright';
+
+const program = fileURLToPath(new URL('../../dist/programs/desktop.js', import.meta.url));
+const START_LIMIT_MS = 30_000;
+const END_LIMIT_MS = 15_000;
+
+export const APP_ORIGIN = 'https://app.varnok.localhost';
+
+export interface ApplicationOptions {
+  /** Folder of an earlier run, to start with what it left. */
+  folder?: string;
+  /** Arguments of the process, such as a deep link. */
+  args?: readonly string[];
+  /** Further variables: the service to use, switches for tests. */
+  env?: Readonly<Record<string, string>>;
+}
+
+/** The whole application, drawn nowhere, with folders of its own. */
+export interface Application {
+  page: Page;
+  /** Holds everything it keeps; removed at the end unless another run goes on with it. */
+  folder: string;
+  /** The user-data folder and the Code home inside it. */
+  userData: string;
+  codeHome: string;
+  process: ChildProcess;
+  /** What it wrote to its output so far. */
+  output: () => string;
+  /** Addresses that would have opened in the system browser, and notices that would have been shown. */
+  openedAddresses: () => Promise<string[]>;
+  notices: () => Promise<{ title: string; body: string; kind: string }[]>;
+  /** Starts the program again with the same folders; completes when that process has ended. */
+  startAgain: (...args: string[]) => Promise<number | null>;
+  /** Completes when the application has ended by itself. */
+  ended: Promise<void>;
+  /** Quits; `keep` leaves the folder for another run. */
+  close: (options?: { keep?: boolean }) => Promise<void>;
+}
+
+export async function startApplication({ folder, args = [], env }: ApplicationOptions = {}): Promise<Application> {
+  const base = folder ?? (await mkdtemp(join(tmpdir(), 'varnok-test-')));
+  const userData = join(base, 'user-data');
+  const codeHome = join(base, 'code');
+  const browserLog = join(base, 'addresses.log');
+  const noticeLog = join(base, 'notices.log');
+  const port = await freePort();
+  const variables = {
+    ...process.env,
+    VARNOK_HEADLESS: '1',
+    VARNOK_USER_DATA: userData,
+    VARNOK_CODE_HOME: codeHome,
+    VARNOK_DEVTOOLS_PORT: String(port),
+    VARNOK_DESKTOP_BROWSER_LOG: browserLog,
+    VARNOK_DESKTOP_NOTIFY_LOG: noticeLog,
+    // Nothing listens there, so that no test depends on the network.
+    VARNOK_DESKTOP_API: 'http://127.0.0.1:9',
+    VARNOK_ACCOUNT_URL: 'http://127.0.0.1:9',
+    ...env,
+  };
+  const run = (values: readonly string[]) =>
+    spawn(process.execPath, [program, ...values], { env: variables, stdio: ['ignore', 'pipe', 'pipe'] });
+
+  const child = run(args);
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  const ended = once(child, 'exit').then(() => {});
+
+  let browser: Browser;
+  let page: Page;
+  try {
+    [browser, page] = await Promise.race([connect(port), ended.then(() => Promise.reject(new Error('It has ended')))]);
+  } catch (error) {
+    child.kill('SIGKILL');
+    throw new Error(`The application did not start: ${String(error)}\n${output}`);
+  }
+  const lines = async (file: string) => (await readFile(file, 'utf8').catch(() => '')).split('\n').filter(Boolean);
+
+  return {
+    page,
+    folder: base,
+    userData,
+    codeHome,
+    process: child,
+    output: () => output,
+    openedAddresses: () => lines(browserLog),
+    notices: async () => (await lines(noticeLog)).map((line) => JSON.parse(line)),
+    async startAgain(...values) {
+      const other = run(values);
+      await once(other, 'exit');
+      return other.exitCode;
+    },
+    ended,
+    async close({ keep = false } = {}) {
+      await browser.close();
+      if (child.exitCode === null && child.signalCode === null) {
+        child.kill();
+        const inTime = await Promise.race([ended.then(() => true), wait(END_LIMIT_MS, false, { ref: false })]);
+        if (!inTime) {
+          child.kill('SIGKILL');
+          throw new Error(`The application did not end\n${output}`);
+        }
+      }
+      if (!keep) await rm(base, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+async function connect(port: number): Promise<[Browser, Page]> {
+  const limit = Date.now() + START_LIMIT_MS;
+  for (;;) {
+    try {
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      while (Date.now() < limit) {
+        const pages = browser.contexts().flatMap((context) => context.pages());
+        const page = pages.find((open) => open.url().startsWith(APP_ORIGIN));
+        if (page) return [browser, page];
+        await wait(20);
+      }
+      throw new Error('No page was opened');
+    } catch (error) {
+      if (Date.now() > limit) throw error;
+      await wait(50);
+    }
+  }
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  server.close();
+  if (!address || typeof address === 'string') throw new Error('No free port');
+  return address.port;
+}
