@@ -1,0 +1,37 @@
+import type { SessionView } from '@varnok/desktop/shared/session-records';
+import type { ToolStep } from '../steps/tool-step';
+import type { Turn, TurnBlock } from './turn';
+
+const MAX_SUBJECT = 200;
+
+/** What the agent does now, in one line. The working indicator moves by how it begins. */
+export function statusLine(
+  view: SessionView | undefined,
+  step: ToolStep | undefined,
+  block: TurnBlock | undefined,
+): string {
+  if (view?.status === 'connecting') return 'Reconnecting…';
+  if (view?.status === 'error') return 'Code connection interrupted…';
+  if (view?.permissions.length) return 'Waiting for approval…';
+  if (view?.forms.length) return 'Waiting for your answer…';
+  if (view?.compacting) return 'Compacting context…';
+  if (view?.retrying) return 'Retrying the model step…';
+  if (step) return stepStatus(step);
+  if (block?.kind === 'text' && view?.liveText[block.id]) return 'Writing a response…';
+  const thinks = Object.values(view?.liveReasoning ?? {}).some(
+    (text) => typeof text === 'string' && text.trim() !== '',
+  );
+  return thinks ? 'Thinking…' : 'Working…';
+}
+
+function stepStatus({ child, subject, streaming, tool, verb }: ToolStep): string {
+  if (child) return `Waiting for ${subject || 'subagent'}…`;
+  if (streaming && (tool === 'shell' || tool === 'bash')) return 'Writing command…';
+  return `${[verb, subject.slice(0, MAX_SUBJECT)].filter(Boolean).join(' ')}…`;
+}
+
+/** The last step of a turn that still runs. */
+export function runningStep({ blocks }: Pick<Turn, 'blocks'>): ToolStep | undefined {
+  const steps = blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : []));
+  return steps.findLast((step) => step.running);
+}

@@ -1,0 +1,49 @@
+import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { classifyChatError } from '@varnok/shell/errors/classify';
+import { isPlainObject, optionalString, varnokModel } from '../records/messages';
+import type { KeyedMessage } from './agent-work';
+import type { TurnEnd } from './turn';
+
+const OUTCOMES = ['succeeded', 'failed', 'interrupted'] as const;
+
+/** How a turn stands: its time, model, changed files, outcome and failure. */
+export function turnEnd(work: readonly KeyedMessage[]): TurnEnd {
+  const end: TurnEnd = {};
+  const edited = new Set<string>();
+  for (const { raw } of work) {
+    const time = isPlainObject(raw.time) ? raw.time : {};
+    const error = isPlainObject(raw.error) ? classifyChatError(raw.error) : undefined;
+    if (raw.type === 'assistant') {
+      if (typeof time.completed === 'number') end.finished = time.completed;
+      for (const path of changedFiles(raw.snapshot)) edited.add(path);
+      end.model ??= varnokModel(raw.model);
+      end.error = error;
+      end.failedMessage = error && optionalString(raw.id);
+      continue;
+    }
+    const outcome = OUTCOMES.find((name) => name === raw.outcome);
+    if (!outcome) continue;
+    end.outcome = outcome;
+    if (typeof time.created === 'number') end.finished = time.created;
+    if (outcome !== 'failed') end.error = undefined;
+    else if (!end.error || end.error.kind === 'unknown') end.error = error ?? end.error ?? { kind: 'unknown' };
+  }
+  if (edited.size > 0) end.edited = [...edited];
+  return end;
+}
+
+function changedFiles(snapshot: unknown): string[] {
+  const files = isPlainObject(snapshot) ? snapshot.files : undefined;
+  return Array.isArray(files) ? files.filter((file) => typeof file === 'string') : [];
+}
+
+export type SessionFlags = Pick<SessionView, 'retrying' | 'compacting' | 'compactionFailed' | 'executionFailed'>;
+
+/** The newest turn also shows what became of the session as a whole. */
+export function withSessionState(end: TurnEnd, flags: SessionFlags): TurnEnd {
+  if (end.outcome === 'interrupted') return end;
+  if (flags.retrying || flags.compacting) return { ...end, error: undefined };
+  if (flags.compactionFailed) return { ...end, error: { kind: 'compact' } };
+  if (flags.executionFailed && end.outcome !== 'succeeded') return { ...end, error: end.error ?? { kind: 'unknown' } };
+  return end;
+}
