@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto';
+import type { RequestListener } from 'node:http';
+import { endSessions, openAccounts, readEmail, signedOut } from './account/account-records';
+import { createDeletion } from './account/deletion';
+import { deviceSignInRoutes } from './account/device-sign-in';
+import { emailChangeRoutes } from './account/email-change';
+import { createMailFile, type SendMail } from './account/mail';
+import { pageAssets } from './account/page';
+import { createPasswordCheck, hashPassword } from './account/passwords';
+import { profileRoutes, removeLoosePhotos } from './account/profile';
+import { digestOf } from './account/secrets';
+import { sessionRoutes } from './account/sessions';
+import { signInPageRoutes } from './account/sign-in-page';
+import { openTranscriptions } from './files/transcriptions';
+import { Refusal } from './http/answer';
+import { createRouter } from './http/router';
+import { modelRoutes } from './models';
+import { type Transcribe, transcribe as transcribeWithSettings } from './results/transcript';
+import { openStore } from './store';
+import { openUsage, type Usage } from './usage';
+
+const FRESH_MS = 24 * 3_600_000;
+
+/** An account that is there from the start, for tests and development. */
+export interface Seed {
+  email: string;
+  password: string;
+  /** Opens a session without signing in. */
+  token?: string;
+}
+
+export interface ServiceOptions {
+  /** Keeps everything that has to outlive the process. */
+  folder: string;
+  /** Where the service is reached. */
+  origin: string;
+  seed?: Seed;
+  now?: () => number;
+  freshForMs?: number;
+  transcribe?: Transcribe;
+  sendMail?: SendMail;
+}
+
+export interface Service {
+  listener: RequestListener;
+  /** Notes a request of an account and what it takes from the weekly allowance. */
+  countUsage: Usage['count'];
+}
+
+/** The hosted service of one computer: accounts, usage, models and dictation. */
+export async function openService(options: ServiceOptions): Promise<Service> {
+  const { folder, origin, seed, now = Date.now, freshForMs = FRESH_MS } = options;
+  const store = await openStore(folder);
+  const records = await openAccounts(store);
+  const usage = await openUsage(store, now);
+  const transcriptions = await openTranscriptions(store, options.transcribe ?? transcribeWithSettings, now);
+  const passwords = createPasswordCheck();
+  const deletion = createDeletion({
+    records,
+    passwords,
+    now,
+    removeData: (account) =>
+      Promise.all([usage.forget(account), transcriptions.forget(account), removeLoosePhotos(records, store)]),
+  });
+  if (seed) await plant(seed);
+  await deletion.resume();
+  await removeLoosePhotos(records, store);
+
+  async function plant({ email, password, token }: Seed): Promise<void> {
+    const address = readEmail(email);
+    if (!address) throw new Error('The seeded account needs an email address.');
+    const passwordHash = await hashPassword(password);
+    await records.change((draft) => {
+      const known = draft.accounts.find((entry) => entry.email === address);
+      const account = known?.id ?? randomUUID();
+      if (known) known.passwordHash = passwordHash;
+      else draft.accounts.push({ id: account, email: address, name: address, passwordHash, photo: null });
+      if (!token) return;
+      const tokenHash = digestOf(token);
+      endSessions(draft, ({ id }) => id === tokenHash);
+      const times = { createdAt: now(), passwordAt: now() };
+      draft.sessions.push({ id: tokenHash, account, tokenHash, userAgent: 'varnok', ...times });
+    });
+  }
+
+  const emailChange = emailChangeRoutes({
+    records,
+    sendMail: options.sendMail ?? createMailFile(store),
+    page: `${origin}/change-email`,
+    now,
+  });
+  const listener = createRouter({
+    origin,
+    open: {
+      ...pageAssets,
+      ...deviceSignInRoutes({ records, page: `${origin}/device`, now }),
+      ...signInPageRoutes({ records, passwords, now }),
+      ...emailChange.open,
+      ...deletion.routes,
+    },
+    signedIn: {
+      ...sessionRoutes({ records, passwords, now, freshForMs }),
+      ...profileRoutes(records, store),
+      ...emailChange.signedIn,
+      ...usage.routes,
+      ...modelRoutes,
+      ...transcriptions.routes,
+    },
+    callerOf(token) {
+      const tokenHash = digestOf(token ?? '');
+      const session = records.value.sessions.find((entry) => entry.tokenHash === tokenHash);
+      if (session) return { account: session.account, session: session.id };
+      if (deletion.hasEnded(tokenHash)) throw new Refusal(401, 'This account was deleted.', 'ACCOUNT_DELETED');
+      throw signedOut();
+    },
+  });
+  return { listener, countUsage: usage.count };
+}
