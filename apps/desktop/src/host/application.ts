@@ -1,0 +1,83 @@
+import type { Application, Cancelable } from './application-host';
+import { permitted, signal } from './signal';
+import { type Lock, takeLock } from './single-instance';
+import type { HostOptions } from './start-host';
+import { opensAtLogin, setDefaultHandler, setOpenAtLogin } from './system/desktop-entries';
+import type { BrowserWindow } from './window/main-window';
+import { startWorker } from './worker-process';
+
+export interface ApplicationParts {
+  options: HostOptions & { userData: string };
+  /** Runs once this is the only instance. */
+  start(): void;
+  window(): BrowserWindow | undefined;
+  /** Ends the browser and all else that keeps the process alive. */
+  end(): Promise<void>;
+}
+
+/** Life of the process: the lock, "ready" and quitting. */
+export function createApplication({ options, start, window, end }: ApplicationParts): Application {
+  const { packaged, version, folder, resources, userData, exit = process.exit } = options;
+  const secondInstance = signal<{ argv: readonly string[] }>();
+  const beforeQuit = signal<Cancelable>();
+  const willQuit = signal();
+  let lock: Lock | undefined;
+  let leaving = false;
+  let becomeReady = () => undefined as void;
+  const ready = new Promise<void>((resolve) => (becomeReady = resolve));
+
+  async function leave(): Promise<void> {
+    willQuit.emit();
+    await end().catch(console.error);
+    for (const name of SIGNALS) process.off(name, interrupted);
+    lock?.release();
+    exit(0);
+  }
+  function quit(): void {
+    if (leaving || !permitted(beforeQuit, {})) return;
+    if (window()?.closeUnlessRefused() === false) return;
+    leaving = true;
+    // The closed window has its say first.
+    const current = window();
+    if (!current || current.destroyed) void leave();
+    else current.onClosed(() => setImmediate(() => void leave()));
+  }
+  /** The session ends, or someone pressed Ctrl+C in the terminal; the second time means it. */
+  let asked = false;
+  function interrupted(): void {
+    if (asked) exit(1);
+    asked = true;
+    quit();
+  }
+
+  return {
+    packaged,
+    version,
+    folder,
+    resources,
+    userData,
+    ready,
+    async takeLock() {
+      lock = await takeLock(userData, process.argv, (argv) => secondInstance.emit({ argv }));
+      if (!lock) return false;
+      performance.mark('varnok:lock');
+      for (const name of SIGNALS) process.on(name, interrupted);
+      start();
+      becomeReady();
+      return true;
+    },
+    onSecondInstance: secondInstance.on,
+    // Both come from macOS alone, which needs an application bundle for them.
+    onOpenAddress: signal<{ address: string }>().on,
+    onActivate: signal().on,
+    onBeforeQuit: beforeQuit.on,
+    onWillQuit: willQuit.on,
+    quit,
+    setDefaultHandler: (scheme, on) => setDefaultHandler(folder, scheme, on),
+    opensAtLogin: () => opensAtLogin(),
+    setOpenAtLogin: (on) => setOpenAtLogin(folder, on),
+    startWorker,
+  };
+}
+
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;

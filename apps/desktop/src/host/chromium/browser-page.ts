@@ -1,0 +1,99 @@
+import type { Cancelable, ContextMenu, EditCommand } from '../application-host';
+import { permitted, signal } from '../signal';
+import type { DevToolsPipe, Session } from './devtools-pipe';
+import { type FirstPage, guardNavigations } from './page-guards';
+
+/** A page that crashes more often within a minute is left for the user to reload. */
+const MOST_RELOADS = 3;
+const RELOADS_COUNT_MS = 60_000;
+
+/** What the window's page and browser tabs have in common, behind `Page`. */
+export class BrowserPage {
+  readonly session: Session;
+  readonly targetId: string;
+  url = '';
+  destroyed = false;
+  readonly newDocument = signal();
+  readonly navigationRequest = signal<Cancelable & { url: string }>();
+  readonly windowRequest = signal<{ url: string }>();
+  readonly contextMenu = signal<ContextMenu>();
+  readonly processGone = signal();
+  readonly closed = signal();
+  readonly #devTools: DevToolsPipe;
+  #crashes: number[] = [];
+
+  constructor(devTools: DevToolsPipe, { session, targetId }: FirstPage) {
+    this.#devTools = devTools;
+    this.session = session;
+    this.targetId = targetId;
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      this.url = frame.url + (frame.urlFragment ?? '');
+      this.newDocument.emit();
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === targetId) this.url = url;
+    });
+    session.on('Page.windowOpen', ({ url }) => this.windowRequest.emit({ url }));
+    session.on('Inspector.targetCrashed', () => this.#crashed());
+    devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId === session.id) this.#gone();
+    });
+  }
+
+  /** Switches on what the events above need, and the navigation guard. */
+  async watch(): Promise<void> {
+    await Promise.all([
+      this.session.send('Page.enable'),
+      this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      this.session.send('Inspector.enable'),
+      guardNavigations(this.session, this.targetId, (url) => permitted(this.navigationRequest, { url })),
+    ]);
+  }
+
+  async load(url: string): Promise<void> {
+    const { errorText } = await this.session.send('Page.navigate', { url });
+    if (errorText) throw new Error(`Could not load ${url}: ${errorText}`);
+  }
+
+  focus(): void {
+    this.#act(this.session.send('Page.bringToFront'));
+  }
+
+  reload(): void {
+    this.#act(this.session.send('Page.reload'));
+  }
+
+  /** As if the user had pressed its keys, so it acts on what has the focus. */
+  edit(command: EditCommand): void {
+    this.#act(this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
+  }
+
+  /** Closes without asking anyone. */
+  close(): void {
+    if (!this.destroyed) this.#act(this.#devTools.browser.send('Target.closeTarget', { targetId: this.targetId }));
+  }
+
+  /** The browser has ended, and every page with it. */
+  end(): void {
+    this.#gone();
+  }
+
+  /** Pages come and go while a command is on its way; then there is nothing to do. */
+  #act(sent: Promise<unknown>): void {
+    sent.catch(() => undefined);
+  }
+
+  #crashed(): void {
+    this.processGone.emit();
+    const now = Date.now();
+    this.#crashes = [...this.#crashes.filter((time) => now - time < RELOADS_COUNT_MS), now];
+    if (this.#crashes.length <= MOST_RELOADS) this.reload();
+  }
+
+  #gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.closed.emit();
+  }
+}

@@ -1,0 +1,97 @@
+import type { DevToolsPipe, Session } from './devtools-pipe';
+import type { Chromium } from './launch';
+
+/**
+ * Holds every document request of the page until `permit` has decided; redirects come
+ * here again. A refused one leaves the old document in place.
+ */
+export async function guardNavigations(
+  page: Session,
+  mainFrame: string,
+  permit: (url: string) => boolean,
+): Promise<void> {
+  page.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+    const answer =
+      frameId !== mainFrame || permit(request.url)
+        ? page.send('Fetch.continueRequest', { requestId })
+        : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    // The frame may be gone by then.
+    answer.catch(() => undefined);
+  });
+  await page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+}
+
+export interface FirstPage {
+  session: Session;
+  targetId: string;
+}
+
+/**
+ * The page that Chromium starts with. Every later one is a window that somebody tries to
+ * open: it is closed before it loads.
+ */
+export function onlyOnePage(devTools: DevToolsPipe): Promise<FirstPage> {
+  return new Promise((resolve, reject) => {
+    let first: string | undefined;
+    devTools.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const { targetId, url } = targetInfo;
+      const session = devTools.session(sessionId);
+      const known = first === undefined || url.startsWith('devtools://');
+      if (first === undefined) {
+        first = targetId;
+        resolve({ session, targetId });
+      }
+      // Sent together: one that waits to be closed would freeze the page that opened it.
+      const closed = known ? undefined : devTools.browser.send('Target.closeTarget', { targetId });
+      const resumed = waitingForDebugger ? session.send('Runtime.runIfWaitingForDebugger') : undefined;
+      Promise.all([closed, resumed]).catch(() => undefined);
+    });
+    const filter = [{ type: 'page' }];
+    devTools.browser
+      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+      .catch(reject);
+  });
+}
+
+/** Runs a script in frames that have a process of their own, before theirs, and tells what windows they ask for. */
+export async function guardFrames(
+  devTools: DevToolsPipe,
+  page: Session,
+  source: string,
+  windowAsked: (url: string) => void,
+): Promise<void> {
+  const follow = async (parent: Session) => {
+    parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = devTools.session(sessionId);
+      const prepared = targetInfo.type === 'iframe' ? [prepare(child), follow(child)] : [];
+      // Workers wait here too, and would never start.
+      Promise.all([...prepared, child.send('Runtime.runIfWaitingForDebugger')]).catch(() => undefined);
+    });
+    await parent.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  };
+  const prepare = async (frame: Session) => {
+    frame.on('Page.windowOpen', ({ url }) => windowAsked(url));
+    await Promise.all([
+      frame.send('Page.enable'),
+      frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+    ]);
+  };
+  await follow(page);
+}
+
+const NAMES = {
+  media: ['audioCapture', 'videoCapture'],
+  'clipboard-write': ['clipboardSanitizedWrite'],
+} as const;
+export type Permission = keyof typeof NAMES;
+
+/** Grants these to the origin; whatever else anyone asks for is denied without a question. */
+export async function grantOnly(
+  { devTools }: Pick<Chromium, 'devTools'>,
+  origin: string,
+  permissions: readonly Permission[],
+): Promise<void> {
+  await devTools.browser.send('Browser.grantPermissions', { permissions: [] });
+  const names = permissions.flatMap((permission) => NAMES[permission]);
+  await devTools.browser.send('Browser.grantPermissions', { origin, permissions: names });
+}

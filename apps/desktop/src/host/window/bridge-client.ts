@@ -1,0 +1,184 @@
+import type { BridgeClient, ContextMenu } from '../application-host';
+import { type BridgeMessage, decoder, encode } from './bridge-frames';
+import { afterPage, keepBrowserDefaults, takeDefault } from './browser-defaults';
+
+/*
+ * The page's end of the bridge. It runs before the page's own scripts and hands the
+ * client to the shell's bridge script, which follows it in the same function.
+ */
+
+/** Put around this script by the window. */
+declare const setUp: { platform: string; bridgePath: string; client?: BridgeClient };
+
+/** What the window's page tells the host by itself, as requests of the same socket. */
+export interface PageReports {
+  'host:context-menu': [menu: ContextMenu];
+  'host:open-window': [url: string];
+  'host:key': [chord: string];
+  'host:state': [state: PageState];
+  /** Path of the file that the page's hidden world holds under this number. */
+  'host:path': [file: number];
+}
+export interface PageState {
+  dark: boolean;
+  focused: boolean;
+  /** Changes whenever the window was moved or resized. */
+  place: string;
+}
+
+type Listener = (...values: unknown[]) => void;
+
+const open = new Map<number, { channel: string; resolve(value: unknown): void; reject(error: Error): void }>();
+const listeners = new Map<string, Set<{ call: Listener }>>();
+/** Requests made before the connection stands. */
+const waiting: BridgeMessage[] = [];
+let lastId = 0;
+let lastFile = 0;
+
+const socket = new WebSocket(`wss://${location.host}${setUp.bridgePath}`);
+socket.binaryType = 'arraybuffer';
+const take = decoder();
+socket.onopen = () => {
+  for (const message of waiting.splice(0)) write(message);
+};
+socket.onmessage = (event: MessageEvent<ArrayBuffer>) => {
+  const message = take(new Uint8Array(event.data));
+  if (message) receive(message);
+};
+socket.onclose = () => {
+  for (const { channel, reject } of open.values()) reject(gone(channel));
+  open.clear();
+};
+
+function receive({ kind, id, channel, value }: BridgeMessage): void {
+  if (kind === 'event') {
+    for (const { call } of [...(listeners.get(channel) ?? [])]) {
+      try {
+        call(...(value as unknown[]));
+      } catch (error) {
+        reportError(error);
+      }
+    }
+    return;
+  }
+  const request = open.get(id);
+  open.delete(id);
+  if (kind === 'answer') request?.resolve(value);
+  else request?.reject(new Error(String(value)));
+}
+
+function write(message: BridgeMessage): void {
+  for (const piece of encode(message)) socket.send(piece);
+}
+
+const gone = (channel: string) =>
+  new Error(`Error invoking remote method '${channel}': Error: The application has ended`);
+
+function request(channel: string, ...values: unknown[]): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    if (socket.readyState > WebSocket.OPEN) return reject(gone(channel));
+    const message: BridgeMessage = { kind: 'request', id: ++lastId, channel, value: values };
+    if (socket.readyState === WebSocket.OPEN) write(message);
+    else waiting.push(message);
+    open.set(message.id, { channel, resolve, reject });
+  });
+}
+
+function report<C extends keyof PageReports>(channel: C, ...values: PageReports[C]): void {
+  request(channel, ...values).catch(() => undefined);
+}
+
+setUp.client = {
+  platform: setUp.platform,
+  request,
+  on(channel, call) {
+    const entry = { call };
+    const known = listeners.get(channel) ?? new Set();
+    listeners.set(channel, known.add(entry));
+    return () => void known.delete(entry);
+  },
+  async pathOf(file) {
+    // Only objects of the browser itself reach the hidden world, which the host can read.
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(file);
+    const number = ++lastFile;
+    window.dispatchEvent(new InputEvent('host:file', { data: String(number), dataTransfer }));
+    return String(await request('host:path', number));
+  },
+};
+
+keepBrowserDefaults((chord) => report('host:key', chord));
+
+window.open = (url) => {
+  report('host:open-window', new URL(url ?? '', location.href).href);
+  return null;
+};
+
+/** Links that would open a window or tab, once the page has left them alone. */
+function followLink(event: MouseEvent): void {
+  const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+  if (!link?.href || event.button > 1 || link.hasAttribute('download')) return;
+  const here = link.target === '' || link.target === '_self';
+  if (here && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return;
+  event.preventDefault();
+  report('host:open-window', link.href);
+}
+for (const type of ['click', 'auxclick'] as const) {
+  window.addEventListener(type, (event) => afterPage(event, () => followLink(event)), true);
+}
+
+window.addEventListener(
+  'contextmenu',
+  (event) => {
+    const menu = describeMenu(event);
+    takeDefault(event, () => report('host:context-menu', menu));
+  },
+  true,
+);
+
+function describeMenu(event: MouseEvent): ContextMenu {
+  const path = event.composedPath().filter((node) => node instanceof Element);
+  const [target] = path;
+  const field = path.find((node) => node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement);
+  const editable = field
+    ? !field.readOnly && !field.disabled
+    : target instanceof HTMLElement && target.isContentEditable;
+  const selection = field
+    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+    : String(window.getSelection() ?? '');
+  const hidden = field instanceof HTMLInputElement && field.type === 'password';
+  const marked = selection !== '' && !hidden;
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    editable,
+    selection: hidden ? '' : selection,
+    link: path.find((node) => node instanceof HTMLAnchorElement)?.href ?? '',
+    image: target instanceof HTMLImageElement ? target.currentSrc : '',
+    // Chromium tells nobody what its spelling checker thinks.
+    misspelled: '',
+    suggestions: [],
+    can: { cut: editable && marked, copy: marked, paste: editable, selectAll: true },
+  };
+}
+
+// The only sign by which the host learns that the user closes the window.
+window.addEventListener('beforeunload', (event) => {
+  if (event.isTrusted) event.preventDefault();
+});
+
+const dark = matchMedia('(prefers-color-scheme: dark)');
+let told = '';
+function tellState(): void {
+  const place = [screenX, screenY, outerWidth, outerHeight].join();
+  const state: PageState = { dark: dark.matches, focused: document.hasFocus(), place };
+  const text = JSON.stringify(state);
+  if (text === told) return;
+  told = text;
+  report('host:state', state);
+}
+dark.addEventListener('change', tellState);
+// There is no event for a window that moves: the pointer comes back to the page after it.
+for (const type of ['focus', 'blur', 'resize']) window.addEventListener(type, tellState);
+window.addEventListener('pointerover', (event) => event.relatedTarget ?? tellState());
+tellState();

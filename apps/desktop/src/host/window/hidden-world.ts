@@ -1,0 +1,81 @@
+import type { Question } from '../application-host';
+import type { FileDialogOptions, FileStep, FolderView } from '../system/file-dialogs';
+import { keepKeysFromPage } from './drawn-dialog';
+import { drawFileDialog, type FileDialog } from './drawn-file-dialog';
+import { drawQuestion } from './drawn-question';
+
+/*
+ * Runs in a world of its own beside the page's scripts, which see neither its objects nor
+ * inside its dialogs: a question about a permission is answered by the user alone.
+ */
+
+/** What the host calls here, by name. */
+export interface HiddenWorld {
+  ask(id: number, question: Question): Promise<number>;
+  /** Closes a question; its answer is then the cancel button. */
+  dismiss(id: number): void;
+  openFileDialog(options: FileDialogOptions): void;
+  /** Shows a folder and waits for what the user does there. */
+  fileStep(view: FolderView): Promise<FileStep>;
+  closeFileDialog(): void;
+  /** A file of the page, handed over by the bridge; it can be taken once. */
+  takeFile(number: number): File | undefined;
+  hasUnsavedChanges(): boolean;
+  copyText(text: string): Promise<void>;
+  copyImageAt(x: number, y: number): Promise<void>;
+}
+
+const questions = new Map<number, () => void>();
+const files = new Map<number, File>();
+let fileDialog: FileDialog | undefined;
+
+const world: HiddenWorld = {
+  async ask(id, question) {
+    const { answer, dismiss } = drawQuestion(question);
+    questions.set(id, dismiss);
+    return await answer.finally(() => questions.delete(id));
+  },
+  dismiss(id) {
+    questions.get(id)?.();
+  },
+  openFileDialog(options) {
+    fileDialog?.close();
+    fileDialog = drawFileDialog(options);
+  },
+  fileStep: (view) => fileDialog?.step(view) ?? Promise.resolve({ kind: 'cancel' }),
+  closeFileDialog() {
+    fileDialog?.close();
+    fileDialog = undefined;
+  },
+  takeFile(number) {
+    const file = files.get(number);
+    files.delete(number);
+    return file;
+  },
+  hasUnsavedChanges() {
+    // Not trusted, so the bridge's own listener lets it pass.
+    const event = document.createEvent('BeforeUnloadEvent');
+    event.initEvent('beforeunload', false, true);
+    return !window.dispatchEvent(event) || String(event.returnValue || '') !== '';
+  },
+  copyText: (text) => navigator.clipboard.writeText(text),
+  async copyImageAt(x, y) {
+    const image = document.elementsFromPoint(x, y).find((element) => element instanceof HTMLImageElement);
+    if (!image) throw new Error('There is no image here');
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+    canvas.getContext('2d')?.drawImage(image, 0, 0);
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob({ type: 'image/png' }) })]);
+  },
+};
+Object.assign(globalThis, world);
+
+keepKeysFromPage();
+window.addEventListener(
+  'host:file',
+  (event) => {
+    event.stopImmediatePropagation();
+    const file = event instanceof InputEvent && event.dataTransfer?.files[0];
+    if (file) files.set(Number(event.data), file);
+  },
+  true,
+);
