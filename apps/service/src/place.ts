@@ -1,0 +1,65 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+
+const HOST = '127.0.0.1';
+/** Below the ports that systems hand out to outgoing connections. */
+const FIRST_PORT = 20_000;
+const PORTS = 12_000;
+const WHO = '/folder';
+const ASK_LIMIT_MS = 2000;
+const RETRY_MS = 500;
+
+/**
+ * Takes the loopback port that belongs to the folder, opens the service there and answers its origin.
+ * The port is the same on every start, so a service that comes back is found again, and since only
+ * one process can have it, no two services write to one folder. While another one has it, `taken` is
+ * told where that is, and this one waits.
+ */
+export async function takePlace(
+  folder: string,
+  open: (origin: string) => Promise<RequestListener>,
+  taken: (origin: string) => void = () => {},
+): Promise<string> {
+  const name = createHash('sha256').update(folder).digest('hex');
+  const noted = join(folder, 'port');
+  const last = Number(await readFile(noted, 'utf8').catch(() => ''));
+  let port = last || FIRST_PORT + (Number.parseInt(name.slice(0, 8), 16) % PORTS);
+  for (;;) {
+    const origin = `http://${HOST}:${port}`;
+    let opened: Promise<RequestListener> | undefined;
+    const server = createServer((request, response) => {
+      if (request.url === WHO) response.end(name);
+      else void opened?.then((listener) => listener(request, response));
+    });
+    if (await listen(server, port)) {
+      opened = open(origin);
+      await opened;
+      if (port !== last) await writeFileAtomically(noted, String(port));
+      return origin;
+    }
+    if ((await whoIsAt(origin)) === name) {
+      taken(origin);
+      await wait(RETRY_MS);
+    } else port = FIRST_PORT + ((port + 1 - FIRST_PORT) % PORTS);
+  }
+}
+
+function listen(server: Server, port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    server.once('error', () => resolve(false));
+    server.listen(port, HOST, () => resolve(true));
+  });
+}
+
+async function whoIsAt(origin: string): Promise<string | undefined> {
+  try {
+    const response = await fetch(`${origin}${WHO}`, { signal: AbortSignal.timeout(ASK_LIMIT_MS) });
+    return await response.text();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+
+const RESTART_MS = 1000;
+
+/**
+ * Starts the hosted service of this computer, unless another one is named, and keeps it running as
+ * long as this process. `variables` tell the application where it is.
+ */
+export async function startLocalService(programs) {
+  if (process.env.VARNOK_DESKTOP_API) return { variables: {}, restart() {} };
+  let service;
+  const origin = await new Promise((resolve, reject) => {
+    let ready = false;
+    const start = () => {
+      service = spawn(process.execPath, [join(programs, 'service.js')], {
+        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      });
+      service.on('message', (message) => {
+        ready = true;
+        resolve(message.origin);
+      });
+      service.on('exit', () => {
+        // It comes back at the same address.
+        if (ready) setTimeout(start, RESTART_MS);
+        else reject(new Error('The local service did not start.'));
+      });
+    };
+    start();
+  });
+  return { variables: { VARNOK_DESKTOP_API: origin, VARNOK_ACCOUNT_URL: origin }, restart: () => service.kill() };
+}
+
+/** Runs the built application with its local service, and ends with it. */
+export async function runApplication(programs) {
+  const { variables } = await startLocalService(programs);
+  const shell = spawn(process.execPath, [join(programs, 'desktop.js'), ...process.argv.slice(2)], {
+    stdio: 'inherit',
+    env: { ...process.env, ...variables },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => shell.kill(signal));
+  shell.on('exit', (code) => process.exit(code ?? 1));
+}
