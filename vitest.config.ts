@@ -25,6 +25,8 @@ export default defineConfig({
         resolve,
         plugins: [react(), pageScript()],
         publicDir: 'ui/shell/public',
+        // Found before the first test; a library met later would load a second React.
+        optimizeDeps: { entries: ['ui/**/*.{ts,tsx}'], include: ['react/jsx-dev-runtime'] },
         test: {
           name: 'browser',
           include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],

@@ -34,6 +34,8 @@ export interface MenuSpec {
 export type MenuContent = Omit<MenuSpec, 'place' | 'from'>;
 
 export interface OpenMenu extends Omit<MenuSpec, 'from' | 'label'> {
+  /** Tells one opening from the next. */
+  id: number;
   label: string;
   host: Element;
 }
@@ -43,15 +45,16 @@ const HOSTS = '.code, .dsettings, .varnok-theme, dialog[open]';
 
 /** The one open menu, or nothing. */
 export const menuStore = createStore<OpenMenu | null>(() => null);
+let openings = 0;
 
 /** Shows a menu in place of any open one. A menu without rows is ignored. */
 export function openMenu({ from, ...spec }: MenuSpec) {
   const items = tidySeparators(spec.items);
   if (items.length === 0) return;
-  menuStore.setState(
-    { ...spec, items, label: spec.label ?? 'Menu', host: from?.closest(HOSTS) ?? document.body },
-    true,
-  );
+  // The element may have gone since the gesture.
+  const host = (from?.isConnected && from.closest(HOSTS)) || document.body;
+  openings += 1;
+  menuStore.setState({ ...spec, id: openings, items, label: spec.label ?? 'Menu', host }, true);
 }
 
 export function closeMenu() {
