@@ -1,7 +1,24 @@
-import type { ApplicationHost } from './application-host';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { chromiumPath } from '../../../../scripts/chromium.js';
+import { createApplication } from './application';
+import type { ApplicationHost, Desktop, Dialogs } from './application-host';
+import { signal } from './signal';
+import { desktopBus } from './system/desktop-bus';
+import { chooseFile } from './system/file-dialogs';
+import { notices } from './system/notices';
+import { openAddress, openPath, showInFolder } from './system/open-outside';
+import { watchForResume } from './system/resume';
+import { withFocus } from './system/system-clipboard';
+import { systemTheme } from './system/system-theme';
+import { toJpeg } from './system/to-jpeg';
+import { workAreas } from './system/work-areas';
+import { createUpdates } from './updates';
+import { askQuestion } from './window/message-box';
+import { windowPages } from './window/pages';
 
 export interface HostOptions {
-  /** False for development builds: no default handler, no login item, Chromium's own shortcuts stay. */
+  /** False for development builds, which have no default handler and no login item. */
   packaged: boolean;
   version: string;
   /** The application's own folder, which an update replaces. */
@@ -21,9 +38,79 @@ export interface HostOptions {
 }
 
 /**
- * Makes the host. Nothing runs yet: take the lock, wait for `app.ready`, then open
- * the main window.
+ * Makes the host. Nothing runs yet: take the lock, which also starts the browser, wait
+ * for `app.ready`, then open the main window.
  */
 export function startHost(options: HostOptions): ApplicationHost {
-  throw new Error(`Not available for ${options.version}`);
+  const userData = options.userData ?? defaultUserData();
+  const program = options.chromium ?? chromiumPath();
+  const theme = systemTheme();
+  const bus = desktopBus();
+  const resumed = signal();
+  const pages = windowPages(
+    {
+      program,
+      userData,
+      headless: options.headless ?? false,
+      devToolsPort: options.packaged ? undefined : options.devToolsPort,
+    },
+    theme,
+    () => app.quit(),
+  );
+  const app = createApplication({
+    options: { ...options, userData },
+    start() {
+      pages.start();
+      if (options.packaged) watchForResume(() => resumed.emit());
+    },
+    window: pages.window,
+    end: pages.end,
+  });
+  return { app, pages, dialogs: dialogs(), desktop: desktop(), updates: createUpdates(options, app) };
+
+  function dialogs(): Dialogs {
+    let lastFolder = homedir();
+    return {
+      setApplicationMenu: pages.setMenu,
+      popup() {
+        throw new Error('Not available');
+      },
+      async ask(_window, question, signal) {
+        return await askQuestion((await pages.browser()).hiddenWorld, question, signal);
+      },
+      async choose(_window, choice) {
+        const chosen = await chooseFile((await pages.browser()).hiddenWorld, choice, lastFolder);
+        if (chosen) lastFolder = join(chosen, '..');
+        return chosen;
+      },
+      notify: notices(bus),
+    };
+  }
+
+  function desktop(): Desktop {
+    return {
+      get dark() {
+        return theme.dark;
+      },
+      onThemeChange: theme.onThemeChange,
+      setTheme: theme.setTheme,
+      onResume: resumed.on,
+      workAreas: async () => await workAreas((await pages.browser()).page.session),
+      openAddress: (url) => openAddress(url, program, userData),
+      openPath,
+      showInFolder: (path) => showInFolder(path, bus),
+      async copyText(text) {
+        const { page, hiddenWorld } = await pages.browser();
+        await withFocus(page.session, () => hiddenWorld('copyText', text));
+      },
+      toJpeg,
+    };
+  }
+}
+
+function defaultUserData(): string {
+  const home = homedir();
+  if (process.platform === 'darwin') return join(home, 'Library/Application Support/Varnok');
+  if (process.platform === 'win32') return join(process.env.APPDATA ?? join(home, 'AppData/Roaming'), 'Varnok');
+  return join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'Varnok');
 }

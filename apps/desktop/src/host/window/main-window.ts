@@ -20,6 +20,8 @@ export interface WindowParts {
 export interface BrowserWindow extends MainWindow {
   /** `close` that tells whether the window closes. */
   closeUnlessRefused(): boolean;
+  minimize(): void;
+  toggleFullScreen(): void;
   /** The page has looked at its window. */
   report(state: PageState): void;
 }
@@ -156,6 +158,9 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     maximize() {
       if (bounds.windowState !== 'maximized') void setBounds({ windowState: 'maximized' });
     },
+    minimize: () => void setBounds({ windowState: 'minimized' }),
+    toggleFullScreen: () =>
+      void setBounds({ windowState: bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen' }),
     setFrame({ background }) {
       // Seen while a document loads and at the edges of a window that grows.
       const color = colorOf(background);

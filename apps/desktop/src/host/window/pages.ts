@@ -1,0 +1,143 @@
+import type { ContextMenu, MainWindowOptions, MenuItem, Pages } from '../application-host';
+import { grantOnly, type Permission } from '../chromium/page-guards';
+import { type MenuActions, menuKeys } from '../system/menus';
+import type { SystemTheme } from '../system/system-theme';
+import { APP_ORIGIN, BRIDGE_PATH, type Handler, startAppServer } from './app-server';
+import type { PageReports } from './bridge-client';
+import clientScript from './bridge-client.ts?script';
+import { bridgeSocket } from './bridge-socket';
+import { pathOfFile } from './call-hidden-world';
+import { type BrowserWindow, mainWindow } from './main-window';
+import { type BrowserOptions, startBrowser, type WindowBrowser } from './start-browser';
+
+export interface WindowPages extends Pages {
+  /** Starts the browser ahead of its first use: that takes longer than all else. */
+  start(): void;
+  browser(): Promise<WindowBrowser>;
+  window(): BrowserWindow | undefined;
+  setMenu(menus: readonly MenuItem[]): void;
+  end(): Promise<void>;
+}
+
+/** The app origin and the one window that shows it. */
+export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: () => void): WindowPages {
+  const bridge = bridgeSocket();
+  let handler: Handler | undefined;
+  let permissions: readonly Permission[] = [];
+  let keys = menuKeys([]);
+  let running: Promise<WindowBrowser> | undefined;
+  let window: BrowserWindow | undefined;
+  let endServer = () => undefined as void;
+
+  async function begin(): Promise<WindowBrowser> {
+    const server = await startAppServer((socket) => bridge.accept(socket));
+    endServer = () => server.close();
+    server.serve((request) => handler?.(request) ?? Promise.resolve(new Response(null, { status: 503 })));
+    const browser = await startBrowser(server, options);
+    void browser.chromium.exited.then(() => {
+      running = undefined;
+      server.close();
+    });
+    theme.apply(browser.page.session);
+    return browser;
+  }
+  function browser(): Promise<WindowBrowser> {
+    running ??= begin().catch((error: unknown) => {
+      running = undefined;
+      endServer();
+      throw error;
+    });
+    return running;
+  }
+
+  /** What the page tells by itself; `host:` channels are nobody else's. */
+  const reports: { [C in keyof PageReports]: (...values: PageReports[C]) => unknown } = {
+    'host:context-menu': async (menu: ContextMenu) => (await browser()).page.contextMenu.emit(menu),
+    'host:open-window': async (url: string) => (await browser()).page.windowRequest.emit({ url }),
+    'host:key': (chord: string) => keys.get(chord)?.(actions),
+    'host:state': (state) => {
+      theme.report(state.dark);
+      window?.report(state);
+    },
+    'host:path': async (file: number) => {
+      const { page } = await browser();
+      return await pathOfFile(page.session, page.targetId, file);
+    },
+  };
+  for (const [channel, report] of Object.entries(reports)) {
+    bridge.handle(channel, (_alive, ...values) => (report as (...values: unknown[]) => unknown)(...values));
+  }
+  const actions: MenuActions = {
+    quit,
+    reload: () => window?.reload(),
+    openDevTools: () => {
+      const open = ({ chromium, page }: WindowBrowser) =>
+        chromium.devTools.browser.send('Target.openDevTools', { targetId: page.targetId });
+      browser().then(open).catch(console.error);
+    },
+    toggleFullScreen: () => window?.toggleFullScreen(),
+    minimize: () => window?.minimize(),
+  };
+
+  return {
+    appOrigin: APP_ORIGIN,
+    serve(next) {
+      handler = next;
+    },
+    async grant(next) {
+      permissions = next;
+      // A browser that is still starting gets them before its page loads.
+      if (window && !window.destroyed) await grantOnly((await browser()).chromium, APP_ORIGIN, permissions);
+    },
+    handle(channel, handle) {
+      bridge.handle(channel, (alive, ...values) => {
+        if (!window) throw new Error('Not available');
+        const current = window;
+        const sender = {
+          window: current,
+          get url() {
+            if (!alive()) return undefined;
+            // The browser's news of a document may come after the first words of its scripts,
+            // and only a document of the app origin gets a connection.
+            return current.url.startsWith(`${APP_ORIGIN}/`) ? current.url : `${APP_ORIGIN}/`;
+          },
+        };
+        return handle(sender, ...values);
+      });
+    },
+    async openMainWindow(windowOptions) {
+      const { chromium, page, hiddenWorld } = await browser();
+      const [opened] = await Promise.all([
+        mainWindow({ devTools: chromium.devTools, page, bridge, hiddenWorld }, windowOptions),
+        page.session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(windowOptions) }),
+        grantOnly(chromium, APP_ORIGIN, permissions),
+      ]);
+      window = opened;
+      return opened;
+    },
+    openHiddenPage: () => Promise.reject(new Error('Not available')),
+
+    start: () => void browser().catch(() => undefined),
+    browser,
+    window: () => window,
+    setMenu(menus) {
+      keys = menuKeys(menus);
+    },
+    async end() {
+      const last = await running?.catch(() => undefined);
+      await last?.chromium.end();
+      endServer();
+    },
+  };
+}
+
+/** The client, then the shell's bridge script with it; neither leaves a name behind. */
+function pageScript({ bridgeScript }: MainWindowOptions): string {
+  const setUp = JSON.stringify({ platform: process.platform, bridgePath: BRIDGE_PATH });
+  return `if (window === top && location.origin === ${JSON.stringify(APP_ORIGIN)}) ((setUp) => {
+${clientScript}
+((bridgeClient) => {
+${bridgeScript}
+})(setUp.client);
+})(${setUp});`;
+}

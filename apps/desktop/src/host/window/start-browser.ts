@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import { BrowserPage } from '../chromium/browser-page';
+import { type Chromium, launchChromium } from '../chromium/launch';
+import { guardFrames, onlyOnePage } from '../chromium/page-guards';
+import { APP_HOST, APP_ORIGIN, type AppServer } from './app-server';
+import { type CallWorld, hiddenWorldOf, installHiddenWorld } from './call-hidden-world';
+import frameGuard from './frame-guard.ts?script';
+import hiddenWorldScript from './hidden-world.ts?script';
+
+export interface WindowBrowser {
+  chromium: Chromium;
+  page: BrowserPage;
+  hiddenWorld: CallWorld;
+}
+export interface BrowserOptions {
+  /** Absent when none is installed. */
+  program: string | undefined;
+  userData: string;
+  headless: boolean;
+  devToolsPort?: number;
+}
+
+/** Black until the interface is there; Chromium keeps the window's place under this address. */
+const START_PAGE = 'data:text/html,<title>Varnok</title><body style="background:black">';
+
+/** Chromium with the one window, its page prepared to load the interface. */
+export async function startBrowser(server: AppServer, options: BrowserOptions): Promise<WindowBrowser> {
+  const { program, userData, headless, devToolsPort } = options;
+  if (!program) throw new Error('Varnok needs Chromium, Google Chrome or Microsoft Edge. Install one of them first.');
+  const chromium = await launchChromium(program, join(userData, 'window'), [
+    `--app=${START_PAGE}`,
+    '--class=Varnok',
+    `--host-resolver-rules=MAP ${APP_HOST}:443 127.0.0.1:${server.port}`,
+    `--ignore-certificate-errors-spki-list=${server.publicKeyHash}`,
+    ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    ...(devToolsPort ? [`--remote-debugging-port=${devToolsPort}`] : []),
+  ]);
+  const { devTools } = chromium;
+  const first = await Promise.race([onlyOnePage(devTools), chromium.exited]);
+  if (!first) throw new Error(`${program} ended before it had a window`);
+  const page = new BrowserPage(devTools, first);
+  void chromium.exited.then(() => page.end());
+  const cookie = { ...server.cookie, url: APP_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' as const };
+  await Promise.all([
+    installHiddenWorld(page.session, hiddenWorldScript),
+    page.watch(),
+    guardFrames(devTools, page.session, frameGuard, (url) => page.windowRequest.emit({ url })),
+    devTools.browser.send('Storage.setCookies', { cookies: [cookie] }),
+  ]);
+  performance.mark('varnok:browser');
+  return { chromium, page, hiddenWorld: hiddenWorldOf(page.session, page.targetId) };
+}
