@@ -1,4 +1,5 @@
 import { type CanvasReference, canvasUri, canvasUriSource } from '@varnok/canvas-core/interface';
+import { isPlainObject } from '../../records/messages';
 import type { TokenBlock } from './composer-value';
 
 /** A connected app in a message. */
@@ -110,12 +111,12 @@ function matches(value: unknown, pattern: RegExp): boolean {
 }
 
 export function isAppMention(value: unknown): value is AppMention {
-  return isRecord(value) && matches(value.id, appIdPattern) && isLinkText(value.name, MAX_APP_NAME);
+  return isPlainObject(value) && matches(value.id, appIdPattern) && isLinkText(value.name, MAX_APP_NAME);
 }
 
 export function isCanvasMention(value: unknown): value is CanvasMention {
   return (
-    isRecord(value) &&
+    isPlainObject(value) &&
     matches(value.canvasId, canvasIdPattern) &&
     (value.pageId === undefined ||
       (matches(value.pageId, pageIdPattern) && Number.isSafeInteger(value.sentRevision))) &&
@@ -127,7 +128,7 @@ export function isCanvasMention(value: unknown): value is CanvasMention {
 
 /** Whether a record from outside names what its kind needs. */
 export function isSoundBlock(value: unknown): value is TokenBlock {
-  if (!isRecord(value)) return false;
+  if (!isPlainObject(value)) return false;
   const { skill, file } = value;
   switch (value.kind) {
     case 'goal':
@@ -138,22 +139,21 @@ export function isSoundBlock(value: unknown): value is TokenBlock {
     case 'canvas':
       return isCanvasMention(value.canvas);
     case 'skill':
-      return isRecord(skill) && typeof skill.id === 'string' && typeof skill.name === 'string';
+      return isPlainObject(skill) && typeof skill.id === 'string' && typeof skill.name === 'string';
     case 'file':
-      return isRecord(file) && typeof file.uri === 'string' && typeof file.name === 'string';
+      return isPlainObject(file) && typeof file.uri === 'string' && typeof file.name === 'string';
     case 'attachment-image':
       return typeof value.id === 'string' && typeof value.name === 'string';
     case 'attachment-file':
       return (
-        isRecord(file) && typeof file.path === 'string' && typeof file.name === 'string' && Number.isFinite(file.size)
+        isPlainObject(file) &&
+        typeof file.path === 'string' &&
+        typeof file.name === 'string' &&
+        Number.isFinite(file.size)
       );
     default:
       return false;
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 /** Names from outside, made fit for a link: one letter too many would cost the whole stored draft. */

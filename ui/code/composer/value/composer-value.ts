@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../records/messages';
 import { type AppMention, blockLabel, blockToken, type CanvasMention, isSoundBlock } from './composer-tokens';
 
 /** A file on disk that a draft carries by its path. */
@@ -34,15 +35,15 @@ export type ComposerSegment = { kind: 'text'; text: string } | { kind: 'block'; 
 export const EMPTY_COMPOSER_VALUE: ComposerValue = { text: '', blocks: [] };
 
 export function validateComposerValue(value: unknown): value is ComposerValue {
-  if (!isRecord(value) || typeof value.text !== 'string' || !Array.isArray(value.blocks)) return false;
+  if (!isPlainObject(value) || typeof value.text !== 'string' || !Array.isArray(value.blocks)) return false;
   return soundBlocks(value.text, value.blocks).length === value.blocks.length;
 }
 
 /** A stored draft of any age. Blocks that no longer hold stay as the text they stood on: words are never dropped. */
 export function readStoredValue(stored: unknown): ComposerValue {
-  const text = isRecord(stored) ? stored.text : stored;
+  const text = isPlainObject(stored) ? stored.text : stored;
   if (typeof text !== 'string' || text === '') return EMPTY_COMPOSER_VALUE;
-  const blocks = isRecord(stored) && Array.isArray(stored.blocks) ? stored.blocks : [];
+  const blocks = isPlainObject(stored) && Array.isArray(stored.blocks) ? stored.blocks : [];
   return { text, blocks: soundBlocks(text, blocks) };
 }
 
@@ -58,11 +59,7 @@ function soundBlocks(text: string, blocks: readonly unknown[]): ComposerBlock[] 
 }
 
 function isPlaced(block: unknown): block is { start: number; end: number } {
-  return isRecord(block) && Number.isInteger(block.start) && Number.isInteger(block.end);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
+  return isPlainObject(block) && Number.isInteger(block.start) && Number.isInteger(block.end);
 }
 
 export function startsWithGoal({ blocks }: ComposerValue): boolean {

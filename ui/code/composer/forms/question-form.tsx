@@ -1,0 +1,172 @@
+import type { FormField } from '@varnok/desktop/shared/session-records';
+import { code, failure } from '@varnok/shell/bridge';
+import { Icon } from '@varnok/shell/kit/icon';
+import { type KeyboardEvent, useId, useState } from 'react';
+import { isStrayKey } from '../stray-keys';
+import type { QuestionFormRecord } from './agent-forms';
+import {
+  type Answers,
+  activeFields,
+  choose,
+  fieldName,
+  fieldOptions,
+  formResult,
+  initialAnswers,
+  isChosen,
+  isNumeric,
+} from './form-answers';
+import './ask-card.css';
+
+interface QuestionFormProps {
+  folder: string;
+  form: QuestionFormRecord;
+  session?: string;
+  /** The subagent that asks. */
+  child?: string;
+}
+
+/** Questions of an agent, in place of the composer or inside a subagent's view. */
+export function QuestionForm({ folder, form, session, child }: QuestionFormProps) {
+  const [answers, setAnswers] = useState<Answers>(() => initialAnswers(form.fields));
+  const [others, setOthers] = useState<ReadonlyMap<string, string>>(new Map());
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+  const visible = activeFields(form.fields, answers).filter(({ hidden }) => !hidden);
+
+  /** The form stays busy until the next view drops it. */
+  const reply = async (method: string, answer?: Record<string, unknown>) => {
+    setBusy(true);
+    setError('');
+    try {
+      await code.call(method, { directory: folder, id: form.id, answer, child, session });
+    } catch (problem) {
+      setError(failure(problem));
+      setBusy(false);
+    }
+  };
+  const submit = () => {
+    if (busy) return;
+    const result = formResult(form.fields, answers, others);
+    if ('error' in result) setError(result.error);
+    else void reply('session.replyForm', result.answer);
+  };
+  const keepStrayEnter = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && (event.nativeEvent.isComposing || isStrayKey(event.nativeEvent))) {
+      event.preventDefault();
+    }
+  };
+
+  return (
+    <form
+      className="card-ask"
+      role="dialog"
+      aria-label={form.title}
+      onKeyDownCapture={keepStrayEnter}
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+    >
+      <header>
+        <Icon name="message-circle" />
+        <h2>{form.title}</h2>
+        <button
+          type="button"
+          className="button low quiet"
+          disabled={busy}
+          onClick={() => void reply('session.cancelForm')}
+        >
+          Skip
+        </button>
+        <button type="submit" className="button low primary" disabled={busy} aria-busy={busy}>
+          Answer
+        </button>
+      </header>
+      <div className="ask-fields">
+        {visible.map((field, at) => (
+          <Question
+            key={field.key}
+            field={field}
+            named={visible.length > 1}
+            first={at === 0}
+            answer={answers.get(field.key)}
+            setAnswer={(answer) => setAnswers(new Map(answers).set(field.key, answer))}
+            other={others.get(field.key) ?? ''}
+            setOther={(other) => setOthers(new Map(others).set(field.key, other))}
+          />
+        ))}
+        {error && (
+          <p className="ask-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+    </form>
+  );
+}
+
+interface QuestionProps {
+  field: FormField;
+  /** Shown with its key when it has no title. */
+  named: boolean;
+  first: boolean;
+  answer: unknown;
+  setAnswer: (answer: unknown) => void;
+  other: string;
+  setOther: (text: string) => void;
+}
+
+/** Longer labels need a line of their own. */
+const INLINE_LABEL = 40;
+
+function Question({ field, named, first, answer, setAnswer, other, setOther }: QuestionProps) {
+  const group = useId();
+  const options = fieldOptions(field);
+  const inRows = options.some(({ label, description }) => description || label.length > INLINE_LABEL);
+  const several = field.type === 'multiselect';
+  return (
+    <fieldset className="ask-field">
+      {(field.title || named) && <legend>{fieldName(field)}</legend>}
+      {field.description && <p className="ask-note">{field.description}</p>}
+      {options.length > 0 ? (
+        <div className={inRows ? 'ask-options' : 'ask-options inline'}>
+          {options.map(({ label, value, description }, at) => (
+            <label key={at} className="ask-option">
+              <input
+                type={several ? 'checkbox' : 'radio'}
+                className="unseen"
+                name={group}
+                checked={isChosen(field, answer, value)}
+                onChange={() => setAnswer(choose(field, answer, value))}
+              />
+              <span>
+                {label}
+                {description && <small>{description}</small>}
+              </span>
+              <Icon name="check" size={inRows ? 16 : 14} />
+            </label>
+          ))}
+        </div>
+      ) : (
+        <input
+          className="field"
+          aria-label={fieldName(field)}
+          inputMode={isNumeric(field.type) ? 'decimal' : undefined}
+          placeholder={isNumeric(field.type) ? 'Enter a number' : 'Type your answer'}
+          autoFocus={first}
+          value={typeof answer === 'string' || typeof answer === 'number' ? answer : ''}
+          onChange={(event) => setAnswer(event.target.value)}
+        />
+      )}
+      {options.length > 0 && field.custom && (
+        <input
+          className="field"
+          placeholder="Other answer"
+          aria-label={`Other answer for ${fieldName(field)}`}
+          value={other}
+          onChange={(event) => setOther(event.target.value)}
+        />
+      )}
+    </fieldset>
+  );
+}
