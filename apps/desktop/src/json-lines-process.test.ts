@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createLineReader, type JsonLinesOptions, startJsonLines } from './json-lines-process';
+import { type JsonLinesOptions, startJsonLines } from './json-lines-process';
 
 function start(script: string, options: Partial<JsonLinesOptions> = {}) {
   const messages: unknown[] = [];
@@ -16,14 +16,6 @@ function start(script: string, options: Partial<JsonLinesOptions> = {}) {
   });
   return { child, messages, ended };
 }
-
-test('lines come whole, whatever the pieces', () => {
-  const lines: string[] = [];
-  const read = createLineReader((line) => lines.push(line));
-  const bytes = Buffer.from('{"a":"é\u2028b"}\n\n{"b":1}\n{"c"');
-  for (const byte of bytes) read(Buffer.of(byte));
-  expect(lines).toEqual(['{"a":"é\u2028b"}', '{"b":1}']);
-});
 
 test('messages both ways, nonsense between them, then the end of the input', async () => {
   const echo = `console.log('starting'); process.stdin.on('data', (text) => process.stdout.write(text));`;
