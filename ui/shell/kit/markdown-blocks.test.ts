@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import { type MarkdownBlocks, NO_BLOCKS, nextBlocks } from './markdown-blocks';
+
+const document = `# Outbox
+
+Orders **survive** a restart, see [the notes](notes.md).
+
+- one
+  - inner
+
+  still one
+- two
+
+\`\`\`ts
+// # no heading
+await put(order);
+
+- no list
+\`\`\`
+
+| a | b |
+|---|---|
+| 1 | 2 |
+
+> quoted
+lazy
+
+    indented code
+
+~~~~
+~~~ stays open
+`;
+
+const shape = ({ blocks }: MarkdownBlocks) =>
+  blocks.map(({ text, nodes }) => [
+    text,
+    JSON.stringify(nodes, (key, value) => (key === 'position' ? undefined : value)),
+  ]);
+
+it.each([1, 3, 17])('gives a text that grows by %d characters the blocks of the whole text', (size) => {
+  let blocks = NO_BLOCKS;
+  for (let end = size; end < document.length + size; end += size) {
+    const text = document.slice(0, end);
+    blocks = nextBlocks(blocks, text);
+    expect(shape(blocks)).toEqual(shape(nextBlocks(NO_BLOCKS, text)));
+  }
+  expect(blocks.blocks.map(({ text }) => text).join('')).toBe(document);
+});
+
+it('keeps finished blocks as the same objects', () => {
+  const first = nextBlocks(NO_BLOCKS, 'One\n\nTwo\n\nThree');
+  const second = nextBlocks(first, 'One\n\nTwo\n\nThree and\n\nfour');
+  expect(second.blocks[0]).toBe(first.blocks[0]);
+  expect(second.blocks[1]).toBe(first.blocks[1]);
+  expect(second.blocks).toHaveLength(4);
+});
+
+it('renders a text with definitions as one, since they count for all of it', () => {
+  expect(nextBlocks(NO_BLOCKS, 'See [a].\n\nMore\n\n[a]: https://example.org').blocks).toHaveLength(1);
+});

@@ -1,0 +1,63 @@
+import { memo, useRef } from 'react';
+import ReactMarkdown, { type Components, defaultUrlTransform, type ExtraProps, type Options } from 'react-markdown';
+import type { Plugin } from 'unified';
+import { CodeBlock } from './code-block';
+import { type MarkdownBlock, type MarkdownRoot, NO_BLOCKS, nextBlocks } from './markdown-blocks';
+import './markdown.css';
+
+export type MarkdownComponents = Components;
+
+interface MarkdownProps {
+  text: string;
+  /** In place of the usual elements. Give the same object from one rendering to the next. */
+  components?: MarkdownComponents;
+  /**
+   * Plugins for the tree of one block; `start` is to be added to the offsets of
+   * its positions. Give the same function as long as nothing changes.
+   */
+  plugins?: (start: number) => NonNullable<Options['rehypePlugins']>;
+  /** Raw HTML shows as text, unless it is to be left out. */
+  skipHtml?: boolean;
+}
+
+/** Text in Markdown with the GitHub extensions. Of a text that grows only the last blocks render again. */
+export const Markdown = memo(function Markdown({ text, ...options }: MarkdownProps) {
+  const last = useRef(NO_BLOCKS);
+  // Whatever beginning of this text was split before, the blocks come out the same.
+  last.current = nextBlocks(last.current, text);
+  return last.current.blocks.map((block, at) => <Block key={at} block={block} {...options} />);
+});
+
+const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: MarkdownBlock }) {
+  const { block, components, plugins, skipHtml } = props;
+  return (
+    <ReactMarkdown
+      remarkPlugins={[[alreadyParsed, block]]}
+      rehypePlugins={plugins?.(block.start)}
+      components={components ? { ...ownComponents, ...components } : ownComponents}
+      skipHtml={skipHtml}
+      urlTransform={keepFileLinks}
+    >
+      {block.text}
+    </ReactMarkdown>
+  );
+});
+
+/** The blocks come from the parser; parsing them once more would double the work. */
+const alreadyParsed: Plugin<[MarkdownBlock], string, MarkdownRoot> = function ({ nodes }) {
+  this.parser = () => ({ type: 'root', children: [...nodes] });
+};
+
+/** Agents link to files of the project; by default such addresses are emptied. */
+function keepFileLinks(url: string): string {
+  return /^(?:file:|[a-z]:(?:[\\/]|%5C))/i.test(url) ? url : defaultUrlTransform(url);
+}
+
+const ownComponents: MarkdownComponents = {
+  pre: CodeBlock,
+  table: ({ node: _, ...props }: React.ComponentProps<'table'> & ExtraProps) => (
+    <div className="markdown-table">
+      <table {...props} />
+    </div>
+  ),
+};
