@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { show } from '../testing/show';
+import { TooltipHost } from './tooltip-host';
+
+const tip = () => document.querySelector<HTMLElement>('#varnok-tooltip:popover-open');
+const none = () => null;
+
+function render() {
+  return show(
+    <div style={{ padding: 80 }}>
+      <TooltipHost titlebarArea={none} />
+      <button
+        type="button"
+        data-tooltip="Undo"
+        data-tooltip-shortcut="Mod+Z"
+        data-tooltip-description=""
+        aria-describedby="x"
+      >
+        Undo
+      </button>
+      <button type="button" data-tooltip=" ">
+        Blank
+      </button>
+      <button type="button" data-tooltip="long-name.txt" data-tooltip-overflow="">
+        <span data-tooltip-label="" style={{ display: 'block', width: 200, overflow: 'hidden' }}>
+          long-name.txt
+        </span>
+      </button>
+      <dialog>
+        <button type="button" data-tooltip="Close the dialog">
+          Close
+        </button>
+      </dialog>
+    </div>,
+  );
+}
+
+const button = (name: string) => page.getByRole('button', { name });
+
+test('rests of the pointer show a tooltip, and leaving hides it again', async () => {
+  await render();
+  await button('Undo').hover();
+  expect(tip()).toBeNull();
+  await expect.poll(tip).not.toBeNull();
+  expect(tip()?.textContent).toBe('UndoCtrl + Z');
+  expect(button('Undo').element().getAttribute('aria-describedby')).toBe('x varnok-tooltip');
+  await button('Blank').hover();
+  await expect.poll(tip).toBeNull();
+  expect(button('Undo').element().getAttribute('aria-describedby')).toBe('x');
+});
+
+test('keyboard focus shows it at once, Escape hides it, and an opened menu of the button too', async () => {
+  await render();
+  await userEvent.keyboard('{Tab}');
+  expect(tip()?.textContent).toContain('Undo');
+  await userEvent.keyboard('{Escape}');
+  expect(tip()).toBeNull();
+  await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}');
+  expect(tip()).not.toBeNull();
+  button('Undo').element().ariaExpanded = 'true';
+  await expect.poll(tip).toBeNull();
+});
+
+test('a cut label tells its whole text; a label that fits does not', async () => {
+  await render();
+  const label = page.getByText('long-name.txt');
+  await userEvent.keyboard('{Tab}{Tab}{Tab}');
+  await expect.element(button('long-name.txt')).toHaveFocus();
+  expect(tip()).toBeNull();
+  (label.element() as HTMLElement).style.width = '20px';
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab}');
+  expect(tip()?.textContent).toBe('long-name.txt');
+});
+
+test('a tooltip inside a modal dialog lies above the dialog', async () => {
+  const place = await render();
+  const dialog = place.querySelector('dialog');
+  dialog?.showModal();
+  await button('Close').hover();
+  await expect.poll(() => dialog?.contains(tip())).toBe(true);
+  dialog?.close();
+});

@@ -1,0 +1,174 @@
+import { useEffect } from 'react';
+import { type Box, placeTooltip } from './tooltip-placement';
+import './tooltip.css';
+
+/** Milliseconds the pointer rests on an element before its tooltip shows. */
+const SHOW_DELAY = 320;
+/** Milliseconds in which the pointer may travel onto the tooltip. */
+const HIDE_DELAY = 100;
+const ID = 'varnok-tooltip';
+
+interface Titlebar {
+  /** The title bar's area while the page draws beside the window controls. */
+  titlebarArea: () => Box | null;
+}
+
+/** Draws the tooltip of every element with `data-tooltip`. Mounted once, at the root of the page. */
+export function TooltipHost({ titlebarArea }: Titlebar) {
+  useEffect(() => installTooltips(titlebarArea), [titlebarArea]);
+  return null;
+}
+
+function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
+  const tip = document.createElement('div');
+  tip.id = ID;
+  tip.className = 'tooltip varnok-tooltip';
+  tip.role = 'tooltip';
+  tip.popover = 'manual';
+  tip.hidden = true;
+  const text = tip.appendChild(document.createElement('span'));
+  const chord = tip.appendChild(document.createElement('kbd'));
+  document.body.append(tip);
+
+  let shown: HTMLElement | null = null;
+  let hovered: HTMLElement | null = null;
+  let focused: HTMLElement | null = null;
+  let showTimer: number | undefined;
+  let hideTimer: number | undefined;
+  let frame = 0;
+
+  const hide = () => {
+    clearTimeout(showTimer);
+    clearTimeout(hideTimer);
+    cancelAnimationFrame(frame);
+    if (!shown) return;
+    describe(shown, false);
+    shown = null;
+    if (tip.isConnected) tip.hidePopover();
+    tip.hidden = true;
+  };
+
+  const scheduleHide = () => {
+    clearTimeout(hideTimer);
+    hideTimer = window.setTimeout(() => {
+      if (shown && shown !== hovered && shown !== focused && !tip.matches(':hover')) hide();
+    }, HIDE_DELAY);
+  };
+
+  const follow = (anchor: HTMLElement) => {
+    const { clientWidth: width, clientHeight: height } = document.documentElement;
+    const box = anchor.getBoundingClientRect();
+    const gone =
+      !isWanted(anchor) ||
+      anchor.closest('[inert], [hidden]') ||
+      box.width * box.height === 0 ||
+      box.bottom <= 0 ||
+      box.top >= height ||
+      box.right <= 0 ||
+      box.left >= width;
+    if (gone) return hide();
+    const size = { width: tip.offsetWidth, height: tip.offsetHeight };
+    const room = { width, height, titlebar: titlebarArea() };
+    const { left, top, below } = placeTooltip(box, size, room, anchor.dataset.tooltipPlacement === 'bottom');
+    const place = `${left}px ${top}px`;
+    if (tip.dataset.place !== place) {
+      tip.dataset.place = place;
+      tip.style.left = `${left}px`;
+      tip.style.top = `${top}px`;
+      tip.toggleAttribute('data-below', below);
+    }
+    frame = requestAnimationFrame(() => follow(anchor));
+  };
+
+  const show = (anchor: HTMLElement) => {
+    hide();
+    if (!isWanted(anchor) || anchor.getClientRects().length === 0) return;
+    // A modal dialog would cover a tooltip that stands outside it.
+    (anchor.closest('dialog[open]') ?? document.body).append(tip);
+    text.textContent = anchor.dataset.tooltip?.trim() ?? '';
+    chord.textContent = chordText(anchor.dataset.tooltipShortcut ?? '');
+    chord.hidden = !chord.textContent;
+    tip.style.colorScheme = getComputedStyle(anchor).colorScheme;
+    tip.hidden = false;
+    tip.showPopover();
+    shown = anchor;
+    if ('tooltipDescription' in anchor.dataset) describe(anchor, true);
+    follow(anchor);
+  };
+
+  const over = (event: PointerEvent) => {
+    if (event.pointerType === 'touch') return;
+    if (event.target instanceof Node && tip.contains(event.target)) return clearTimeout(hideTimer);
+    const anchor = anchorOf(event.target);
+    if (anchor === hovered) return;
+    hovered = anchor;
+    if (!anchor) return scheduleHide();
+    if (anchor === shown) return clearTimeout(hideTimer);
+    hide();
+    showTimer = window.setTimeout(() => show(anchor), SHOW_DELAY);
+  };
+  const out = (event: PointerEvent) => {
+    if (event.pointerType === 'touch') return;
+    if (event.target instanceof Node && tip.contains(event.target)) scheduleHide();
+    if (!hovered || anchorOf(event.relatedTarget) === hovered) return;
+    hovered = null;
+    clearTimeout(showTimer);
+    scheduleHide();
+  };
+  const focusIn = ({ target }: FocusEvent) => {
+    if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
+    focused = anchorOf(target);
+    if (focused) show(focused);
+  };
+  const focusOut = () => {
+    focused = null;
+    scheduleHide();
+  };
+  const dismiss = () => {
+    hovered = null;
+    focused = null;
+    hide();
+  };
+  const press = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') dismiss();
+  };
+
+  const stop = new AbortController();
+  const { signal } = stop;
+  const capture = { capture: true, signal };
+  document.addEventListener('pointerover', over, capture);
+  document.addEventListener('pointerout', out, capture);
+  document.addEventListener('focusin', focusIn, capture);
+  document.addEventListener('focusout', focusOut, capture);
+  document.addEventListener('pointerdown', dismiss, capture);
+  document.addEventListener('keydown', press, capture);
+  window.addEventListener('blur', dismiss, { signal });
+  return () => {
+    stop.abort();
+    dismiss();
+    tip.remove();
+  };
+}
+
+function anchorOf(target: EventTarget | null): HTMLElement | null {
+  return target instanceof Element ? target.closest<HTMLElement>('[data-tooltip]') : null;
+}
+
+/** There is something to say, and the element doesn't show it already. */
+function isWanted(anchor: HTMLElement): boolean {
+  if (!anchor.isConnected || !anchor.dataset.tooltip?.trim() || anchor.ariaExpanded === 'true') return false;
+  if (!('tooltipOverflow' in anchor.dataset)) return true;
+  const label = anchor.querySelector('[data-tooltip-label]') ?? anchor;
+  return label.scrollWidth > label.clientWidth || label.scrollHeight > label.clientHeight;
+}
+
+/** Adds the tooltip to the element's accessible description, or takes it out again. */
+function describe(anchor: HTMLElement, on: boolean) {
+  const ids = (anchor.getAttribute('aria-describedby') ?? '').split(/\s+/).filter((id) => id && id !== ID);
+  if (on) ids.push(ID);
+  if (ids.length > 0) anchor.setAttribute('aria-describedby', ids.join(' '));
+  else anchor.removeAttribute('aria-describedby');
+}
+
+const chordText = (chord: string) =>
+  chord.replace(/\bMod\b/g, navigator.platform.includes('Mac') ? 'Cmd' : 'Ctrl').replaceAll('+', ' + ');
