@@ -30,15 +30,21 @@ function guarded(area: () => Storage) {
   };
   return {
     read: (key: string) => attempt((storage) => storage.getItem(key), null),
-    write: (key: string, text: string) => attempt((storage) => storage.setItem(key, text), undefined),
+    /** Answers whether the text is stored, as `writeJson` does. */
+    write: (key: string, text: string) => attempt((storage) => setItem(storage, key, text), false),
     remove: (key: string) => attempt((storage) => storage.removeItem(key), undefined),
     keys: () => attempt((storage) => Object.keys(storage), []),
     /** The stored JSON; nothing when it is absent or broken. */
     readJson: (key: string): unknown =>
       attempt((storage) => JSON.parse(storage.getItem(key) ?? 'null') ?? undefined, undefined),
     writeJson: (key: string, value: unknown) =>
-      attempt((storage) => storage.setItem(key, JSON.stringify(value)), undefined),
+      attempt((storage) => setItem(storage, key, JSON.stringify(value)), false),
   };
+}
+
+function setItem(storage: Storage, key: string, text: string): true {
+  storage.setItem(key, text);
+  return true;
 }
 
 /** Kept across restarts. */
