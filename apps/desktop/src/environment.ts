@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { version as builtVersion } from '../../../package.json';
+import { SERVICE_ORIGIN } from './shared/service-records';
 import { findInstallation } from './updates/installation';
 
 /** The scheme of deep links. */
@@ -7,7 +8,6 @@ export const SCHEME = 'varnok';
 /** Its pages, whose links the window hands to the system browser. */
 export const WEB_DOMAIN = 'varnok.app';
 
-const SERVICE = 'https://chat.varnok.app';
 const ACCOUNT = 'https://varnok.app';
 const FIRST_UPDATE_CHECK_MS = 20_000;
 
@@ -63,7 +63,7 @@ export function readEnvironment(programs: string, variables: Variables = process
     folder,
     resources: installation?.resources ?? join(folder, 'resources'),
     page: join(folder, 'page'),
-    apiOrigin: originOf('VARNOK_DESKTOP_API', variables) ?? SERVICE,
+    apiOrigin: originOf('VARNOK_DESKTOP_API', variables) ?? SERVICE_ORIGIN,
     accountOrigin: originOf('VARNOK_ACCOUNT_URL', variables) ?? ACCOUNT,
     previewOrigin: originOf('VARNOK_PREVIEW_URL', variables),
     logoOrigin: originOf('VARNOK_LOGO_URL', variables),

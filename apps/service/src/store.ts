@@ -1,6 +1,6 @@
-import { chmod, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { saveJson } from '@varnok/code-cli/shared/atomic-file';
+import { removeUnfinished, saveJson } from '@varnok/code-cli/shared/atomic-file';
 import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
 import * as v from 'valibot';
 
@@ -25,15 +25,13 @@ export interface Store {
 export async function openStore(folder: string): Promise<Store> {
   await mkdir(folder, { recursive: true });
   await chmod(folder, 0o700);
-  // Left by writes that a kill interrupted.
-  const unfinished = (await readdir(folder)).filter((name) => name.endsWith('.tmp'));
-  await Promise.all(unfinished.map((name) => rm(join(folder, name))));
   const queue = createSerialQueue();
   const path = (...names: string[]) => join(folder, ...names);
   return {
     path,
     async open(name, read) {
       const file = path(`${name}.json`);
+      await removeUnfinished(file);
       let value = read(await readJson(file));
       return {
         get value() {

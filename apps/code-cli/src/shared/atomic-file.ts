@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -41,6 +41,13 @@ export async function writeFileAtomically(
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** Removes what a kill in the middle of writing the file left beside it. No other process may be writing it. */
+export async function removeUnfinished(target: string): Promise<void> {
+  const names = await readdir(dirname(target)).catch(() => []);
+  const unfinished = names.filter((name) => name.startsWith(`${basename(target)}.`) && name.endsWith('.tmp'));
+  await Promise.all(unfinished.map((name) => rm(join(dirname(target), name), { force: true })));
 }
 
 /** Writes a value as JSON that people can read too. */

@@ -1,5 +1,8 @@
 import type { ModelEntry } from './code-records';
 
+/** Where the hosted service is unless another one is named. */
+export const SERVICE_ORIGIN = 'https://chat.varnok.app';
+
 /** What the hosted service answers. Times are ISO 8601 with their zone. */
 export type Time = string;
 
