@@ -4,6 +4,7 @@ import {
   type ComposerValue,
   EMPTY_COMPOSER_VALUE,
   hasTextOutsideBlocks,
+  joinValues,
   readStoredValue,
   segmentsToText,
   segmentsToValue,
@@ -12,6 +13,7 @@ import {
   trimQuotedValue,
   validateComposerValue,
   valueToSegments,
+  withoutBlocks,
 } from './composer-value';
 
 const skill: TokenBlock = { kind: 'skill', skill: { id: 'testing', name: 'testing' } };
@@ -128,6 +130,19 @@ test.each([
   ['‘a’', 'a'],
 ])('one pair of quotation marks around %s comes off', (text, trimmed) => {
   expect(trimQuotedValue({ text, blocks: [] }).text).toBe(trimmed);
+});
+
+test('a draft goes behind another one with its tokens', () => {
+  const joined = joinValues(written({ kind: 'goal' }, ' ship ', skill), written({ kind: 'goal' }, ' and ', app));
+  expect(joined).toEqual(written({ kind: 'goal' }, ' ship ', skill, '\n/goal and ', app));
+  expect(validateComposerValue(joined)).toBe(true);
+  const first = written('kept');
+  expect(joinValues(first, EMPTY_COMPOSER_VALUE)).toBe(first);
+});
+
+test('a tool that is gone leaves no hole in the text', () => {
+  const value = written('ask ', { kind: 'computer' }, ' now ', skill, { kind: 'computer' }, '  x');
+  expect(withoutBlocks(value, 'computer')).toEqual(written('ask now ', skill, ' x'));
 });
 
 test('only words outside blocks count as text', () => {

@@ -39,6 +39,11 @@ export function validateComposerValue(value: unknown): value is ComposerValue {
   return soundBlocks(value.text, value.blocks).length === value.blocks.length;
 }
 
+/** Compares what was written, not the records. */
+export function sameValue(a: ComposerValue, b: ComposerValue): boolean {
+  return a === b || (a.text === b.text && JSON.stringify(a.blocks) === JSON.stringify(b.blocks));
+}
+
 /** A stored draft of any age. Blocks that no longer hold stay as the text they stood on: words are never dropped. */
 export function readStoredValue(stored: unknown): ComposerValue {
   const text = isPlainObject(stored) ? stored.text : stored;
@@ -88,6 +93,31 @@ export function sliceComposerValue({ text, blocks }: ComposerValue, from: number
 export function trimComposerValue(value: ComposerValue): ComposerValue {
   const from = value.text.length - value.text.trimStart().length;
   return sliceComposerValue(value, from, Math.max(from, value.text.trimEnd().length));
+}
+
+/** One draft behind another, on a line of its own. A goal can only come first: a second one stays as text. */
+export function joinValues(first: ComposerValue, second: ComposerValue): ComposerValue {
+  if (second.text === '') return first;
+  if (first.text === '') return second;
+  const from = first.text.length + 1;
+  const moved = second.blocks
+    .filter(({ kind }) => kind !== 'goal')
+    .map((block) => ({ ...block, start: block.start + from, end: block.end + from }));
+  return { text: `${first.text}\n${second.text}`, blocks: [...first.blocks, ...moved] };
+}
+
+/** Cuts every block of a kind out, with the blank behind it. */
+export function withoutBlocks(value: ComposerValue, kind: TokenBlock['kind']): ComposerValue {
+  if (!value.blocks.some((block) => block.kind === kind)) return value;
+  const segments = valueToSegments(value);
+  return segmentsToValue(
+    segments.flatMap((segment, at): ComposerSegment[] => {
+      if (segment.kind === 'block') return segment.block.kind === kind ? [] : [segment];
+      const before = segments[at - 1];
+      const cut = before?.kind === 'block' && before.block.kind === kind;
+      return [cut ? { kind: 'text', text: segment.text.replace(/^ /, '') } : segment];
+    }),
+  );
 }
 
 const QUOTES = new Map([

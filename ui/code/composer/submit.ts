@@ -1,0 +1,142 @@
+import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { code, desktop, failure } from '@varnok/shell/bridge';
+import { isPlainObject } from '../records/messages';
+import { pruneDraftImages } from './attachments/image-drafts';
+import type { ComposerAttachments, TakenAttachments } from './attachments/use-attachments';
+import { type SlashCommand, typedCommand } from './slash-commands';
+import type { Draft } from './use-draft';
+import { injectCanvasBlocks } from './value/canvas-blocks';
+import { type ComposerValue, EMPTY_COMPOSER_VALUE } from './value/composer-value';
+import { type SendPayload, valueToPayload } from './value/payload';
+
+/** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
+export type SendMode = 'normal' | 'wait' | 'worktree';
+
+/** Answers whether the message was accepted; the sender tells the user why not. */
+export type SendMessage = (
+  payload: SendPayload,
+  choice: ModelChoice,
+  taken: TakenAttachments,
+  mode: SendMode,
+  id: string,
+) => Promise<boolean>;
+
+/** Another task uses the folder of the conversation. */
+export interface BusyFolder {
+  /** Running in a worktree is offered. */
+  worktree: boolean;
+}
+
+/** The dock as it is at the moment of a submit. */
+export interface SubmittingDock {
+  folder: string;
+  session: string | undefined;
+  draftKey: string;
+  hasProject: boolean;
+  working: boolean;
+  canvasAtSend: string | null | undefined;
+  choice: ModelChoice;
+  commands: readonly SlashCommand[];
+  draft: Pick<Draft, 'read' | 'set' | 'leave' | 'arrive' | 'comeBack'>;
+  attachments: Pick<ComposerAttachments, 'take' | 'detach' | 'reattach' | 'consume'>;
+  maySend: (value: ComposerValue) => boolean;
+  send: SendMessage;
+  notify: (text: string) => void;
+  setSending: (sending: boolean) => void;
+  setBusyFolder: (card: BusyFolder | undefined) => void;
+  /** The goal is new, so what is shown of it is out of date. */
+  goalSent: () => void;
+}
+
+const MAX_FILES = 50;
+
+export function newMessageId(): string {
+  return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
+}
+
+/** Sends the draft, one message at a time. The draft stays stored until the message has arrived. */
+export function createSubmit(dock: () => SubmittingDock) {
+  let inFlight = false;
+  /** A refused message that is sent again unchanged keeps its id, so that it can't arrive twice. */
+  let last: { id: string; value: ComposerValue } | undefined;
+
+  const send = async (value: ComposerValue, mode: SendMode | undefined) => {
+    const fresh = await prepare(dock(), value, mode);
+    if (!fresh) return;
+    const { draft, draftKey, attachments, choice, notify, setSending, setBusyFolder, goalSent } = dock();
+    const payload = valueToPayload(fresh);
+    const taken = attachments.take();
+    if (payload.files.length + payload.documents.length + taken.documents.length > MAX_FILES) {
+      notify(`Attach up to ${MAX_FILES} files per message.`);
+      return;
+    }
+
+    const id = last?.value === value ? last.id : newMessageId();
+    last = { id, value };
+    setBusyFolder(undefined);
+    setSending(true);
+    draft.leave(value);
+    attachments.detach(taken);
+    const accepted = await dock()
+      .send(payload, choice, taken, mode ?? 'normal', id)
+      .catch((error: unknown) => {
+        notify(failure(error));
+        return false;
+      });
+    if (accepted) {
+      last = undefined;
+      const images = taken.images.map((image) => image.id);
+      if (draft.arrive(images)) void pruneDraftImages(draftKey, new Set(images)).catch(() => undefined);
+      if (payload.kind === 'goal') goalSent();
+      attachments.consume(taken);
+    } else {
+      attachments.reattach(taken);
+      draft.comeBack();
+    }
+    setSending(false);
+  };
+
+  return async (mode?: SendMode) => {
+    const { draft, commands, maySend } = dock();
+    const value = draft.read();
+    if (inFlight || !maySend(value)) return;
+    const typed = value.blocks.length === 0 ? typedCommand(value.text, commands) : undefined;
+    if (typed) {
+      draft.set(EMPTY_COMPOSER_VALUE);
+      typed.command.run(typed.argument);
+      return;
+    }
+    inFlight = true;
+    try {
+      await send(value, mode);
+    } finally {
+      inFlight = false;
+    }
+  };
+}
+
+/** Checks the folder and pins the canvases; nothing when the message can't go now or was edited meanwhile. */
+async function prepare(
+  dock: SubmittingDock,
+  value: ComposerValue,
+  mode: SendMode | undefined,
+): Promise<ComposerValue | undefined> {
+  const { folder, session, hasProject, working, canvasAtSend, draft, notify, setBusyFolder } = dock;
+  try {
+    if (!mode && !working && hasProject) {
+      const answer: unknown = await code.call('project.execution', { directory: folder, session });
+      if (draft.read() !== value) return undefined;
+      if (isPlainObject(answer) && answer.blocked === true) {
+        setBusyFolder({ worktree: answer.worktree === true });
+        return undefined;
+      }
+    }
+    const fresh = await injectCanvasBlocks(value, canvasAtSend, (canvasId, layerIds) =>
+      desktop.canvas.captureReference(folder, canvasId, layerIds),
+    );
+    return draft.read() === value ? fresh : undefined;
+  } catch (error) {
+    notify(failure(error));
+    return undefined;
+  }
+}
