@@ -1,0 +1,84 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { AppMark } from '../apps/app-mark';
+import type { PermissionPrompt } from '../turns/permission-prompt';
+import { isStrayKey } from './stray-keys';
+import './forms/ask-card.css';
+
+export type PermissionDecision = 'once' | 'reject';
+
+interface PermissionCardProps {
+  prompt: PermissionPrompt;
+  /** Answers whether the decision arrived. */
+  decide: (decision: PermissionDecision) => Promise<boolean>;
+}
+
+/** The first pending permission, in place of the composer. Mount it anew for each request. */
+export function PermissionCard({ prompt, decide }: PermissionCardProps) {
+  const { action, title, detail, message, app, account, target } = prompt;
+  const [busy, setBusy] = useState(false);
+  const allow = useRef<HTMLButtonElement>(null);
+
+  useEffect(() => {
+    if (!isWritingElsewhere(document.activeElement)) allow.current?.focus({ preventScroll: true });
+  }, []);
+
+  const answer = async (decision: PermissionDecision) => {
+    setBusy(true);
+    if (!(await decide(decision))) setBusy(false);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isStrayKey(event.nativeEvent)) {
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
+    if (busy || event.ctrlKey || event.metaKey || event.altKey || (event.key !== '1' && event.key !== '2')) return;
+    event.preventDefault();
+    void answer(event.key === '1' ? 'once' : 'reject');
+  };
+
+  return (
+    <section className="card-ask" role="alertdialog" aria-label="Permission request" onKeyDownCapture={onKeyDown}>
+      <header>
+        {app ? (
+          <AppMark id={app.id} eager />
+        ) : (
+          <Icon name={action === 'shell' || action === 'bash' ? 'terminal' : 'shield'} />
+        )}
+        <h2>{title}</h2>
+        <button type="button" className="button low" disabled={busy} onClick={() => void answer('reject')}>
+          Deny <kbd>2</kbd>
+        </button>
+        <button
+          ref={allow}
+          type="button"
+          className="button low primary"
+          disabled={busy}
+          aria-busy={busy}
+          onClick={() => void answer('once')}
+        >
+          Allow once <kbd>1</kbd>
+        </button>
+      </header>
+      {(account || target || detail || message) && (
+        <div className="ask-detail">
+          {account && <p>Account: {account}</p>}
+          {target && (
+            <p>
+              Conversation target: <span data-tooltip={target.url}>{target.label}</span>
+            </p>
+          )}
+          {detail && <pre>{detail}</pre>}
+          {message && <p>{message}</p>}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** Whoever types into a file or a terminal beside the conversation keeps the keyboard. */
+function isWritingElsewhere(element: Element | null): boolean {
+  const field = element?.closest('input, textarea, [contenteditable="true"]');
+  return !!field && !field.closest('.composer-dock');
+}
