@@ -6,6 +6,8 @@ import { chromiumPath } from './scripts/chromium.js';
 import { pageScript } from './scripts/page-script.js';
 
 const resolve = { alias: aliases };
+/** Programs that serve pages import style sheets as texts; others are not looked at. */
+const css = { include: [/\?raw$/] };
 
 /** Unit tests in Node, component tests in a real browser, and tests that drive the whole application. */
 export default defineConfig({
@@ -17,6 +19,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           environment: 'node',
+          css,
           include: ['apps/**/*.test.ts', 'ui/**/*.test.ts', 'scripts/**/*.test.ts'],
           exclude: ['**/node_modules/**', '**/*.browser.test.*'],
         },
@@ -45,6 +48,7 @@ export default defineConfig({
         test: {
           name: 'application',
           environment: 'node',
+          css,
           include: ['tests/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 90_000,

@@ -16,7 +16,9 @@ export type User = v.InferOutput<typeof user>;
 export type Session = v.InferOutput<typeof session>;
 
 /** Where this computer's sign-in is kept, readable by the user only. */
-export const sessionFile = (): string => join(process.env.VARNOK_USER_DATA || defaultUserData(), 'account.json');
+export function sessionFile(userData = process.env.VARNOK_USER_DATA || defaultUserData()): string {
+  return join(userData, 'account.json');
+}
 
 export const readUser = (value: unknown): User | undefined => {
   const { success, output } = v.safeParse(user, value);
