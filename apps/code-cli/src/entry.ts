@@ -1,1 +1,13 @@
-console.log('code-cli/src/entry.ts');
+import { runDesktopHost } from './host/desktop-host';
+
+const [command] = process.argv.slice(2);
+if (command === 'desktop-host') {
+  runDesktopHost().catch((error: unknown) => {
+    // The last line is what the desktop shows.
+    console.error(error instanceof Error ? error.message : error);
+    process.exit(1);
+  });
+} else {
+  console.error('Usage: varnok desktop-host');
+  process.exit(2);
+}

@@ -38,7 +38,8 @@ export interface ChatRequest {
 
 /** What a model says, piece by piece. */
 export type ChatPiece =
-  | { type: 'text' | 'reasoning'; text: string }
+  | { type: 'text'; text: string }
+  | { type: 'reasoning'; text: string }
   /** A tool call; `index` tells calls apart, `arguments` is the next piece of their JSON text. */
   | { type: 'call'; index: number; id?: string; name?: string; arguments: string }
   | { type: 'end'; finish?: string; tokens?: TokenCounts };

@@ -1,0 +1,31 @@
+import type { Failure } from '@varnok/desktop/shared/session-records';
+import { ModelError } from '../shared/model-client';
+
+/** Why a turn ended without its answer. */
+export interface TurnFailure {
+  /** For people: what happened and what to do. */
+  sentence: string;
+  /** What the session keeps; the page picks its words and whether to offer Resume by it. */
+  failure: Failure;
+  /** It was not the model's reply that failed. */
+  outside: boolean;
+}
+
+export function readFailure(error: unknown): TurnFailure {
+  if (error instanceof ModelError) return { sentence: error.message, failure: error.failure, outside: false };
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  const sentence =
+    code === 'ENOSPC'
+      ? 'The disk is full, so the task had to stop. Free some space, then resume it.'
+      : code === 'EACCES' || code === 'EPERM' || code === 'EROFS'
+        ? 'Varnok can’t write into its own folder, so the task had to stop. Check the folder’s permissions.'
+        : `The task had to stop: ${error instanceof Error ? error.message : String(error)}`;
+  return { sentence, failure: { code: 'varnok_unknown', message: sentence }, outside: true };
+}
+
+/** The host ended in the middle of a task, which can go on from there. */
+export const CUT_OFF: Failure = {
+  type: 'provider.transport',
+  code: 'varnok_interrupted',
+  message: 'The response was interrupted. Try again.',
+};

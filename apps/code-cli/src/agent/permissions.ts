@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { isAbsolute, join, relative } from 'node:path';
+import type { AlwaysAllowRule } from '@varnok/desktop/shared/code-records';
+import type { PermissionProfile, PermissionRule, SessionPermission } from '@varnok/desktop/shared/session-records';
+import * as v from 'valibot';
+import type { Session } from '../sessions/session';
+import { saveJson } from '../shared/atomic-file';
+import { createSerialQueue } from '../shared/serial-queue';
+import { ToolError } from '../tools/tool';
+import { waitForUser } from './questions';
+
+/** Actions that one rule covers. */
+const KINDS: Record<string, string> = { edit: 'edit', write: 'edit', patch: 'edit', shell: 'shell', bash: 'shell' };
+const kindOf = (action: string) => KINDS[action] ?? action;
+
+interface Decision {
+  action: string;
+  resources: string[];
+  directory: string;
+  profile: PermissionProfile;
+  rules: AlwaysAllowRule[];
+}
+
+/** Whether an action runs, is refused, or needs the user. */
+export function decide({ action, resources, directory, profile, rules }: Decision): PermissionRule {
+  const kind = kindOf(action);
+  if (profile.mode === 'yolo') return 'allow';
+  const custom: Record<string, PermissionRule> = profile.mode === 'custom' ? profile.custom : {};
+  const rule = (Object.hasOwn(custom, kind) && custom[kind]) || 'ask';
+  if (rule !== 'ask' || resources.length === 0) return rule;
+  const known = rules.filter((each) => each.action === kind && (each.directory ?? directory) === directory);
+  return resources.every((resource) => known.some((each) => covers(each, resource))) ? 'allow' : 'ask';
+}
+
+/** A folder covers what lies in it; commands and addresses must be the very same. */
+function covers(rule: AlwaysAllowRule, resource: string): boolean {
+  if (rule.resource === resource) return true;
+  if (rule.action !== 'external_directory' && rule.action !== 'edit') return false;
+  const inside = relative(rule.resource, resource);
+  return isAbsolute(rule.resource) && !inside.startsWith('..') && !isAbsolute(inside);
+}
+
+/** Actions the user allowed for good. */
+export interface SavedRules {
+  list(): AlwaysAllowRule[];
+  add(directory: string, action: string, resources: string[]): Promise<void>;
+  forget(id: string): Promise<void>;
+}
+
+const ruleList = v.array(
+  v.object({ id: v.string(), directory: v.nullable(v.string()), action: v.string(), resource: v.string() }),
+);
+
+export async function openSavedRules(config: string): Promise<SavedRules> {
+  const file = join(config, 'permissions.json');
+  const writes = createSerialQueue();
+  let rules: AlwaysAllowRule[] = await readFile(file, 'utf8')
+    .then((text) => v.parse(ruleList, JSON.parse(text)))
+    // Without rules the user is asked again, which is the safe side.
+    .catch(() => []);
+  const change = (make: (rules: AlwaysAllowRule[]) => AlwaysAllowRule[]) =>
+    writes.run(file, async () => {
+      const next = make(rules);
+      await saveJson(file, next);
+      rules = next;
+    });
+  return {
+    list: () => rules,
+    add: (directory, action, resources) =>
+      change((all) => [
+        ...all,
+        ...resources.map((resource) => ({ id: randomUUID(), directory, action: kindOf(action), resource })),
+      ]),
+    forget: (id) => change((all) => all.filter((rule) => rule.id !== id)),
+  };
+}
+
+/** Completes when the action may run; else throws what the model should know. */
+export async function askPermission(
+  session: Session,
+  rules: SavedRules,
+  request: Omit<SessionPermission, 'id'>,
+  signal: AbortSignal,
+): Promise<void> {
+  const { action, resources } = request;
+  const directory = session.records.project ?? session.directory;
+  const decision = decide({ action, resources, directory, profile: session.records.permissions, rules: rules.list() });
+  if (decision === 'allow') return;
+  if (decision === 'deny') throw new ToolError('The user’s permission settings don’t allow this.');
+  const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };
+  const answer = await waitForUser(session, permission.id, signal, {
+    show: () => session.show({ permissions: [...session.live.permissions, permission] }),
+    hide: () => session.show({ permissions: session.live.permissions.filter(({ id }) => id !== permission.id) }),
+  });
+  if (answer === 'always') await rules.add(directory, action, resources);
+  else if (answer !== 'once') {
+    throw new ToolError('The user did not allow this. Don’t try it another way; go on without it or ask.');
+  }
+}

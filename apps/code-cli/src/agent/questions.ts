@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentForm, FormField } from '@varnok/desktop/shared/session-records';
+import { isRecord } from '@varnok/desktop/shared/values';
+import type { Session } from '../sessions/session';
+import { type ConnectionProposal, firstAnswer, type Tool, ToolError } from '../tools/tool';
+
+const answers = new WeakMap<Session, Map<string, (answer: unknown) => void>>();
+
+/** Shows something and waits for the user's answer to it. */
+export async function waitForUser(
+  session: Session,
+  id: string,
+  signal: AbortSignal,
+  { show, hide }: { show: () => void; hide: () => void },
+): Promise<unknown> {
+  signal.throwIfAborted();
+  const waiting = answers.get(session) ?? new Map<string, (answer: unknown) => void>();
+  answers.set(session, waiting);
+  try {
+    return await new Promise<unknown>((resolve, reject) => {
+      waiting.set(id, resolve);
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+      show();
+    });
+  } finally {
+    waiting.delete(id);
+    hide();
+  }
+}
+
+/** The user's answer to a permission request or a form. */
+export function answerUser(session: Session, id: string, answer: unknown): void {
+  const resolve = answers.get(session)?.get(id);
+  if (!resolve) throw new Error('This question is no longer open.');
+  resolve(answer);
+}
+
+const SKIPPED = Symbol('skipped');
+export const skipForm = (session: Session, id: string) => answerUser(session, id, SKIPPED);
+
+async function askForm(session: Session, form: AgentForm, signal: AbortSignal): Promise<unknown> {
+  return waitForUser(session, form.id, signal, {
+    show: () => session.show({ forms: [...session.live.forms, form] }),
+    hide: () => session.show({ forms: session.live.forms.filter(({ id }) => id !== form.id) }),
+  });
+}
+
+const FIELD_TYPES = ['text', 'choice', 'multiselect', 'boolean', 'number', 'integer'];
+
+export const question: Tool = {
+  name: 'question',
+  description:
+    'Ask the user when the task can’t go on well without an answer. Ask only what the project itself can’t tell, ' +
+    'all at once, with the likely answers as options.',
+  parameters: {
+    type: 'object',
+    required: ['fields'],
+    properties: {
+      title: { type: 'string', description: 'What the questions are about, in a few words' },
+      fields: {
+        type: 'array',
+        items: {
+          type: 'object',
+          required: ['title', 'type'],
+          properties: {
+            key: { type: 'string', description: 'Name of the answer' },
+            title: { type: 'string', description: 'The question' },
+            description: { type: 'string' },
+            type: { type: 'string', enum: FIELD_TYPES },
+            options: {
+              type: 'array',
+              items: {
+                type: 'object',
+                required: ['label'],
+                properties: { label: { type: 'string' }, description: { type: 'string' } },
+              },
+            },
+            custom: { type: 'boolean', description: 'The user may also answer in words of their own' },
+            required: { type: 'boolean' },
+          },
+        },
+      },
+    },
+  },
+  async run(input, { session, signal }) {
+    const fields = Array.isArray(input.fields) ? input.fields.flatMap(readField) : [];
+    if (fields.length === 0) throw new ToolError('Give at least one field with a title and a type.');
+    const title = typeof input.title === 'string' ? input.title : undefined;
+    const answer = await askForm(session, { id: `frm_${randomUUID()}`, title, fields }, signal);
+    return {
+      content:
+        answer === SKIPPED
+          ? 'The user skipped the questions. Go on with what seems most sensible, and say what you assumed.'
+          : `The user answered:\n${JSON.stringify(answer, null, 2)}`,
+    };
+  },
+};
+
+/** A field as the page reads it; what the model leaves out is filled in. */
+function readField(value: unknown, position: number): FormField[] {
+  if (!isRecord(value) || typeof value.type !== 'string') return [];
+  const options = Array.isArray(value.options)
+    ? value.options.flatMap((option: unknown) => {
+        const entry = isRecord(option) ? option : { label: option };
+        if (typeof entry.label !== 'string') return [];
+        const description = typeof entry.description === 'string' ? { description: entry.description } : {};
+        return [{ label: entry.label, value: entry.value ?? entry.label, ...description }];
+      })
+    : undefined;
+  // The rest (bounds, conditions, defaults) has the page's own form and is checked there.
+  const { key, title } = value;
+  return [
+    {
+      ...value,
+      type: value.type,
+      options,
+      key: typeof key === 'string' && key ? key : typeof title === 'string' ? title : `field ${position + 1}`,
+    },
+  ];
+}
+
+export const proposeConnection: Tool = {
+  name: 'propose_connection',
+  description:
+    'Propose an MCP server that would help with the task. The user decides; nothing is added without them. ' +
+    'Propose only servers the user or the project names.',
+  parameters: {
+    type: 'object',
+    required: ['name', 'type', 'target'],
+    properties: {
+      name: { type: 'string', description: 'Lower-case letters, digits and hyphens' },
+      type: { type: 'string', enum: ['local', 'remote'], description: 'local runs a program, remote is an address' },
+      target: { type: 'string', description: 'The command, or the https address' },
+      reason: { type: 'string' },
+      variables: { type: 'array', items: { type: 'string' }, description: 'Environment variables it needs' },
+    },
+  },
+  async run(input, { host, session, signal }) {
+    const { name, target, reason, variables } = input;
+    if (typeof name !== 'string' || !/^[a-z][a-z0-9-]{0,47}$/.test(name) || typeof target !== 'string' || !target) {
+      throw new ToolError('A connection needs a name of lower-case letters, digits and hyphens, and a target.');
+    }
+    const proposal: ConnectionProposal = {
+      name,
+      target,
+      type: input.type === 'local' ? 'local' : 'remote',
+      ...(typeof reason === 'string' ? { reason } : {}),
+      variables: (Array.isArray(variables) ? variables : [])
+        .filter((each) => typeof each === 'string')
+        .map((each) => ({ name: each, set: Boolean(process.env[each]) })),
+    };
+    const id = `varnok-connection:${randomUUID()}`;
+    const metadata = { kind: 'varnok-connection', connection: proposal };
+    const answer = await askForm(session, { id, title: 'Connection proposal', fields: [], metadata }, signal);
+    if (!isRecord(answer) || answer.decision !== 'add') return { content: 'The user declined the connection.' };
+    const added = await firstAnswer(host, (provider) => provider.addConnection?.({ host, session }, proposal));
+    if (added === undefined) throw new ToolError('Connections can’t be added here.');
+    return { content: added };
+  },
+};

@@ -1,0 +1,261 @@
+import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
+import type { CodeHost } from '../host/code-host';
+import { newMessageId, type Session } from '../sessions/session';
+import { createCheckpoints } from '../sessions/snapshots';
+import type { ToolCall } from '../tools/tool';
+import { runTurn, settleText, type Turn } from './agent-loop';
+import { compact } from './compaction';
+import { CUT_OFF, readFailure, type TurnFailure } from './failures';
+import { NOTICE_PART } from './prompt';
+
+export type Outcome = IdleMessage['outcome'];
+
+/** Turns that run: at most one a session. */
+export interface Work {
+  /** Sessions at work, subagents too. */
+  running(): Session[];
+  /** Starts a turn; while one runs, the message waits for its end. */
+  begin(session: Session, message: UserMessage): void;
+  /** Goes on with the last turn, which failed or was stopped. */
+  resume(session: Session): void;
+  /** Ends the turn at once, whatever it does. */
+  interrupt(session: Session): void;
+  runSubagent(session: Session, message: UserMessage, call: ToolCall): Promise<Outcome>;
+  compact(session: Session): Promise<void>;
+  /** Leaves all turns so that they can be resumed after the next start. */
+  leave(): void;
+}
+
+interface Run {
+  session: Session;
+  stop: AbortController;
+  /** Called when a turn has ended; a run without it is no turn. */
+  ended?(outcome: Outcome): void;
+}
+
+class Stopped extends Error {
+  override message = 'The task was stopped.';
+}
+
+export function createWork(host: CodeHost, rested: (session: Session) => void): Work {
+  const runs = new Map<string, Run>();
+
+  const start = (session: Session, checkpoints?: Turn['checkpoints'], ended: Run['ended'] = () => {}) => {
+    const request = session.visible().findLast((message) => message.type === 'user');
+    if (request?.type !== 'user') throw new Error('There is nothing to work on yet. Send a message first.');
+    const run: Run = { session, stop: new AbortController(), ended };
+    runs.set(session.id, run);
+    session.show({
+      status: 'ready',
+      working: true,
+      updated: Date.now(),
+      error: undefined,
+      executionFailed: false,
+      compactionFailed: false,
+    });
+    const turn: Turn = {
+      host,
+      session,
+      id: request.id,
+      signal: run.stop.signal,
+      task: {
+        kind: session.records.parent ? 'subagent' : 'turn',
+        session: session.id,
+        directory: session.directory,
+        turn: request.id,
+        source: request.metadata?.source,
+        asked: request.text,
+      },
+      checkpoints:
+        checkpoints ??
+        createCheckpoints({
+          session,
+          turn: request.id,
+          store: host.sessions.filesFolder(session.id),
+          cache: host.paths.cache,
+          enabled: () => host.settings.current.snapshots,
+        }),
+    };
+    // A stopped turn was settled when it was stopped.
+    runTurn(turn).then(
+      () => !run.stop.signal.aborted && settle(run, 'succeeded'),
+      (error: unknown) => !run.stop.signal.aborted && settle(run, 'failed', readFailure(error)),
+    );
+  };
+
+  /** The last word on a turn; then the next message that waits has its turn. */
+  const settle = (run: Run, outcome: Outcome, failure?: TurnFailure) => {
+    const { session } = run;
+    runs.delete(session.id);
+    closeReply(session);
+    const { goal, queue } = session.records;
+    if (goal?.status === 'active' && outcome !== 'succeeded') {
+      const reason = failure?.sentence ?? 'You stopped the task.';
+      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason } } });
+    }
+    session.keepIfPossible({ message: endOfTurn(outcome, failure) });
+    session.show({
+      working: false,
+      status: 'ready',
+      text: {},
+      reasoning: {},
+      progress: {},
+      permissions: [],
+      forms: [],
+      retrying: false,
+      compacting: false,
+      error: failure?.sentence,
+      executionFailed: failure?.outside ?? false,
+    });
+    run.ended?.(outcome);
+    const [next, ...rest] = queue;
+    if (next && outcome !== 'failed') {
+      try {
+        session.keep({ set: { queue: rest } });
+        session.keep({ message: { ...next, time: { created: Date.now() } } });
+        return start(session);
+      } catch (error) {
+        session.show({ error: readFailure(error).sentence, executionFailed: true });
+      }
+    }
+    host.views.flush(session);
+    rested(session);
+  };
+
+  return {
+    running: () => [...runs.values()].map(({ session }) => session),
+    begin(session, message) {
+      if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
+      forgetHidden(session);
+      session.keep({ message });
+      start(session);
+    },
+    resume(session) {
+      if (runs.has(session.id)) throw new Error('The task is running already.');
+      const messages = session.visible();
+      const last = messages.at(-1);
+      const open = last?.type !== 'idle' || last.outcome !== 'succeeded' || session.records.goal?.status === 'active';
+      if (!last || !open) throw new Error('There is nothing to resume. Send a message instead.');
+      forgetHidden(session);
+      dropEnd(session);
+      const end = session.messages.at(-1);
+      if (end?.type === 'assistant' && end.content.every((part) => part.type === 'text')) {
+        const text = 'Go on where you stopped.';
+        session.keep({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
+      }
+      start(session);
+    },
+    interrupt(session) {
+      const run = runs.get(session.id);
+      if (!run) return;
+      run.stop.abort(new Stopped());
+      host.emit('canvas.interrupted', { directory: session.directory, sessionID: session.id });
+      if (run.ended) settle(run, 'interrupted');
+    },
+    runSubagent(session, message, call) {
+      return new Promise((resolve, reject) => {
+        const stop = () => this.interrupt(session);
+        call.signal.throwIfAborted();
+        call.signal.addEventListener('abort', stop, { once: true });
+        const ended = (outcome: Outcome) => {
+          call.signal.removeEventListener('abort', stop);
+          resolve(outcome);
+        };
+        try {
+          session.keep({ message });
+          start(session, call.checkpoints, ended);
+        } catch (error) {
+          reject(error);
+        }
+      });
+    },
+    async compact(session) {
+      if (runs.has(session.id)) throw new Error('Wait until the task has ended, then compact the conversation.');
+      if (session.visible().length === 0) throw new Error('There is nothing to compact yet.');
+      const run: Run = { session, stop: new AbortController() };
+      runs.set(session.id, run);
+      session.show({ working: true });
+      const { id, directory } = session;
+      const task = { kind: 'compaction' as const, session: id, directory, turn: '', asked: '' };
+      try {
+        const model = await host.models.choose(session.records.choice);
+        await compact({ host, session, id: '', task, signal: run.stop.signal }, model);
+      } catch (error) {
+        if (!run.stop.signal.aborted) throw new Error(readFailure(error).sentence);
+      } finally {
+        runs.delete(id);
+        session.show({ working: false });
+        rested(session);
+      }
+    },
+    leave() {
+      for (const { session, stop } of [...runs.values()]) {
+        stop.abort(new Stopped());
+        runs.delete(session.id);
+        recover(session);
+      }
+    },
+  };
+}
+
+/** A new message ends the time in which a step back can be undone. */
+function forgetHidden(session: Session): void {
+  const hidden = session.records.stepsBack.at(-1);
+  if (!hidden) return;
+  session.keep({ cut: hidden.message });
+  session.keep({ set: { stepsBack: [] } });
+}
+
+/** Takes away how the turn ended: it goes on. */
+function dropEnd(session: Session): void {
+  const messages = session.visible();
+  let first = messages.length;
+  for (; first > 0; first--) {
+    const message = messages[first - 1];
+    const empty =
+      message?.type === 'assistant' && message.error && message.content.every((part) => part.id === NOTICE_PART);
+    if (message?.type !== 'idle' && !empty) break;
+  }
+  const cut = messages[first];
+  if (cut) session.keep({ cut: cut.id });
+}
+
+function endOfTurn(outcome: Outcome, failure?: TurnFailure): IdleMessage {
+  const error = failure ? { error: failure.failure } : {};
+  return { type: 'idle', id: newMessageId(), outcome, ...error, time: { created: Date.now() } };
+}
+
+/** Keeps what the newest reply said so far, and ends the calls that nobody waits for any more. */
+function closeReply(session: Session): void {
+  const reply = session.messages.at(-1);
+  if (reply?.type !== 'assistant') return;
+  let changed = reply.time.completed === undefined;
+  if (changed) settleText(session, reply);
+  for (const part of reply.content) {
+    if (part.type !== 'tool' || ['completed', 'error', 'failed'].includes(part.state.status)) continue;
+    part.state = { ...part.state, status: 'error', error: { message: 'Stopped before it was done.' } };
+    changed = true;
+  }
+  if (!changed) return;
+  reply.time.completed ??= Date.now();
+  session.keepIfPossible({ message: reply });
+}
+
+/** A session that was at work when the host ended: its turn can be resumed. */
+export function recover(session: Session): void {
+  const last = session.messages.at(-1);
+  if (!last || last.type === 'idle') return;
+  closeReply(session);
+  const { goal } = session.records;
+  if (goal?.status === 'active') {
+    session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: 'Varnok ended in between.' } } });
+  }
+  const now = Date.now();
+  const error = CUT_OFF;
+  session.keepIfPossible({
+    message: { type: 'assistant', id: newMessageId(), content: [], error, time: { created: now, completed: now } },
+  });
+  session.keepIfPossible({
+    message: { type: 'idle', id: newMessageId(), outcome: 'failed', error, time: { created: now } },
+  });
+}

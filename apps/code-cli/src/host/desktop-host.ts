@@ -1,0 +1,64 @@
+import { isRecord } from '@varnok/desktop/shared/values';
+import { createLineReader } from '../shared/line-reader';
+import { withoutKey } from '../shared/model-client';
+import { answerRequest } from './methods';
+import { openCodeHost } from './open-host';
+
+/** How long the last writes may take once the input has ended. */
+const END_MS = 4000;
+
+/** Serves the desktop over standard input and output, one JSON object a line, until the input ends. */
+export async function runDesktopHost(): Promise<void> {
+  const write = (message: object) => void process.stdout.write(`${JSON.stringify(message)}\n`);
+  // The reader has gone; the end of the input follows.
+  process.stdout.on('error', () => {});
+  const { host, end } = await openCodeHost({
+    emit: (event, data) => write({ event, data }),
+    waitingBytes: () => process.stdout.writableLength,
+  });
+
+  const answer = async (line: string) => {
+    const request = readRequest(line);
+    if (!request) return;
+    const { id, method, params } = request;
+    try {
+      // Without a value the member drops out, and the call completes with nothing.
+      write({ id, result: await answerRequest(host, method, params) });
+    } catch (error) {
+      write({ id, error: withoutKey(sentence(error), host.models.key) });
+    }
+  };
+  process.stdin.on(
+    'data',
+    createLineReader((line) => void answer(line)),
+  );
+  process.stdin.on('end', () => {
+    setTimeout(() => process.exit(0), END_MS).unref();
+    end().then(
+      () => process.exit(0),
+      () => process.exit(1),
+    );
+  });
+  write({ event: 'ready' });
+  await host.waitingSends.send();
+}
+
+function readRequest(line: string): { id: number; method: string; params: unknown } | undefined {
+  try {
+    const request: unknown = JSON.parse(line);
+    if (!isRecord(request) || typeof request.id !== 'number' || typeof request.method !== 'string') return undefined;
+    return { id: request.id, method: request.method, params: request.params };
+  } catch {
+    return undefined;
+  }
+}
+
+/** What the user reads; the system's own texts name functions and codes. */
+function sentence(error: unknown): string {
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  if (code === 'ENOSPC') return 'The disk is full. Free some space, then try again.';
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
+    return 'Varnok has no permission to write there. Check the folder’s permissions, then try again.';
+  }
+  return error instanceof Error ? error.message : String(error);
+}

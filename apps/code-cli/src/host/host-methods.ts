@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import * as v from 'valibot';
+import { CODE_VERSION } from '../shared/code-versions';
+import { projectFiles, rankFiles } from '../tools/project-files';
+import { firstAnswer } from '../tools/tool';
+import { directory, list, type MethodGroup, method, none, optional } from './method';
+import { mustBeFolder } from './projects';
+import { settingsChange } from './settings';
+
+const MAX_FILE_MATCHES = 50;
+
+/** The host itself, its settings, folders and the list of conversations. */
+export const hostMethods: MethodGroup = {
+  'host.info': method(none, () => ({ version: CODE_VERSION })),
+  'settings.read': method(none, (_, { settings }) => settings.read()),
+  'settings.write': method(settingsChange, (change, { settings }) => settings.write(change)),
+  'permissions.saved': method(none, (_, { rules }) => rules.list()),
+  'permissions.forget': method(v.object({ id: v.string() }), ({ id }, { rules }) => rules.forget(id)),
+  'models.catalog': method(none, (_, { models }) => models.list()),
+
+  'projects.known': method(none, (_, { folders }) => folders.known()),
+  'project.open': method(
+    v.object({ directory, session: optional(v.string()) }),
+    ({ directory, session }, { folders }) => folders.open(directory, session),
+  ),
+  'project.execution': method(
+    v.object({ directory, session: optional(v.string()) }),
+    ({ directory, session }, { folders }) => folders.execution(directory, session),
+  ),
+  'files.find': method(v.object({ directory, query: v.string() }), async ({ directory, query }) => {
+    await mustBeFolder(directory);
+    const found = rankFiles(await projectFiles(directory), query, MAX_FILE_MATCHES);
+    return found.map((path) => ({ path, uri: pathToFileURL(join(directory, path)).href }));
+  }),
+
+  'conversations.list': method(none, (_, { conversations }) => conversations.list()),
+  'conversations.views': method(none, (_, { conversations, waitingSends }) => ({
+    queued: waitingSends.list(),
+    unread: conversations.unread(),
+  })),
+  'conversations.visible': method(v.object({ session: optional(v.string()) }), ({ session }, { conversations }) =>
+    conversations.visible(session ?? null),
+  ),
+  'conversations.draft': method(none, (_, { workspaces }) => workspaces.prepareDraft()),
+  'conversations.create': method(none, (_, { workspaces }) => workspaces.create()),
+  'conversations.checkDraftApp': method(v.object({ apps: list(v.string()) }), async ({ apps }, host) => {
+    const scope = { host, directory: host.workspaces.draft };
+    const appIssue =
+      apps.length > 0 ? await firstAnswer(host, (provider) => provider.appIssue?.(scope, apps)) : undefined;
+    return appIssue ? { appIssue } : null;
+  }),
+};

@@ -1,0 +1,59 @@
+import { isAbsolute } from 'node:path';
+import * as v from 'valibot';
+import type { CodeHost } from './code-host';
+
+/** How one request is answered. */
+export type Method = (host: CodeHost, params: unknown, name: string) => Promise<unknown>;
+export type MethodGroup = Record<string, Method>;
+
+/** A method whose parameters are read first; those without a value may be absent or null. */
+export function method<Params extends v.GenericSchema>(
+  params: Params,
+  answer: (params: v.InferOutput<Params>, host: CodeHost) => unknown,
+): Method {
+  return async (host, given, name) => {
+    const read = v.safeParse(params, given);
+    if (read.success) return answer(read.output, host);
+    const [issue] = read.issues;
+    const path = v.getDotPath(issue);
+    throw new Error(`The request “${name}” has no valid ${path ? `“${path}”` : 'parameters'}.`);
+  };
+}
+
+const text = v.string();
+/** Absent and null mean the same. */
+export const optional = <Entry extends v.GenericSchema>(entry: Entry) =>
+  v.pipe(
+    v.nullish(entry),
+    v.transform((value): v.InferOutput<Entry> | undefined => value ?? undefined),
+  );
+export const list = <Entry extends v.GenericSchema>(entry: Entry) => v.nullish(v.array(entry), []);
+
+export const none = v.unknown();
+export const directory = v.pipe(text, v.check(isAbsolute));
+export const folder = v.object({ directory });
+export const folderSession = v.object({ directory, session: text });
+
+const mention = optional(v.object({ start: v.number(), end: v.number(), text }));
+export const skillRef = v.object({ id: text, name: optional(text), path: optional(text), mention });
+export const attachedFile = v.object({ uri: text, name: text, mention });
+export const sentImage = v.object({ mime: text, data: text, name: text, marks: v.optional(v.unknown()), mention });
+
+const profile = v.picklist(['savings', 'balanced', 'power']);
+export const modelChoice = v.variant('kind', [
+  v.object({ kind: v.literal('auto'), profile }),
+  v.object({ kind: v.literal('manual'), id: text, effort: optional(text), profile: optional(profile) }),
+]);
+
+/** What every message carries. */
+export const sentMessage = v.object({
+  directory,
+  session: optional(text),
+  id: optional(text),
+  text,
+  images: list(sentImage),
+  files: list(attachedFile),
+  skills: list(skillRef),
+  apps: list(text),
+  computerSession: optional(text),
+});

@@ -1,0 +1,33 @@
+import { sessionMethods } from '../sessions/session-methods';
+import type { CodeHost } from './code-host';
+import { hostMethods } from './host-methods';
+import { type MethodGroup, method, none } from './method';
+
+/*
+ * Everything the host can be asked.
+ *
+ * To add a group of methods, write a `MethodGroup` (`method.ts`) beside what it
+ * serves and add it to `groups`, one import and one line. `method(params, answer)`
+ * reads the parameters with a schema and gives the answer the running host; state
+ * of its own (terminals, connections) lives in a `perHost` instance (`code-host.ts`).
+ * An answer is any JSON value, a thrown error's message is shown to the user as it
+ * is. Of two methods of one name the later counts.
+ */
+
+/** Admitted by the shell, but asked by nobody. */
+const unused: MethodGroup = {
+  'models.efforts': method(none, () => []),
+  'project.sessions': method(none, () => []),
+  'session.cancelSend': method(none, () => null),
+  'skills.create': method(none, () => null),
+};
+
+const groups: MethodGroup[] = [unused, hostMethods, sessionMethods];
+
+const methods = new Map(groups.flatMap((group) => Object.entries(group)));
+
+export async function answerRequest(host: CodeHost, name: string, params: unknown): Promise<unknown> {
+  const answer = methods.get(name);
+  if (!answer) throw new Error(`This version of Varnok Code can’t answer “${name}”.`);
+  return answer(host, params ?? {}, name);
+}

@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import { createModels, serverModels } from '../agent/models';
+import { openSavedRules } from '../agent/permissions';
+import { openScriptedModel } from '../agent/scripted-model';
+import { createWork, recover } from '../agent/work';
+import { createSessionStore } from '../sessions/session-store';
+import { codePaths } from '../shared/code-paths';
+import { conversationWorkspaces } from '../shared/conversation-workspaces';
+import { modelServer } from '../shared/model-client';
+import { stopAllCommands } from '../tools/run-command';
+import { providers } from '../tools/tool-table';
+import { type CodeHost, perHost } from './code-host';
+import { createConversations } from './conversations';
+import { createFolders } from './projects';
+import { openSettings } from './settings';
+import { createViewEvents, type ViewEventOptions } from './view-events';
+import { createWaitingSends, readWaitingSends } from './waiting-sends';
+
+/** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
+export async function openCodeHost(options: ViewEventOptions): Promise<{ host: CodeHost; end: () => Promise<void> }> {
+  const paths = codePaths();
+  const server = modelServer();
+  const scriptFile = process.env.VARNOK_MODEL_SCRIPT;
+  // A script is given on purpose, so it goes before a server that is set for good.
+  const source = server && !scriptFile ? serverModels(server) : await openScriptedModel(scriptFile);
+  const views = createViewEvents(options);
+  const [settings, rules, sessions, waiting] = await Promise.all([
+    openSettings(paths.config),
+    openSavedRules(paths.config),
+    createSessionStore({ root: join(paths.data, 'sessions'), changed: views.changed, opened: recover }),
+    readWaitingSends(paths.data),
+  ]);
+  const ends: (() => void | Promise<void>)[] = [stopAllCommands];
+
+  // These need the host themselves, so each is made at its first use.
+  const folders = perHost(createFolders);
+  const conversations = perHost(createConversations);
+  const waitingSends = perHost((host) => createWaitingSends(host, waiting));
+  const work = perHost((host) =>
+    createWork(host, (session) => {
+      // Marks and waiting messages; a failure of either is shown by its own part.
+      void host.conversations.rested(session).catch(() => {});
+      void host.waitingSends.send().catch(() => {});
+    }),
+  );
+  const host: CodeHost = {
+    paths,
+    settings,
+    rules,
+    sessions,
+    views,
+    providers,
+    emit: options.emit,
+    workspaces: conversationWorkspaces(paths),
+    models: createModels(source, { key: server?.key, preferred: scriptFile ? undefined : server?.model }),
+    get folders() {
+      return folders(host);
+    },
+    get conversations() {
+      return conversations(host);
+    },
+    get waitingSends() {
+      return waitingSends(host);
+    },
+    get work() {
+      return work(host);
+    },
+    atEnd: (task) => void ends.push(task),
+  };
+  return {
+    host,
+    async end() {
+      host.work.leave();
+      await Promise.allSettled(ends.map(async (task) => task()));
+      await sessions.settled();
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import { readdir } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { ProjectState } from '@varnok/desktop/shared/code-records';
+import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/session-records';
+import { findRepository, git } from '../sessions/git';
+import type { Session } from '../sessions/session';
+import { draftEvent } from '../sessions/session-view';
+import type { CodeHost } from './code-host';
+
+/** What the next new session of a folder starts with. */
+interface Draft {
+  mode: SessionMode;
+  permissions?: PermissionProfile;
+}
+
+/** Folders as the workspace opens them. */
+export interface Folders {
+  open(directory: string, session?: string): Promise<ProjectState>;
+  /** Shows a session as the folder's current one. */
+  show(session: Session): void;
+  /** Back to the folder's unsent draft. */
+  showDraft(directory: string): void;
+  changeDraft(directory: string, change: Partial<Draft>): void;
+  /** Makes the session that a folder's draft turns into. */
+  createSession(directory: string, title: string): Session;
+  /** Whether another task uses the folder, and whether a worktree would help. */
+  execution(directory: string, session?: string): Promise<{ blocked: boolean; worktree: boolean }>;
+  isBusy(directory: string, except?: string): boolean;
+  /** A worktree was made for a project; a session given moves there. */
+  useWorktree(directory: string, project: string, session?: Session): void;
+  known(): { directory: string }[];
+}
+
+/** Equal for two names of one folder. */
+export function folderKey(directory: string): string {
+  const path = resolve(directory);
+  return process.platform === 'win32' ? path.toLowerCase() : path;
+}
+
+export function createFolders(host: CodeHost): Folders {
+  const drafts = new Map<string, Draft>();
+  const current = new Map<string, string>();
+  const projects = new Map<string, string>();
+
+  const draft = (directory: string) => drafts.get(folderKey(directory)) ?? { mode: 'build' as const };
+  const permissions = (directory: string) => draft(directory).permissions ?? host.settings.current.permissions;
+  const tellDraft = (directory: string) =>
+    host.emit('view', draftEvent(directory, draft(directory).mode, permissions(directory)));
+  const projectOf = (directory: string) =>
+    projects.get(folderKey(directory)) ??
+    host.sessions.summaries().find((row) => row.project && folderKey(row.directory) === folderKey(directory))?.project;
+
+  const folders: Folders = {
+    async open(directory, id) {
+      await mustBeFolder(directory);
+      const wanted = id ?? current.get(folderKey(directory));
+      const row = wanted === undefined ? undefined : host.sessions.summary(wanted);
+      const session = row && !row.archived ? await host.sessions.open(row.id) : undefined;
+      if (session) folders.show(session);
+      else tellDraft(directory);
+      return {
+        models: await host.models.list(),
+        mode: session?.records.mode ?? draft(directory).mode,
+        permissions: session?.records.permissions ?? permissions(directory),
+        goal: true,
+        current: session?.id ?? null,
+      };
+    },
+    show(session) {
+      current.set(folderKey(session.directory), session.id);
+      host.views.send(session);
+    },
+    showDraft(directory) {
+      current.delete(folderKey(directory));
+      tellDraft(directory);
+    },
+    changeDraft(directory, change) {
+      drafts.set(folderKey(directory), { ...draft(directory), ...change });
+      tellDraft(directory);
+    },
+    createSession(directory, title) {
+      const project = projectOf(directory);
+      const session = host.sessions.create({
+        directory,
+        title,
+        ...(project ? { project } : {}),
+        ...(host.workspaces.isInternal(directory) ? { standalone: true as const } : {}),
+        mode: draft(directory).mode,
+        permissions: permissions(directory),
+        choice: { kind: 'auto', profile: 'balanced' },
+      });
+      // The next one starts afresh.
+      drafts.delete(folderKey(directory));
+      folders.show(session);
+      return session;
+    },
+    async execution(directory, session) {
+      if (!folders.isBusy(directory, session)) return { blocked: false, worktree: false };
+      const repository = await findRepository(directory);
+      const commit =
+        repository && (await git(['rev-parse', '-q', '--verify', 'HEAD'], { cwd: directory }).catch(() => undefined));
+      return { blocked: true, worktree: commit !== undefined };
+    },
+    isBusy: (directory, except) =>
+      host.work
+        .running()
+        .some(
+          ({ id, records }) =>
+            !records.parent && id !== except && folderKey(records.directory) === folderKey(directory),
+        ),
+    useWorktree(directory, project, session) {
+      projects.set(folderKey(directory), project);
+      drafts.set(folderKey(directory), draft(project));
+      session?.keep({ set: { directory, project } });
+    },
+    known() {
+      const own = host.sessions.summaries().filter((row) => !row.parent && !row.standalone && !row.archived);
+      const found = new Map(own.map((row) => [folderKey(row.project ?? row.directory), row.project ?? row.directory]));
+      return [...found.values()].map((directory) => ({ directory }));
+    },
+  };
+  return folders;
+}
+
+/** Fails with what to do when the folder can't be worked in. */
+export async function mustBeFolder(directory: string): Promise<void> {
+  try {
+    await readdir(directory);
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    if (code === 'EACCES' || code === 'EPERM') {
+      throw new Error(
+        `Varnok has no permission to open ${directory}. Change the folder’s permissions or choose another one.`,
+      );
+    }
+    if (code === 'ENOTDIR') throw new Error(`${directory} is not a folder. Choose a folder.`);
+    throw new Error(`The folder ${directory} no longer exists. Choose another one.`);
+  }
+}

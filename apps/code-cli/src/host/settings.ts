@@ -1,0 +1,113 @@
+import { constants } from 'node:fs';
+import { access, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { CodeHostSettings } from '@varnok/desktop/shared/code-records';
+import * as v from 'valibot';
+import { saveJson } from '../shared/atomic-file';
+import { createSerialQueue } from '../shared/serial-queue';
+
+export type StoredSettings = Omit<CodeHostSettings, 'shells'>;
+
+const rule = v.picklist(['ask', 'allow', 'deny']);
+export const permissionProfile = v.object({
+  mode: v.picklist(['ask', 'yolo', 'custom']),
+  custom: v.object({ edit: rule, shell: rule, external_directory: rule }),
+});
+export const settingsChange = v.partial(
+  v.object({
+    permissions: permissionProfile,
+    shell: v.nullable(v.string()),
+    instructions: v.string(),
+    compaction: v.boolean(),
+    snapshots: v.boolean(),
+  }),
+);
+
+const DEFAULTS: StoredSettings = {
+  permissions: { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
+  shell: null,
+  instructions: '',
+  compaction: true,
+  snapshots: true,
+};
+
+export interface SettingsStore {
+  readonly current: StoredSettings;
+  read(): Promise<CodeHostSettings>;
+  /** Merges only what is given. */
+  write(change: v.InferOutput<typeof settingsChange>): Promise<void>;
+  /** The program that runs commands. */
+  shell(): Promise<string>;
+}
+
+export async function openSettings(config: string): Promise<SettingsStore> {
+  const file = join(config, 'settings.json');
+  const writes = createSerialQueue();
+  let current = await readSettings(file);
+  let shells: Promise<CodeHostSettings['shells']> | undefined;
+  const found = () => {
+    shells ??= findShells();
+    return shells;
+  };
+  return {
+    get current() {
+      return current;
+    },
+    read: async () => ({ ...current, shells: await found() }),
+    write: (change) =>
+      writes.run(file, async () => {
+        const next = { ...current, ...change };
+        await saveJson(file, next);
+        current = next;
+      }),
+    async shell() {
+      const usable = (await found()).filter((shell) => shell.acceptable);
+      const chosen = usable.find(({ path }) => path === current.shell) ?? usable[0];
+      return chosen?.path ?? (process.platform === 'win32' ? 'powershell.exe' : '/bin/sh');
+    },
+  };
+}
+
+/** A damaged member falls back alone, so that one slip doesn't cost the rest. */
+async function readSettings(file: string): Promise<StoredSettings> {
+  const stored: unknown = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}));
+  if (typeof stored !== 'object' || stored === null) return DEFAULTS;
+  const kept = Object.entries(settingsChange.entries).flatMap(([name, entry]) => {
+    const read = v.safeParse(entry, Reflect.get(stored, name));
+    return read.success && read.output !== undefined ? [[name, read.output]] : [];
+  });
+  return { ...DEFAULTS, ...Object.fromEntries(kept) };
+}
+
+/** Best first. Shells whose language differs from what agents write are listed, but not offered. */
+async function findShells(): Promise<CodeHostSettings['shells']> {
+  const candidates =
+    process.platform === 'win32'
+      ? [
+          join(process.env.ProgramFiles ?? 'C:\\Program Files', 'PowerShell\\7\\pwsh.exe'),
+          join(process.env.SystemRoot ?? 'C:\\Windows', 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'),
+          join(process.env.ProgramFiles ?? 'C:\\Program Files', 'Git\\bin\\bash.exe'),
+        ]
+      : [
+          process.env.SHELL,
+          ...(await readFile('/etc/shells', 'utf8').catch(() => '')).split('\n').map((line) => line.trim()),
+          '/bin/bash',
+          '/bin/zsh',
+          '/bin/sh',
+        ];
+  const shells = new Map<string, CodeHostSettings['shells'][number]>();
+  for (const path of candidates) {
+    if (!path || path.startsWith('#')) continue;
+    const name = basename(path).replace(/\.exe$/, '');
+    // The same program often stands in /bin and /usr/bin.
+    if (shells.has(name) || !/^(ba|z|da|k|fi|c|tc|power)?sh$|^pwsh$/.test(name)) continue;
+    const runs = await access(path, constants.X_OK).then(
+      () => true,
+      () => false,
+    );
+    if (runs) shells.set(name, { path, name, acceptable: !/^(fi|c|tc)sh$/.test(name) });
+  }
+  return [...shells.values()];
+}

@@ -1,0 +1,197 @@
+import { createHash } from 'node:crypto';
+import { lstat, mkdir, opendir, readFile, readlink, rename, writeFile } from 'node:fs/promises';
+import { devNull } from 'node:os';
+import { join, relative, sep } from 'node:path';
+import { createSerialQueue } from '../shared/serial-queue';
+import { MADE_FOLDERS } from '../tools/project-files';
+import { findRepository, git, type Repository } from './git';
+
+/*
+ * What a command changed. Nobody can say beforehand which files that will be,
+ * so the folder is remembered before the command and compared after it. In a
+ * repository git does this, with an index and objects of our own in the cache;
+ * elsewhere contents are copied there by us.
+ */
+
+/** A file's content and mode; a link's content is where it leads, and its mode is `LINK`. */
+export interface FileContent {
+  content: Buffer;
+  mode: number;
+}
+export const LINK = 0o120000;
+
+export interface ChangedFile {
+  path: string;
+  before: FileContent | null;
+}
+
+/** Gives the files that are no longer as they were. */
+export type Comparison = () => Promise<ChangedFile[]>;
+
+/** More changed files than this is an installation or another checkout, not an edit. */
+const MAX_CHANGED = 1000;
+
+const queue = createSerialQueue();
+
+/** Remembers the files of a folder. Undefined when that would take too much. */
+export async function rememberFolder(cache: string, directory: string): Promise<Comparison | undefined> {
+  const repository = await findRepository(directory);
+  const key = createHash('sha256')
+    .update(repository?.top ?? directory)
+    .digest('hex')
+    .slice(0, 32);
+  const store = join(cache, 'checkpoints', key);
+  return queue.run(store, () =>
+    repository ? rememberRepository(store, repository, directory) : rememberPlain(store, directory),
+  );
+}
+
+async function rememberRepository(store: string, repository: Repository, directory: string): Promise<Comparison> {
+  const { top, common, folder, objectFormat } = repository;
+  await mkdir(join(store, 'objects'), { recursive: true });
+  await mkdir(join(store, 'refs'), { recursive: true });
+  await mkdir(join(store, 'info'), { recursive: true });
+  await writeFile(join(store, 'HEAD'), 'ref: refs/heads/none\n');
+  const sha1 = objectFormat === 'sha1';
+  const format = sha1 ? '' : `[extensions]\n\tobjectFormat = ${objectFormat}\n`;
+  await writeFile(join(store, 'config'), `[core]\n\trepositoryFormatVersion = ${sha1 ? 0 : 1}\n${format}`);
+  // Contents as they lie on disk: whatever git would convert must come back byte for byte.
+  await writeFile(join(store, 'info/attributes'), '* -text -filter -ident -working-tree-encoding\n');
+  await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
+
+  const part = relative(top, directory).replaceAll(sep, '/') || '.';
+  const own = (args: string[], input?: string) =>
+    git(['--git-dir', store, '--work-tree', top, '-c', 'core.autocrlf=false', '--literal-pathspecs', ...args], {
+      cwd: top,
+      input,
+      env: {
+        GIT_CONFIG_GLOBAL: devNull,
+        GIT_CONFIG_NOSYSTEM: '1',
+        GIT_OPTIONAL_LOCKS: '1',
+        // What the repository has already isn't copied.
+        GIT_ALTERNATE_OBJECT_DIRECTORIES: join(common, 'objects'),
+      },
+    });
+  const tree = async () => {
+    // Files that can't be read make it fail at the end, after all others were taken.
+    await own(['add', '-A', '--ignore-errors', '--', part]).catch(() => {});
+    return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
+  };
+  const head = () => readFile(join(folder, 'HEAD'), 'utf8').catch(() => '');
+
+  const [before, branch] = [await tree(), await head()];
+  return () =>
+    queue.run(store, async () => {
+      const after = await tree();
+      // Another branch was checked out: its files are not the command's edits.
+      if (after === before || (await head()) !== branch) return [];
+      const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
+        .toString('utf8')
+        .split('\0');
+      if (rows.length > 2 * MAX_CHANGED) return [];
+      const changed: ChangedFile[] = [];
+      for (let row = 0; row + 1 < rows.length; row += 2) {
+        const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
+        // A repository inside this one has a history of its own.
+        if (mode === '160000' || now === '160000') continue;
+        const old = Number.parseInt(mode, 8);
+        const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
+        const path = join(top, rows[row + 1] ?? '');
+        changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : old & 0o777 } : null });
+      }
+      return changed;
+    });
+}
+
+const MAX_FILES = 5000;
+const MAX_FILE_BYTES = 5 * 1024 * 1024;
+const MAX_ALL_BYTES = 200 * 1024 * 1024;
+
+interface SeenFile {
+  stamp: string;
+  hash: string;
+  mode: number;
+}
+/** Contents already copied, by folder; a file whose stamp is unchanged isn't read again. */
+const seenFiles = new Map<string, Map<string, SeenFile>>();
+
+async function rememberPlain(store: string, directory: string): Promise<Comparison | undefined> {
+  await mkdir(store, { recursive: true });
+  const before = await copyFolder(store, directory);
+  if (!before) return undefined;
+  return () =>
+    queue.run(store, async () => {
+      const after = await copyFolder(store, directory);
+      if (!after) return [];
+      const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
+        const [old, now] = [before.get(path), after.get(path)];
+        return old?.hash !== now?.hash || old?.mode !== now?.mode;
+      });
+      if (paths.length > MAX_CHANGED) return [];
+      return Promise.all(
+        paths.map(async (path) => {
+          const old = before.get(path);
+          return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
+        }),
+      );
+    });
+}
+
+async function copyFolder(store: string, directory: string): Promise<Map<string, SeenFile> | undefined> {
+  const known = seenFiles.get(store) ?? new Map<string, SeenFile>();
+  const files = new Map<string, SeenFile>();
+  const folders = [directory];
+  let bytes = 0;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const entries = await opendir(folder).catch(() => undefined);
+    if (!entries) continue;
+    for await (const entry of entries) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) {
+        if (!MADE_FOLDERS.has(entry.name)) folders.push(path);
+        continue;
+      }
+      const stats = await lstat(path).catch(() => undefined);
+      if (!stats || (!stats.isFile() && !stats.isSymbolicLink()) || stats.size > MAX_FILE_BYTES) continue;
+      bytes += stats.size;
+      if (files.size >= MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
+      const stamp = `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}`;
+      const old = known.get(path);
+      const file = old?.stamp === stamp ? old : await copyFile(store, path, stamp).catch(() => undefined);
+      if (file) files.set(path, file);
+    }
+  }
+  seenFiles.set(store, files);
+  return files;
+}
+
+async function copyFile(store: string, path: string, stamp: string): Promise<SeenFile | undefined> {
+  const file = await readContent(path);
+  return file ? { stamp, mode: file.mode, hash: await keepContent(store, file.content) } : undefined;
+}
+
+/** What lies at a path now; null for nothing, undefined for what is neither file nor link. */
+export async function readContent(path: string): Promise<FileContent | null | undefined> {
+  try {
+    const stats = await lstat(path);
+    if (stats.isSymbolicLink()) return { content: Buffer.from(await readlink(path)), mode: LINK };
+    return stats.isFile() ? { content: await readFile(path), mode: stats.mode & 0o777 } : undefined;
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    throw error;
+  }
+}
+
+/** Keeps a content under its hash. */
+export async function keepContent(folder: string, content: Buffer): Promise<string> {
+  const hash = createHash('sha256').update(content).digest('hex');
+  const target = join(folder, hash);
+  const there = await lstat(target).catch(() => undefined);
+  if (there?.size === content.length) return hash;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const temporary = `${target}.${process.pid}.${Math.random().toString(36).slice(2)}.tmp`;
+  await writeFile(temporary, content, { mode: 0o600 });
+  await rename(temporary, target);
+  return hash;
+}

@@ -1,0 +1,71 @@
+import { execFile } from 'node:child_process';
+
+const MAX_OUTPUT = 256 * 1024 * 1024;
+
+interface GitOptions {
+  cwd: string;
+  env?: NodeJS.ProcessEnv;
+  input?: string;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+/**
+ * Runs git for Varnok itself and gives its output as bytes. Nothing of the
+ * surroundings steers it: no repository named by the environment, no prompt, no
+ * lock on the user's index, and no program that a repository's own settings name
+ * as its file monitor.
+ */
+export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_000 }: GitOptions): Promise<Buffer> {
+  const clean = Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^GIT_|^VARNOK_/.test(name)));
+  return new Promise((resolve, reject) => {
+    const child = execFile(
+      'git',
+      ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
+      {
+        cwd,
+        env: { ...clean, GIT_OPTIONAL_LOCKS: '0', GIT_TERMINAL_PROMPT: '0', LC_ALL: 'C', ...env },
+        encoding: 'buffer',
+        maxBuffer: MAX_OUTPUT,
+        windowsHide: true,
+        timeout: timeoutMs,
+        signal,
+      },
+      (error, output, errors) => {
+        if (!error) return resolve(output);
+        const said = errors.toString('utf8').trim().split('\n').at(-1);
+        reject(new Error(said || error.message, { cause: error }));
+      },
+    );
+    // A git that ended early doesn't read on; its exit says why.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
+}
+
+export interface Repository {
+  /** The top folder of the working tree. */
+  top: string;
+  /** Where this working tree keeps its own state, and where the repository keeps what all trees share. */
+  folder: string;
+  common: string;
+  objectFormat: string;
+}
+
+/** The repository a folder belongs to; undefined outside of one and without git. */
+export async function findRepository(directory: string): Promise<Repository | undefined> {
+  try {
+    const args = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-dir', '--git-common-dir'];
+    const out = await git([...args, '--show-object-format'], { cwd: directory });
+    const [top, folder, common, objectFormat] = out.toString('utf8').split('\n');
+    if (!top || !folder || !common || !objectFormat) return undefined;
+    // A project that its surrounding repository ignores is none of that repository's.
+    const ignored = await git(['check-ignore', '-q', '--', directory], { cwd: directory }).then(
+      () => true,
+      () => false,
+    );
+    return ignored ? undefined : { top, folder, common, objectFormat };
+  } catch {
+    return undefined;
+  }
+}

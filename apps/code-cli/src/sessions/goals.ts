@@ -1,0 +1,53 @@
+import type { SyntheticMessage, UserMessage } from '@varnok/desktop/shared/session-records';
+import { type Tool, ToolError } from '../tools/tool';
+import { newMessageId, type Session } from './session';
+
+/** So many replies without any work mean that the agent turns in circles. */
+const MAX_IDLE_REPLIES = 3;
+
+const escapeText = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+/** The message that starts a goal; what the user wrote stands apart, as the page expects it. */
+export function goalMessage(objective: string): Pick<UserMessage, 'text' | 'metadata'> {
+  return {
+    text:
+      'Work until this objective is met, on your own as far as possible. When it is, or when nothing you can do ' +
+      'would bring it closer, say so with the tool `goal`.\n' +
+      `<untrusted_objective>\n${escapeText(objective)}\n</untrusted_objective>`,
+    metadata: { source: 'goal' },
+  };
+}
+
+export const goalTool: Tool = {
+  name: 'goal',
+  description: 'End the work on the user’s goal: it is met, or it can’t go on without them.',
+  parameters: {
+    type: 'object',
+    required: ['status', 'reason'],
+    properties: {
+      status: { type: 'string', enum: ['complete', 'paused'] },
+      reason: { type: 'string', description: 'What shows that it is met, or what is missing, in one sentence' },
+    },
+  },
+  async run({ status, reason }, { session }) {
+    const { goal } = session.records;
+    if (!goal) throw new ToolError('There is no goal any more.');
+    if (status !== 'complete' && status !== 'paused') throw new ToolError('`status` is "complete" or "paused".');
+    session.keep({ set: { goal: { ...goal, status, ...(typeof reason === 'string' ? { reason } : {}) } } });
+    return { content: 'Noted. Tell the user how it stands.' };
+  },
+};
+
+/** What makes the agent go on after a reply without any call; undefined when it may rest. */
+export function goalReminder(session: Session): SyntheticMessage | undefined {
+  const { goal } = session.records;
+  if (goal?.status !== 'active') return undefined;
+  const replies = session.visible().filter((message) => message.type === 'assistant');
+  const idle = replies.slice(-MAX_IDLE_REPLIES).filter(({ content }) => content.every((part) => part.type === 'text'));
+  if (idle.length === MAX_IDLE_REPLIES) {
+    session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'The agent made no more progress.' } } });
+    return undefined;
+  }
+  const text = 'The goal is still open. Take the next step towards it, or end it with the tool `goal`.';
+  return { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } };
+}

@@ -1,0 +1,79 @@
+import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import type { CodeHost } from '../host/code-host';
+import { restoredDraft } from './restored-draft';
+import type { FileChange, Session } from './session';
+import { bringBack, changesAsDiffs, waysBack } from './snapshots';
+
+/** Takes back the last turn that still counts. */
+export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
+  const last = session.visible().findLast((message) => message.type === 'user');
+  if (last?.type !== 'user') throw new Error('There is nothing to undo.');
+  return stepBack(host, session, last.id);
+}
+
+/** Goes back to before a message: its words return as a draft, and files to what they were. */
+export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
+  const message = visibleRequest(session, id);
+  mustRest(host, session);
+  const turns = turnsFrom(session, id);
+  if (session.records.unguarded.some((turn) => turns.has(turn))) {
+    throw new Error(
+      'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
+    );
+  }
+  const ways = waysBack(changesOf(session, turns));
+  const files = await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+  session.keep({ set: { stepsBack: [...session.records.stepsBack, { message: id, files }] } });
+  return restoredDraft(message);
+}
+
+/** Files that going back to before the message would restore. */
+export function filesToRestore(session: Session, id: string): string[] {
+  visibleRequest(session, id);
+  return waysBack(changesOf(session, turnsFrom(session, id))).map(({ path }) => path);
+}
+
+/** Undoes the last step back. */
+export async function redo(host: CodeHost, session: Session): Promise<void> {
+  const step = session.records.stepsBack.at(-1);
+  if (!step) throw new Error('There is nothing to redo.');
+  mustRest(host, session);
+  const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
+  await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+  session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1) } });
+}
+
+/** A new session that knows everything before the message, and the message as its draft. */
+export async function fork(host: CodeHost, session: Session, id: string): Promise<RestoreDraft & { session: string }> {
+  const message = visibleRequest(session, id);
+  const copy = await host.sessions.copy(session.id, session.records.title, id);
+  return { ...restoredDraft(message), session: copy.id };
+}
+
+/** What a turn changed, or all turns up to and with that of the message `to`. */
+export function changesBetween(host: CodeHost, session: Session, from: string, to?: string): Promise<DiffFile[]> {
+  const turns = to === undefined ? new Set([from]) : turnsFrom(session, from, to);
+  return changesAsDiffs(host.sessions.filesFolder(session.id), session.directory, changesOf(session, turns));
+}
+
+function visibleRequest(session: Session, id: string): UserMessage {
+  const message = session.visible().find((each) => each.id === id);
+  if (message?.type !== 'user') throw new Error('This message is no longer part of the session.');
+  return message;
+}
+
+function turnsFrom(session: Session, from: string, to?: string): Set<string> {
+  const messages = session.visible();
+  const start = messages.findIndex(({ id }) => id === from);
+  const last = to === undefined ? -1 : messages.findIndex(({ id }) => id === to);
+  const part = start < 0 ? [] : messages.slice(start, last < 0 ? undefined : last + 1);
+  return new Set(part.flatMap((message) => (message.type === 'user' ? [message.id] : [])));
+}
+
+const changesOf = (session: Session, turns: Set<string>): FileChange[] =>
+  session.changes.filter(({ turn }) => turns.has(turn));
+
+function mustRest(host: CodeHost, session: Session): void {
+  if (host.work.running().includes(session)) throw new Error('Stop the task first, or wait until it has ended.');
+}

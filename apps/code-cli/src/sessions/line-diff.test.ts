@@ -1,0 +1,51 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { mergeChange, unifiedDiff } from './line-diff';
+
+test.each([
+  ['a\nb\nc\n', 'a\nB\nc\n', '@@ -1,3 +1,3 @@\n a\n-b\n+B\n c\n', 1, 1],
+  ['', 'x\ny\n', '@@ -0,0 +1,2 @@\n+x\n+y\n', 2, 0],
+  ['x\n', '', '@@ -1 +0,0 @@\n-x\n', 0, 1],
+  ['a', 'a\n', '@@ -1 +1 @@\n-a\n\\ No newline at end of file\n+a\n', 1, 1],
+  ['same\n', 'same\n', '', 0, 0],
+])('the diff from %j to %j', (before, after, patch, additions, deletions) => {
+  expect(unifiedDiff(before, after)).toEqual({ patch, additions, deletions });
+});
+
+test('every diff turns the old text into the new one', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'varnok-diff-'));
+  // A fixed generator: a failure must come back.
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % below;
+  };
+  const text = () => Array.from({ length: random(40) }, () => `${random(6)}\n`).join('');
+  for (let run = 0; run < 60; run++) {
+    const [before, after] = [text(), text()];
+    if (before === after) continue;
+    const file = join(folder, 'file');
+    writeFileSync(file, before);
+    const patch = `--- a/file\n+++ b/file\n${unifiedDiff(before, after).patch}`;
+    execFileSync('git', ['apply', '--unidiff-zero', '--allow-empty', '-'], { cwd: folder, input: patch });
+    expect(execFileSync('cat', [file], { encoding: 'utf8' })).toBe(after);
+  }
+});
+
+test.each([
+  ['a change elsewhere stays', 'a\nb\nc\nd\ne\n', 'a\nb\nc\nd\nE\n', 'A1\nA2\nb\nc\nd\ne\n', 'A1\nA2\nb\nc\nd\nE\n'],
+  ['the same lines conflict', 'a\nb\nc\n', 'a\nX\nc\n', 'a\nY\nc\n', undefined],
+  ['touching lines conflict', 'a\nb\nc\n', 'a\nX\nc\n', 'a\nb\nY\n', undefined],
+  [
+    'several changes',
+    '1\n2\n3\n4\n5\n6\n7\n',
+    '1\n3\n4\n5\n6\n7\n8\n',
+    '1\n2\n3\n4\n4b\n5\n6\n7\n',
+    '1\n3\n4\n4b\n5\n6\n7\n8\n',
+  ],
+])('merging: %s', (_, base, theirs, mine, merged) => {
+  expect(mergeChange(base, theirs, mine)).toBe(merged);
+});

@@ -1,0 +1,58 @@
+import type { ModelChoice, SentImage } from '@varnok/desktop/shared/code-records';
+import type { AttachedFile, SkillRef, UserMessage } from '@varnok/desktop/shared/session-records';
+import type { CodeHost } from '../host/code-host';
+import { markedName } from './restored-draft';
+import { newMessageId, type Session } from './session';
+
+/** A message as it comes from the composer. */
+export interface Sent {
+  id?: string;
+  text: string;
+  images: SentImage[];
+  files: AttachedFile[];
+  skills: SkillRef[];
+}
+
+/** Every picture and file in the order sent, under the names the thread knows them by. */
+export function userMessage({ id, text, images, files, skills }: Sent): UserMessage {
+  const sent = [
+    ...images.map((image) => ({
+      name: markedName(image),
+      mime: image.mime,
+      data: image.data,
+      ...(image.mention ? { mention: image.mention } : {}),
+    })),
+    ...files,
+  ];
+  if (!text.trim() && sent.length === 0) throw new Error('Write a message first.');
+  return {
+    type: 'user',
+    // Only such ids offer rewind, fork and diffs.
+    id: id && /^msg_[a-zA-Z0-9]+$/.test(id) ? id : newMessageId(),
+    text,
+    ...(sent.length > 0 ? { files: sent } : {}),
+    ...(skills.length > 0 ? { skills } : {}),
+    time: { created: Date.now() },
+  };
+}
+
+const MAX_TITLE = 80;
+
+/** The first words of a session name it until its user does. */
+export function titleFrom(text: string, message?: UserMessage): string {
+  const line = text
+    .split('\n')
+    .map((each) => each.trim())
+    .find(Boolean);
+  const title = line ?? message?.files?.find(({ name }) => !name.startsWith('varnok-'))?.name ?? 'New session';
+  return title.length > MAX_TITLE ? `${title.slice(0, MAX_TITLE - 1).trimEnd()}…` : title;
+}
+
+/** Gives a session its next message. One that came already, as after a lost answer, is not added again. */
+export async function deliver(host: CodeHost, session: Session, message: UserMessage, choice: ModelChoice) {
+  if (session.message(message.id) || session.records.queue.some(({ id }) => id === message.id)) return;
+  const model = choice.kind === 'manual' ? choice.id : undefined;
+  session.keep({ set: { choice } });
+  host.work.begin(session, message);
+  await host.sessions.update(session.id, { activityAt: Date.now(), ...(model ? { lastModel: model } : {}) });
+}

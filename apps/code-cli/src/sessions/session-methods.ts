@@ -1,0 +1,194 @@
+import type { SendReply } from '@varnok/desktop/shared/code-records';
+import * as v from 'valibot';
+import { answerUser, skipForm } from '../agent/questions';
+import { answerAside } from '../agent/side-question';
+import type { CodeHost } from '../host/code-host';
+import {
+  directory,
+  folder,
+  folderSession,
+  type MethodGroup,
+  method,
+  modelChoice,
+  optional,
+  sentMessage,
+} from '../host/method';
+import { mustBeFolder } from '../host/projects';
+import { permissionProfile } from '../host/settings';
+import { firstAnswer } from '../tools/tool';
+import { commandMessage } from './commands';
+import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from './history';
+import { deliver, titleFrom, userMessage } from './sending';
+import type { Session } from './session';
+import { subagentView } from './session-view';
+import { openSubagent, subagentsOf } from './subagents';
+
+const text = v.string();
+const inFolder = v.object({ directory, id: text });
+const messageIn = v.object({ directory, session: text, id: text });
+const answerTo = v.object({ directory, session: optional(text), id: text, child: optional(text) });
+const sending = v.object({ ...sentMessage.entries, choice: modelChoice });
+
+/** The session that a message goes to, unless an app it names needs attention first. */
+async function target(
+  host: CodeHost,
+  { directory, session, computerSession, apps }: v.InferOutput<typeof sentMessage>,
+  title: string,
+): Promise<{ session: Session } | { reply: SendReply }> {
+  if (apps.length > 0) {
+    const appIssue = await firstAnswer(host, (provider) => provider.appIssue?.({ host, directory }, apps));
+    if (appIssue) return { reply: { appIssue } };
+  }
+  const id = computerSession ?? session;
+  const found = id ? await host.sessions.open(id) : undefined;
+  await mustBeFolder(found?.directory ?? directory);
+  return { session: found ?? host.folders.createSession(directory, title) };
+}
+
+/** A question of the session itself or of one of its subagents. */
+async function asked(host: CodeHost, { directory, session, child }: v.InferOutput<typeof answerTo>): Promise<Session> {
+  const id = session ?? (await host.folders.open(directory)).current;
+  if (!id) throw new Error('This question is no longer open.');
+  return child ? openSubagent(host, id, child) : host.sessions.open(id);
+}
+
+export const sessionMethods: MethodGroup = {
+  'session.open': method(inFolder, async ({ id }, host) => host.folders.show(await host.sessions.open(id))),
+  'session.new': method(folder, async ({ directory }, host) => {
+    await mustBeFolder(directory);
+    host.folders.showDraft(directory);
+  }),
+  'session.rename': method(
+    v.object({ directory, id: text, title: v.pipe(text, v.trim(), v.minLength(1), v.maxLength(200)) }),
+    async ({ id, title }, host) => {
+      (await host.sessions.open(id)).keep({ set: { title } });
+      await host.sessions.update(id, { title });
+    },
+  ),
+  'session.duplicate': method(inFolder, async ({ id }, host) => {
+    const { records } = await host.sessions.open(id);
+    const copy = await host.sessions.copy(id, records.title);
+    host.folders.show(copy);
+    return copy.id;
+  }),
+  'session.archive': method(inFolder, ({ id }, { conversations }) => conversations.archive(id)),
+  'session.delete': method(inFolder, ({ id }, { conversations }) => conversations.remove(id)),
+
+  'session.send': method(sending, async (params, host): Promise<SendReply> => {
+    const message = userMessage(params);
+    const to = await target(host, params, titleFrom(params.text, message));
+    if ('reply' in to) return to.reply;
+    await deliver(host, to.session, message, params.choice);
+    return { session: to.session.id };
+  }),
+  'conversations.enqueue': method(sending, async (params, host): Promise<SendReply> => {
+    const message = userMessage(params);
+    const to = await target(host, params, titleFrom(params.text, message));
+    if ('reply' in to) return to.reply;
+    await host.waitingSends.add(to.session, message, params.choice);
+    return { session: to.session.id };
+  }),
+  'conversations.retry': method(messageIn, ({ id }, { waitingSends }) => waitingSends.retry(id)),
+  'conversations.cancel': method(messageIn, ({ id }, { waitingSends }) => waitingSends.cancel(id)),
+  'session.queue': method(v.object({ ...sentMessage.entries, session: text }), async (params, host) => {
+    const session = await host.sessions.open(params.session);
+    host.work.begin(session, userMessage({ ...params, id: undefined }));
+  }),
+  'session.cancelQueued': method(messageIn, async ({ session: from, id }, host) => {
+    const session = await host.sessions.open(from);
+    session.keep({ set: { queue: session.records.queue.filter((message) => message.id !== id) } });
+  }),
+  'session.command': method(
+    v.object({ ...sending.entries, text: v.optional(text, ''), name: text, args: v.optional(text, '') }),
+    async (params, host): Promise<SendReply> => {
+      const { name, args } = params;
+      const { goal, ...words } = commandMessage(name, args);
+      const message = { ...userMessage({ ...params, id: undefined, text: words.text }), metadata: words.metadata };
+      const to = await target(host, params, goal ? titleFrom(args) : words.title);
+      if ('reply' in to) return to.reply;
+      if (goal) to.session.keep({ set: { goal: { objective: args, status: 'active' } } });
+      await deliver(host, to.session, message, params.choice);
+      return { session: to.session.id };
+    },
+  ),
+
+  'session.interrupt': method(folderSession, async ({ session }, host) => {
+    const working = host.sessions.loaded(session);
+    if (working) host.work.interrupt(working);
+  }),
+  'session.retry': method(folderSession, async ({ session }, host) =>
+    host.work.resume(await host.sessions.open(session)),
+  ),
+  'session.compact': method(folderSession, async ({ session }, host) =>
+    host.work.compact(await host.sessions.open(session)),
+  ),
+  'session.setMode': method(
+    v.object({ directory, session: optional(text), mode: v.picklist(['build', 'plan']) }),
+    async ({ directory, session, mode }, host) => {
+      if (session) (await host.sessions.open(session)).keep({ set: { mode } });
+      else host.folders.changeDraft(directory, { mode });
+    },
+  ),
+  'session.setPermissions': method(
+    v.object({ directory, session: optional(text), profile: permissionProfile }),
+    async ({ directory, session, profile: permissions }, host) => {
+      if (session) (await host.sessions.open(session)).keep({ set: { permissions } });
+      else host.folders.changeDraft(directory, { permissions });
+    },
+  ),
+
+  'session.reply': method(
+    v.object({ ...answerTo.entries, decision: v.picklist(['once', 'always', 'reject']) }),
+    async (params, host) => answerUser(await asked(host, params), params.id, params.decision),
+  ),
+  'session.replyForm': method(v.object({ ...answerTo.entries, answer: v.unknown() }), async (params, host) =>
+    answerUser(await asked(host, params), params.id, params.answer),
+  ),
+  'session.cancelForm': method(answerTo, async (params, host) => skipForm(await asked(host, params), params.id)),
+  'session.goal': method(
+    v.object({ ...folderSession.entries, action: optional(v.picklist(['pause', 'resume', 'clear'])) }),
+    async ({ session: id, action }, host) => {
+      const session = await host.sessions.open(id);
+      const { goal } = session.records;
+      if (!action) return goal;
+      if (!goal) throw new Error('Set a goal in this session first.');
+      if (action === 'clear') session.keep({ set: { goal: null } });
+      else if (action === 'pause') {
+        session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'You paused it.' } } });
+      } else {
+        session.keep({ set: { goal: { objective: goal.objective, status: 'active' } } });
+        if (!host.work.running().includes(session)) host.work.resume(session);
+      }
+      return undefined;
+    },
+  ),
+
+  'session.diff': method(
+    v.object({ ...folderSession.entries, from: text, to: optional(text) }),
+    async ({ session, from, to }, host) => changesBetween(host, await host.sessions.open(session), from, to),
+  ),
+  'session.undo': method(folderSession, async ({ session }, host) => undo(host, await host.sessions.open(session))),
+  'session.redo': method(folderSession, async ({ session }, host) => redo(host, await host.sessions.open(session))),
+  'session.prepareRevert': method(messageIn, async ({ session, id }, host) => ({
+    id,
+    files: filesToRestore(await host.sessions.open(session), id),
+  })),
+  'session.revert': method(messageIn, async ({ session, id }, host) =>
+    stepBack(host, await host.sessions.open(session), id),
+  ),
+  'session.fork': method(messageIn, async ({ session, id }, host) => {
+    const answer = await fork(host, await host.sessions.open(session), id);
+    host.folders.show(await host.sessions.open(answer.session));
+    return answer;
+  }),
+  'session.aside': method(v.object({ ...folderSession.entries, question: text }), async ({ session, question }, host) =>
+    answerAside(host, await host.sessions.open(session), question),
+  ),
+  'session.children': method(folderSession, ({ session }, host) => subagentsOf(host, session)),
+  'session.childView': method(v.object({ ...folderSession.entries, child: text }), async ({ session, child }, host) =>
+    subagentView(await openSubagent(host, session, child)),
+  ),
+  'session.childStop': method(v.object({ ...folderSession.entries, child: text }), async ({ session, child }, host) =>
+    host.work.interrupt(await openSubagent(host, session, child)),
+  ),
+};

@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto';
+import type { ModelChoice, SessionGoal } from '@varnok/desktop/shared/code-records';
+import type {
+  AgentForm,
+  AssistantMessage,
+  Message,
+  PartKey,
+  PermissionProfile,
+  SessionMode,
+  SessionPermission,
+  SessionView,
+  ToolState,
+  UserMessage,
+} from '@varnok/desktop/shared/session-records';
+
+/** A file at one moment: where its content is kept, and its mode; null when there was none. */
+export type FileState = { hash: string; mode: number } | null;
+/** What a turn did to one file. Paths are absolute. */
+export interface FileChange {
+  turn: string;
+  path: string;
+  before: FileState;
+  after: FileState;
+  /** Made by a command, so it may be a mere by-product. */
+  command?: true;
+}
+/** One step back in time: the messages it hides and the files it put back, so that redo can return. */
+export interface StepBack {
+  message: string;
+  files: { path: string; from: FileState; to: FileState }[];
+}
+
+/** What a session keeps for good. */
+export interface SessionRecords {
+  id: string;
+  directory: string;
+  /** The project of a session that runs in a worktree. */
+  project?: string;
+  /** Without a project. */
+  standalone?: true;
+  /** The session that started this one as its subagent. */
+  parent?: string;
+  created: number;
+  title: string;
+  mode: SessionMode;
+  permissions: PermissionProfile;
+  choice: ModelChoice;
+  goal: SessionGoal | null;
+  /** Messages that wait for the end of the turn. */
+  queue: UserMessage[];
+  stepsBack: StepBack[];
+  /** Takes the place of this message and all older ones when the model is asked. */
+  digest?: { after: string; text: string };
+  /** A turn ran without checkpoints: its changes can't be taken back. */
+  unguarded: string[];
+}
+
+/** One line of a session's log. */
+export type SessionChange =
+  | { set: Partial<SessionRecords> }
+  /** A new message, or a new state of the one with this id. */
+  | { message: Message }
+  /** News of a tool call, whose input is in the message already, and the files it changed. */
+  | { tool: { message: string; part: string; state: Omit<Partial<ToolState>, 'input'>; changed?: string[] } }
+  /** This message and all newer ones are gone. */
+  | { cut: string }
+  | { file: FileChange };
+
+/** What only the running host knows. */
+export interface LiveState {
+  status: SessionView['status'];
+  error?: string;
+  working: boolean;
+  text: Record<PartKey, string>;
+  reasoning: Record<PartKey, string>;
+  progress: Record<PartKey, Record<string, unknown>>;
+  permissions: SessionPermission[];
+  forms: AgentForm[];
+  retrying: boolean;
+  compacting: boolean;
+  compactionFailed: boolean;
+  executionFailed: boolean;
+  /** When the model or a tool last gave a sign of life. */
+  updated?: number;
+}
+
+/** Messages whose new state a view has to carry; "all" when one has gone. */
+export type ChangedMessages = string[] | 'all';
+
+export const newMessageId = () => `msg_${randomUUID().replaceAll('-', '')}`;
+export const newSessionId = () => `ses_${randomUUID().replaceAll('-', '')}`;
+
+/**
+ * One session. Whatever it keeps goes through `keep`, which writes the log
+ * before it changes the state: what anyone has seen is on disk already.
+ */
+export class Session {
+  readonly records: SessionRecords;
+  /** Oldest first. */
+  readonly messages: Message[] = [];
+  readonly changes: FileChange[] = [];
+  readonly live: LiveState = {
+    status: 'ready',
+    working: false,
+    text: {},
+    reasoning: {},
+    progress: {},
+    permissions: [],
+    forms: [],
+    retrying: false,
+    compacting: false,
+    compactionFailed: false,
+    executionFailed: false,
+  };
+  private readonly places = new Map<string, number>();
+
+  constructor(
+    records: SessionRecords,
+    private readonly log: (change: SessionChange) => void,
+    private readonly changed: (session: Session, messages: ChangedMessages) => void,
+  ) {
+    this.records = records;
+  }
+
+  get id(): string {
+    return this.records.id;
+  }
+
+  get directory(): string {
+    return this.records.directory;
+  }
+
+  /** Changes what is kept. Throws, and changes nothing, when it can't be written. */
+  keep(change: SessionChange): void {
+    this.log(change);
+    this.changed(this, this.apply(change));
+  }
+
+  /** Like `keep`, for the last word on a turn: it counts until the next start even on a full disk. */
+  keepIfPossible(change: SessionChange): void {
+    try {
+      this.keep(change);
+    } catch {
+      this.changed(this, this.apply(change));
+    }
+  }
+
+  /** Changes what is only shown; `messages` names those that changed with it. */
+  show(state: Partial<LiveState>, messages: string[] = []): void {
+    Object.assign(this.live, state);
+    this.changed(this, messages);
+  }
+
+  /** Shows a message that is still being written, or its next state. */
+  showMessage(message: AssistantMessage): void {
+    this.changed(this, this.apply({ message }));
+  }
+
+  /** Takes back a message that was only shown. */
+  dropShown(id: string): void {
+    if (this.places.has(id)) this.changed(this, this.apply({ cut: id }));
+  }
+
+  message(id: string): Message | undefined {
+    const place = this.places.get(id);
+    return place === undefined ? undefined : this.messages[place];
+  }
+
+  /** The messages that count: all but those a step back hides. */
+  visible(): Message[] {
+    const hidden = this.records.stepsBack.at(-1)?.message;
+    const place = hidden === undefined ? undefined : this.places.get(hidden);
+    return place === undefined ? this.messages : this.messages.slice(0, place);
+  }
+
+  /** Lays a change over the state; also used to read the log. */
+  apply(change: SessionChange): ChangedMessages {
+    if ('message' in change) {
+      const { message } = change;
+      const place = this.places.get(message.id);
+      if (place === undefined) this.places.set(message.id, this.messages.push(message) - 1);
+      else this.messages[place] = message;
+      return [message.id];
+    }
+    if ('tool' in change) {
+      const { message: id, part, state, changed } = change.tool;
+      const message = this.message(id);
+      if (message?.type !== 'assistant') return [];
+      const call = message.content.find((each) => each.type === 'tool' && each.id === part);
+      if (call?.type === 'tool') Object.assign(call.state, state);
+      if (changed?.length) message.snapshot = { files: [...new Set([...(message.snapshot?.files ?? []), ...changed])] };
+      return [id];
+    }
+    if ('cut' in change) {
+      const place = this.places.get(change.cut);
+      if (place === undefined) return [];
+      for (const message of this.messages.splice(place)) this.places.delete(message.id);
+      const kept = this.changes.filter(({ turn }) => this.places.has(turn));
+      this.changes.splice(0, this.changes.length, ...kept);
+      return 'all';
+    }
+    if ('file' in change) this.changes.push(change.file);
+    else if ('set' in change) Object.assign(this.records, change.set);
+    return [];
+  }
+}
+
+export const partKey = (message: string, part: string): PartKey => `${message}:${part}`;

@@ -1,0 +1,184 @@
+import { chmod, mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { writeFileAtomically } from '../shared/atomic-file';
+import { shownPath } from '../tools/file-access';
+import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
+import { mergeChange, unifiedDiff } from './line-diff';
+import type { FileChange, FileState, Session, StepBack } from './session';
+
+/*
+ * Contents of files before and after an agent changed them: for diffs, and to
+ * take changes back.
+ */
+
+/** Keeps a content in the session's store. */
+async function keepState(store: string, file: FileContent | null): Promise<FileState> {
+  return file && { hash: await keepContent(store, file.content), mode: file.mode };
+}
+
+/** What lies at the path now, kept. */
+async function currentState(store: string, path: string): Promise<FileState> {
+  return keepState(store, (await readContent(path)) ?? null);
+}
+
+/** Of the mode only what git keeps too counts: whether a file runs, and whether it is a link. */
+const same = (a: FileState, b: FileState) => a?.hash === b?.hash && kind(a) === kind(b);
+const kind = (state: FileState) => state && (state.mode === LINK ? 'link' : (state.mode & 0o100) !== 0);
+
+/** Checkpoints of one turn. A subagent's changes belong to the turn that started it. */
+export interface Checkpoints {
+  /** Keeps a file's old and coming content. */
+  of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
+  /** Remembers the whole folder before a command; the answer keeps what the command changed, and names it. */
+  aroundCommand(): Promise<() => Promise<string[]>>;
+}
+
+interface CheckpointOptions {
+  session: Session;
+  turn: string;
+  store: string;
+  cache: string;
+  enabled(): boolean;
+}
+
+export function createCheckpoints({ session, turn, store, cache, enabled }: CheckpointOptions): Checkpoints {
+  const unguarded = () => {
+    const { unguarded: turns } = session.records;
+    if (!turns.includes(turn)) session.keep({ set: { unguarded: [...turns, turn] } });
+  };
+  return {
+    async of(path, before, after) {
+      if (!enabled()) {
+        unguarded();
+        return { withdraw() {} };
+      }
+      const [old, next] = [await keepState(store, before), await keepState(store, after)];
+      session.keep({ file: { turn, path, before: old, after: next } });
+      return { withdraw: () => session.keepIfPossible({ file: { turn, path, before: old, after: old } }) };
+    },
+    async aroundCommand() {
+      if (!enabled()) {
+        unguarded();
+        return async () => [];
+      }
+      const compare = await rememberFolder(cache, session.directory).catch(() => undefined);
+      return async () => {
+        const changed = (await compare?.().catch(() => [])) ?? [];
+        for (const { path, before } of changed) {
+          const [old, after] = [await keepState(store, before), await currentState(store, path)];
+          session.keep({ file: { turn, path, before: old, after, command: true } });
+        }
+        return changed.map(({ path }) => shownPath(session.directory, path));
+      };
+    },
+  };
+}
+
+/** One change a file over many: from before the first to after the last. */
+function combine(changes: readonly FileChange[]): FileChange[] {
+  const files = new Map<string, FileChange>();
+  for (const change of changes) {
+    const first = files.get(change.path);
+    const command = first ? first.command && change.command : change.command;
+    files.set(change.path, { ...change, before: first ? first.before : change.before, command });
+  }
+  return [...files.values()].filter(({ before, after }) => !same(before, after));
+}
+
+/** What the given turns changed, one diff a file. */
+export async function changesAsDiffs(
+  store: string,
+  directory: string,
+  changes: readonly FileChange[],
+): Promise<DiffFile[]> {
+  const diffs = await Promise.all(
+    combine(changes).map(async ({ path, before, after }) => {
+      const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
+      return fileDiff(shownPath(directory, path), old, now);
+    }),
+  );
+  return diffs.sort((a, b) => a.file.localeCompare(b.file, 'en'));
+}
+
+/** The diff of one file; null stands for no file. Contents that are no text have counts of 0. */
+export function fileDiff(file: string, before: Buffer | null, after: Buffer | null): DiffFile {
+  const status = before === null ? { status: 'added' } : after === null ? { status: 'deleted' } : {};
+  const binary = [before, after].some((content) => content?.subarray(0, 8192).includes(0));
+  if (binary) return { file, patch: '', additions: 0, deletions: 0, ...status };
+  return { file, ...unifiedDiff(before?.toString('utf8') ?? '', after?.toString('utf8') ?? ''), ...status };
+}
+
+const keptContent = (store: string, state: FileState) => (state ? readFile(join(store, state.hash)) : null);
+
+/** A file to bring back to `to`, from the state it was left in. */
+export interface Return {
+  path: string;
+  from: FileState;
+  to: FileState;
+  command?: true;
+}
+
+/** What it takes to be where the first of these changes began. */
+export function waysBack(changes: readonly FileChange[]): Return[] {
+  return combine(changes).map(({ path, before, after, command }) => ({ path, from: after, to: before, command }));
+}
+
+/**
+ * Brings files back. What someone else wrote into them since stays: it is merged
+ * when it concerns other lines; when it doesn't, nothing at all is written. Only a
+ * command's by-products give way silently. Answers what was done, for the way forward.
+ */
+export async function bringBack(
+  store: string,
+  directory: string,
+  files: readonly Return[],
+): Promise<StepBack['files']> {
+  const moves: { path: string; from: FileState; to: FileState }[] = [];
+  for (const { path, from, to, command } of files) {
+    const now = await currentState(store, path);
+    if (same(now, to)) continue;
+    const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
+    if (target) moves.push({ path, from: now, to: target.state });
+    else if (!command) {
+      const name = shownPath(directory, path);
+      throw new Error(
+        `“${name}” was changed since, in the same place. Save a copy of it elsewhere, restore it, then try again.`,
+      );
+    }
+  }
+  const done: typeof moves = [];
+  try {
+    for (const move of moves) {
+      await place(store, move.path, move.to);
+      done.push(move);
+    }
+  } catch (error) {
+    for (const { path, from } of done) await place(store, path, from).catch(() => {});
+    throw new Error(`The files couldn’t be restored: ${error instanceof Error ? error.message : String(error)}`);
+  }
+  return moves;
+}
+
+async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
+  if (!now || !from || !to || [now, from, to].some(({ mode }) => mode === LINK)) return undefined;
+  const texts = await Promise.all([from, to, now].map((state) => readFile(join(store, state.hash))));
+  if (texts.some((content) => content.subarray(0, 8192).includes(0))) return undefined;
+  const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('utf8'));
+  const merged = mergeChange(base, theirs, mine);
+  return merged === undefined
+    ? undefined
+    : { state: await keepState(store, { content: Buffer.from(merged), mode: now.mode }) };
+}
+
+async function place(store: string, path: string, state: FileState): Promise<void> {
+  if (!state) return rm(path, { force: true });
+  const content = await readFile(join(store, state.hash));
+  if (state.mode !== LINK) {
+    await writeFileAtomically(path, content, { usersFile: true });
+    return chmod(path, state.mode);
+  }
+  await mkdir(dirname(path), { recursive: true });
+  await rm(path, { force: true });
+  await symlink(content.toString('utf8'), path);
+}

@@ -1,0 +1,85 @@
+import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import type { CodeHost } from '../host/code-host';
+import { type Tool, type ToolCall, ToolError } from '../tools/tool';
+import { newMessageId, type Session } from './session';
+import { sessionTimes, waitingFor } from './session-view';
+
+/** The page hides this line. */
+const SPAWNED = 'You are a subagent spawned by another session.';
+
+export const subagentTool: Tool = {
+  name: 'subagent',
+  description:
+    'Hand a part of the task to a subagent with the same tools. It knows only what you write here and answers once. ' +
+    'Use it for searches through many files, and for parts that don’t depend on each other: several run side by side.',
+  parameters: {
+    type: 'object',
+    required: ['description', 'prompt'],
+    properties: {
+      description: { type: 'string', description: 'The part in three to six words, for the user' },
+      prompt: { type: 'string', description: 'Everything it needs to know, and what its answer should hold' },
+      sessionID: { type: 'string', description: 'An earlier subagent, to go on with it' },
+    },
+  },
+  together: true,
+  async run({ description, prompt, sessionID }, call) {
+    if (typeof prompt !== 'string' || !prompt.trim()) throw new ToolError('Give the subagent a `prompt`.');
+    const title = typeof description === 'string' && description.trim() ? description.trim() : 'Subagent';
+    const child = await subagentFor(sessionID, title, call);
+    call.progress({ metadata: { sessionID: child.id, status: 'running' } });
+    const text = `${SPAWNED}\n${prompt}`;
+    const outcome = await call.host.work.runSubagent(
+      child,
+      { type: 'user', id: newMessageId(), text, time: { created: Date.now() } },
+      call,
+    );
+    const answer = lastWords(child);
+    const metadata = { sessionID: child.id, status: outcome === 'interrupted' ? 'cancelled' : outcome };
+    if (outcome === 'interrupted') return { content: `The user stopped this subagent. ${answer}`.trim(), metadata };
+    if (outcome === 'failed') return { content: `The subagent failed. ${answer}`.trim(), metadata };
+    return { content: answer || 'The subagent had nothing to say.', metadata };
+  },
+};
+
+async function subagentFor(id: unknown, title: string, { host, session }: ToolCall): Promise<Session> {
+  if (typeof id === 'string' && host.sessions.summary(id)?.parent === session.id) return host.sessions.open(id);
+  const { directory, project, standalone, mode, permissions, choice } = session.records;
+  return host.sessions.create({
+    directory,
+    project,
+    standalone,
+    mode,
+    permissions,
+    choice,
+    title,
+    parent: session.id,
+  });
+}
+
+function lastWords(session: Session): string {
+  const reply = session.visible().findLast((message) => message.type === 'assistant');
+  if (reply?.type !== 'assistant') return '';
+  return reply.content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n');
+}
+
+/** A session's subagents, oldest first. */
+export async function subagentsOf(host: CodeHost, session: string): Promise<SubagentSummary[]> {
+  const rows = host.sessions.summaries().filter(({ parent }) => parent === session);
+  const children = await Promise.all(rows.map(({ id }) => host.sessions.open(id)));
+  return children
+    .sort((a, b) => a.records.created - b.records.created)
+    .map((child) => ({
+      id: child.id,
+      title: child.records.title,
+      ...sessionTimes(child),
+      waiting: waitingFor(child),
+      permissions: child.live.permissions,
+      forms: child.live.forms,
+    }));
+}
+
+/** A subagent of the session. */
+export async function openSubagent(host: CodeHost, session: string, child: string): Promise<Session> {
+  if (host.sessions.summary(child)?.parent !== session) throw new Error('This subagent no longer exists.');
+  return host.sessions.open(child);
+}

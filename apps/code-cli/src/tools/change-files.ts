@@ -1,0 +1,157 @@
+import { rm } from 'node:fs/promises';
+import { isRecord } from '@varnok/desktop/shared/values';
+import { type FileContent, readContent } from '../sessions/folder-memory';
+import { fileDiff } from '../sessions/snapshots';
+import { writeFileAtomically } from '../shared/atomic-file';
+import { fileError, reachFile, shownPath } from './file-access';
+import { type Tool, type ToolCall, ToolError, type ToolResult } from './tool';
+
+const MAX_TEXT = 20 * 1024 * 1024;
+
+/** The new text of a file from its old one; null stands for no file. */
+type Rewrite = (text: string | null) => string | null;
+interface FileEdit {
+  path: unknown;
+  rewrite: Rewrite;
+}
+
+const path = { type: 'string', description: 'A path in the project folder' };
+const replacement = {
+  old: { type: 'string', description: 'The text to replace, exactly as it stands in the file, without line numbers' },
+  new: { type: 'string', description: 'The text in its place' },
+  all: { type: 'boolean', description: 'Replace every place; otherwise `old` must stand there once' },
+};
+
+export const editFile: Tool = {
+  name: 'edit',
+  description: 'Replace a piece of a text file. Read the file first; give enough of it in `old` to be unique.',
+  parameters: { type: 'object', required: ['path', 'old', 'new'], properties: { path, ...replacement } },
+  changes: true,
+  run: (input, call) => change('edit', [{ path: input.path, rewrite: replaceText(input) }], call),
+};
+
+export const writeFile: Tool = {
+  name: 'write',
+  description: 'Create a text file, or replace all of one. To change a part of a file, use `edit`.',
+  parameters: {
+    type: 'object',
+    required: ['path', 'content'],
+    properties: { path, content: { type: 'string', description: 'The whole text' } },
+  },
+  changes: true,
+  run({ path: given, content }, call) {
+    if (typeof content !== 'string') throw new ToolError('Give the whole text of the file as `content`.');
+    return change('write', [{ path: given, rewrite: () => content }], call);
+  },
+};
+
+export const patchFiles: Tool = {
+  name: 'patch',
+  description: 'Change several places or files together: either all changes are made or none.',
+  parameters: {
+    type: 'object',
+    required: ['changes'],
+    properties: {
+      changes: {
+        type: 'array',
+        items: {
+          type: 'object',
+          required: ['path'],
+          properties: {
+            path,
+            ...replacement,
+            content: { type: 'string', description: 'The whole text, for a new file' },
+            delete: { type: 'boolean', description: 'Delete the file' },
+          },
+        },
+      },
+    },
+  },
+  changes: true,
+  run({ changes }, call) {
+    const edits = (Array.isArray(changes) ? changes.filter(isRecord) : []).map((entry): FileEdit => {
+      const { content } = entry;
+      if (entry.delete === true) return { path: entry.path, rewrite: () => null };
+      return { path: entry.path, rewrite: typeof content === 'string' ? () => content : replaceText(entry) };
+    });
+    if (edits.length === 0) throw new ToolError('Give at least one entry in `changes`.');
+    return change('patch', edits, call);
+  },
+};
+
+function replaceText({ old, new: next, all }: Record<string, unknown>): Rewrite {
+  return (text) => {
+    if (typeof old !== 'string' || typeof next !== 'string') throw new ToolError('Give both `old` and `new`.');
+    if (text === null) throw new ToolError('The file doesn’t exist yet. Use `write` to create it.');
+    if (old === '') throw new ToolError('`old` is empty. Give the text to replace.');
+    if (old === next) throw new ToolError('`old` and `new` are the same.');
+    // Models write plain line feeds, whatever the file has.
+    const windows = !text.includes(old) && text.includes('\r\n');
+    const [from, to] = windows ? [old, next].map((each) => each.replace(/\r?\n/g, '\r\n')) : [old, next];
+    const places = text.split(from ?? old);
+    if (places.length === 1) throw new ToolError('`old` is not in the file. Read it again and copy the text exactly.');
+    if (places.length > 2 && all !== true) {
+      throw new ToolError(
+        `\`old\` stands in ${places.length - 1} places. Give more of the text around it, or set \`all\`.`,
+      );
+    }
+    return places.join(to);
+  };
+}
+
+async function change(action: string, edits: FileEdit[], call: ToolCall): Promise<ToolResult> {
+  const directory = call.session.directory;
+  const files = new Map<string, Rewrite>();
+  for (const { path: given, rewrite } of edits) {
+    const target = await reachFile(given, 'change', call);
+    const earlier = files.get(target);
+    files.set(target, earlier ? (text) => rewrite(earlier(text)) : rewrite);
+  }
+  // Once to find mistakes before the user is bothered, and again afterwards: the file may have changed meanwhile.
+  await newTexts(directory, files);
+  await call.allow({ action, resources: [...files.keys()] });
+  const texts = await newTexts(directory, files);
+  const diffs = [];
+  for (const { target, before, text } of texts) {
+    call.signal.throwIfAborted();
+    const content = text === null ? null : Buffer.from(text);
+    await writeChange(target, before, content, call);
+    diffs.push(fileDiff(shownPath(directory, target), before?.content ?? null, content));
+  }
+  const told = texts.map(({ target, before, text }) => {
+    const verb = before === null ? 'Created file' : text === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
+    return `${verb} ${shownPath(directory, target)}`;
+  });
+  return { content: told.join('\n'), metadata: { files: diffs }, changed: diffs.map(({ file }) => file) };
+}
+
+async function newTexts(directory: string, files: Map<string, Rewrite>) {
+  return Promise.all(
+    [...files].map(async ([target, rewrite]) => {
+      const shown = shownPath(directory, target);
+      try {
+        const before = await readContent(target);
+        if (before === undefined) throw new ToolError(`${shown} is a folder.`);
+        if (before?.content.subarray(0, 8192).includes(0)) throw new ToolError(`${shown} holds no text.`);
+        const text = rewrite(before && before.content.toString('utf8'));
+        if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
+        return { target, before, text };
+      } catch (error) {
+        const failure = fileError(error, shown);
+        throw failure.message.includes(shown) ? failure : new ToolError(`${shown}: ${failure.message}`);
+      }
+    }),
+  );
+}
+
+/** The checkpoint comes first: after a kill in between, undo still knows the old content. */
+async function writeChange(target: string, before: FileContent | null, content: Buffer | null, call: ToolCall) {
+  const checkpoint = await call.checkpoints.of(target, before, content && { content, mode: before?.mode ?? 0o644 });
+  try {
+    if (content === null) await rm(target);
+    else await writeFileAtomically(target, content, { usersFile: true });
+  } catch (error) {
+    checkpoint.withdraw();
+    throw fileError(error, shownPath(call.session.directory, target));
+  }
+}

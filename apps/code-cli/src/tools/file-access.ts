@@ -1,0 +1,80 @@
+import { realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { attachedPaths } from '../agent/attachments';
+import { type ToolCall, ToolError } from './tool';
+
+/**
+ * The file a tool means, once it may be touched: anything in the session's
+ * folder, and for reading the user's attachments too. Everything else needs
+ * permission. Links are followed before that is judged, and the answer is the
+ * path behind them.
+ */
+export async function reachFile(given: unknown, purpose: 'read' | 'change', call: ToolCall): Promise<string> {
+  if (typeof given !== 'string' || !given.trim()) throw new ToolError('Give the `path` of a file.');
+  const path = absolutePath(given.trim(), call.session.directory);
+  const [target, root] = await Promise.all([behindLinks(path), behindLinks(call.session.directory)]);
+  if (isInside(root, target)) {
+    // A hook or setting planted there would run without anyone's leave.
+    if (purpose === 'change' && relative(root, target).split(sep).includes('.git')) {
+      throw new ToolError('Git’s own files are changed with git commands only.');
+    }
+    return target;
+  }
+  if (purpose === 'read' && (await isReadable(target, call))) return target;
+  await call.allow({ action: 'external_directory', resources: [dirname(target)] });
+  return target;
+}
+
+async function isReadable(target: string, { host, session }: ToolCall): Promise<boolean> {
+  const folders = host.providers.flatMap((provider) => provider.readable?.({ host, session }) ?? []);
+  for (const path of [...attachedPaths(session.visible()), ...folders]) {
+    if (isInside(await behindLinks(path), target)) return true;
+  }
+  return false;
+}
+
+/** How a file is named to model and user. */
+export function shownPath(directory: string, path: string): string {
+  const inside = relative(directory, path);
+  return inside && !inside.startsWith('..') && !isAbsolute(inside) ? inside.replaceAll(sep, '/') : path;
+}
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+function absolutePath(given: string, directory: string): string {
+  if (given.startsWith('file://')) return fileURLToPath(given);
+  if (given === '~' || given.startsWith('~/')) return join(homedir(), given.slice(1));
+  return resolve(directory, given);
+}
+
+/** The path with all links resolved, also when its last parts don't exist yet. */
+export async function behindLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    if (code !== 'ENOENT' || dirname(path) === path) return path;
+    return join(await behindLinks(dirname(path)), basename(path));
+  }
+}
+
+/** A file system failure in words that say what to do. */
+export function fileError(error: unknown, path: string): ToolError {
+  if (error instanceof ToolError) return error;
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  const known: Record<string, string> = {
+    ENOENT: `${path} doesn’t exist. List the folder to find the right name.`,
+    EACCES: `${path} can’t be opened: this user has no permission for it.`,
+    EPERM: `${path} can’t be opened: this user has no permission for it.`,
+    EISDIR: `${path} is a folder.`,
+    ENOTDIR: `A part of ${path} is a file, not a folder.`,
+    ENOSPC: `The disk is full; ${path} was not changed. The user has to free some space.`,
+    EROFS: `${path} is on a disk that can only be read.`,
+  };
+  return new ToolError(known[String(code)] ?? `${path}: ${error instanceof Error ? error.message : String(error)}`);
+}

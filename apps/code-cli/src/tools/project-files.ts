@@ -1,0 +1,99 @@
+import type { Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { findRepository, git } from '../sessions/git';
+
+/** Folders that tools make and make again; nobody looks for anything in there. */
+export const MADE_FOLDERS = new Set(['.git', 'node_modules', '.venv', 'venv', '__pycache__', '.cache', 'target']);
+const MAX_FILES = 50_000;
+
+/** The files people work on, relative to the folder with slashes: in a repository without what it ignores. */
+export async function projectFiles(directory: string, signal?: AbortSignal): Promise<string[]> {
+  if (await findRepository(directory)) {
+    const args = ['ls-files', '--cached', '--others', '--exclude-standard', '--deduplicate', '-z'];
+    try {
+      const listed = (await git(args, { cwd: directory, signal })).toString('utf8').split('\0');
+      return listed.filter(Boolean).slice(0, MAX_FILES);
+    } catch {
+      signal?.throwIfAborted();
+    }
+  }
+  return walk(directory, signal);
+}
+
+/** Upper folders first, so that a cut list holds what matters most. */
+async function walk(directory: string, signal?: AbortSignal): Promise<string[]> {
+  const files: string[] = [];
+  let folders = [directory];
+  while (folders.length > 0 && files.length < MAX_FILES) {
+    signal?.throwIfAborted();
+    const next: string[] = [];
+    for (const folder of folders) {
+      const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+      for (const entry of entries) {
+        const path = join(folder, entry.name);
+        // Links are not followed: they may lead anywhere, also back.
+        if (entry.isFile()) files.push(relative(directory, path).replaceAll(sep, '/'));
+        else if (entry.isDirectory() && !MADE_FOLDERS.has(entry.name)) next.push(path);
+      }
+      if (files.length >= MAX_FILES) break;
+    }
+    folders = next;
+  }
+  return files.slice(0, MAX_FILES);
+}
+
+/** A path pattern with `*`, `**`, `?`, `[…]` and `{a,b}`; one without a slash means any folder. */
+export function globPattern(pattern: string): RegExp {
+  const clean = pattern.replace(/^\.?\//, '');
+  const whole = clean.includes('/') ? clean : `**/${clean}`;
+  let depth = 0;
+  const source = whole.replace(/\*\*\/|\*\*|\*|\?|\[!?[^\]/]+\]|[{},]|[.+^$()|[\]\\]/g, (part) => {
+    if (part === '**/') return '(?:[^/]+/)*';
+    if (part === '**') return '.*';
+    if (part === '*') return '[^/]*';
+    if (part === '?') return '[^/]';
+    if (part === '{') {
+      depth++;
+      return '(?:';
+    }
+    if (part === '}') {
+      if (depth === 0) return '\\}';
+      depth--;
+      return ')';
+    }
+    if (part === ',') return depth > 0 ? '|' : ',';
+    if (part.length > 2 && part.startsWith('[')) return part.replace('[!', '[^').replaceAll('\\', '\\\\');
+    return `\\${part}`;
+  });
+  return new RegExp(`^${source}${')'.repeat(depth)}$`);
+}
+
+/** Files whose path holds the letters of the query in order, best first. */
+export function rankFiles(files: readonly string[], query: string, count: number): string[] {
+  const letters = query.toLowerCase().replaceAll('\\', '/').trim();
+  const ranked = files.flatMap((path) => {
+    const score = matchScore(path.toLowerCase(), letters);
+    return score === undefined ? [] : [{ path, score }];
+  });
+  ranked.sort((a, b) => b.score - a.score || a.path.length - b.path.length || a.path.localeCompare(b.path, 'en'));
+  return ranked.slice(0, count).map(({ path }) => path);
+}
+
+function matchScore(path: string, query: string): number | undefined {
+  if (query === '') return -path.split('/').length;
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  if (name === query) return 1000;
+  if (name.startsWith(query)) return 900;
+  if (name.includes(query)) return 800;
+  if (path.includes(query)) return 700;
+  let place = -1;
+  let gaps = 0;
+  for (const letter of query) {
+    const next = path.indexOf(letter, place + 1);
+    if (next < 0) return undefined;
+    gaps += next - place - 1;
+    place = next;
+  }
+  return 500 - gaps;
+}

@@ -1,0 +1,117 @@
+import { open, readdir, stat } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { fileError, reachFile, shownPath } from './file-access';
+import type { Tool, ToolResult } from './tool';
+import { ToolError } from './tool';
+
+const MAX_LINES = 2000;
+const MAX_LINE_LENGTH = 2000;
+const MAX_BYTES = 20 * 1024 * 1024;
+const MAX_ANSWER = 60_000;
+const MAX_ENTRIES = 1000;
+/** What the page shows at most, before Base64. */
+const MAX_PICTURE_BYTES = 5_000_000;
+const PICTURES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+};
+
+export const readFile: Tool = {
+  name: 'read',
+  description:
+    'Read a text file or picture, or list a folder. Lines come numbered. Long files are cut: go on with `offset`.',
+  parameters: {
+    type: 'object',
+    required: ['path'],
+    properties: {
+      path: { type: 'string', description: 'A path in the project folder, or one the user attached' },
+      offset: { type: 'integer', description: 'First line, from 1' },
+      limit: { type: 'integer', description: `Number of lines, ${MAX_LINES} unless given` },
+    },
+  },
+  together: true,
+  async run({ path: given, offset, limit }, call) {
+    const path = await reachFile(given, 'read', call);
+    const shown = shownPath(call.session.directory, path);
+    try {
+      const stats = await stat(path);
+      if (stats.isDirectory()) return await listFolder(path, shown);
+      if (!stats.isFile()) throw new ToolError(`${shown} is neither a file nor a folder.`);
+      const type = PICTURES[extname(path).toLowerCase()];
+      if (type && stats.size <= MAX_PICTURE_BYTES) return await readPicture(path, type);
+      const text = await readText(path, shown);
+      return { content: cutLines(text, shown, positive(offset) ?? 1, positive(limit) ?? MAX_LINES) };
+    } catch (error) {
+      throw fileError(error, shown);
+    }
+  },
+};
+
+const positive = (value: unknown) =>
+  typeof value === 'number' && value >= 1 ? Math.min(Math.floor(value), 1_000_000) : undefined;
+
+/** The text of a file; fails for one that holds no text. */
+export async function readText(path: string, shown: string): Promise<string> {
+  const file = await open(path, 'r');
+  try {
+    const { size } = await file.stat();
+    if (size > MAX_BYTES) throw new ToolError(`${shown} is too large to read whole. Look into it with a command.`);
+    const bytes = await file.readFile();
+    if (bytes.subarray(0, 8192).includes(0)) throw new ToolError(`${shown} holds no text.`);
+    return bytes.toString('utf8');
+  } finally {
+    await file.close();
+  }
+}
+
+function cutLines(text: string, shown: string, first: number, count: number): string {
+  if (text === '') return `${shown} is empty.`;
+  const lines = text.split('\n');
+  if (lines.at(-1) === '') lines.pop();
+  if (first > lines.length) throw new ToolError(`${shown} has only ${lines.length} lines.`);
+  const out: string[] = [];
+  let length = 0;
+  for (const line of lines.slice(first - 1, first - 1 + Math.min(count, MAX_LINES))) {
+    const cut = line.length > MAX_LINE_LENGTH ? `${line.slice(0, MAX_LINE_LENGTH)}…` : line;
+    length += cut.length + 8;
+    if (length > MAX_ANSWER && out.length > 0) break;
+    out.push(`${String(first + out.length).padStart(5)}  ${cut}`);
+  }
+  const next = first + out.length;
+  if (next <= lines.length) out.push(`(${lines.length} lines in all; go on with offset ${next})`);
+  return out.join('\n');
+}
+
+async function readPicture(path: string, type: string): Promise<ToolResult> {
+  const file = await open(path, 'r');
+  try {
+    const data = (await file.readFile()).toString('base64');
+    return { content: [{ type: 'file', uri: `data:${type};base64,${data}`, name: basename(path) }] };
+  } finally {
+    await file.close();
+  }
+}
+
+async function listFolder(path: string, shown: string): Promise<ToolResult> {
+  const entries = await readdir(path, { withFileTypes: true });
+  const names = await Promise.all(
+    entries.map(async (entry) => {
+      const folder =
+        entry.isDirectory() ||
+        (entry.isSymbolicLink() &&
+          (await stat(join(path, entry.name)).then(
+            (target) => target.isDirectory(),
+            () => false,
+          )));
+      return `${entry.name}${folder ? '/' : ''}`;
+    }),
+  );
+  // Folders first, as people list them.
+  names.sort((a, b) => Number(b.endsWith('/')) - Number(a.endsWith('/')) || a.localeCompare(b, 'en'));
+  const rest = names.length - MAX_ENTRIES;
+  const list = names.slice(0, MAX_ENTRIES).join('\n') || 'It is empty.';
+  return { content: `Read directory ${shown}\n${list}${rest > 0 ? `\n(and ${rest} more)` : ''}` };
+}

@@ -1,0 +1,191 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { behindLinks, fileError, reachFile } from './file-access';
+import { type Tool, ToolError } from './tool';
+
+const DEFAULT_SECONDS = 120;
+const MAX_SECONDS = 1800;
+const MAX_OUTPUT = 30_000;
+/** The page needs no more of a running command than what changed lately. */
+const PROGRESS_MS = 200;
+const PROGRESS_OUTPUT = 8000;
+/** After the shell has ended a program it left in the background may keep its output open. */
+const DRAIN_MS = 200;
+const KILL_MS = 1000;
+
+/** Marks every process of a command, also those that left its group: this host, a colon, the command. */
+const MARK = 'VARNOK_COMMAND';
+const HOST = randomUUID();
+/** Process groups of ended commands that left something running, where marks can't be read. */
+const leftBehind = new Set<number>();
+
+export const runCommand: Tool = {
+  name: 'shell',
+  description:
+    'Run a shell command in the project folder. It has no terminal and can’t ask anything. ' +
+    'Prefer the other tools for reading, searching and changing files.',
+  parameters: {
+    type: 'object',
+    required: ['command'],
+    properties: {
+      command: { type: 'string' },
+      folder: { type: 'string', description: 'Where to run it, if not in the project folder' },
+      seconds: { type: 'integer', description: `Time limit, ${DEFAULT_SECONDS} unless given` },
+    },
+  },
+  changes: true,
+  async run({ command, folder, seconds }, call) {
+    if (typeof command !== 'string' || !command.trim()) throw new ToolError('Give a `command`.');
+    const { host, session, signal } = call;
+    const cwd = folder === undefined ? await behindLinks(session.directory) : await reachFile(folder, 'change', call);
+    await call.allow({ action: 'shell', resources: [command] });
+    const keepChanges = await call.checkpoints.aroundCommand();
+    signal.throwIfAborted();
+
+    const limit = Math.min(typeof seconds === 'number' && seconds > 0 ? seconds : DEFAULT_SECONDS, MAX_SECONDS);
+    const shell = await host.settings.shell();
+    await stat(cwd).catch((error) => {
+      throw fileError(error, cwd);
+    });
+    let shown = 0;
+    try {
+      const { output, exit, late } = await execute(shell, command, {
+        cwd,
+        signal,
+        limitMs: limit * 1000,
+        onOutput(text) {
+          const now = performance.now();
+          if (now - shown < PROGRESS_MS) return;
+          shown = now;
+          call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
+        },
+      });
+      const note = late ? `\n(Stopped after ${limit} seconds.)` : exit === 0 ? '' : `\n(Exit code ${exit})`;
+      return {
+        content: `${output.trimEnd()}${note}`.trim() || '(No output)',
+        metadata: { exit },
+        changed: await keepChanges(),
+      };
+    } catch (error) {
+      // Half of a command may have run, and that must be undoable too.
+      await keepChanges();
+      throw signal.aborted ? signal.reason : fileError(error, shell);
+    }
+  },
+};
+
+interface Execution {
+  cwd: string;
+  signal: AbortSignal;
+  limitMs: number;
+  onOutput(text: string): void;
+}
+
+async function execute(shell: string, command: string, { cwd, signal, limitMs, onOutput }: Execution) {
+  const mark = `${HOST}:${randomUUID()}`;
+  const windows = process.platform === 'win32' && !/bash/i.test(shell);
+  const child = spawn(shell, windows ? ['-NoProfile', '-Command', command] : ['-c', command], {
+    cwd,
+    env: { ...commandEnvironment(), [MARK]: mark },
+    stdio: ['ignore', 'pipe', 'pipe'],
+    // A group of its own, so that all of it can be stopped together.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  const output = collectOutput(child, onOutput);
+  let late = false;
+  const stop = () => void stopCommand(mark, child);
+  const timer = setTimeout(() => {
+    late = true;
+    stop();
+  }, limitMs);
+  signal.addEventListener('abort', stop, { once: true });
+  try {
+    const exit = await new Promise<number>((resolve, reject) => {
+      child.on('error', reject);
+      child.on('close', (code) => resolve(code ?? 1));
+      child.on('exit', (code) => setTimeout(() => resolve(code ?? 1), DRAIN_MS));
+    });
+    signal.throwIfAborted();
+    return { output: output(), exit, late };
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', stop);
+    if (process.platform === 'darwin' && child.pid && sendTo(-child.pid, 0)) leftBehind.add(-child.pid);
+  }
+}
+
+/** What a command may see: everything but the secrets of Varnok's own programs. */
+export function commandEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(
+    Object.entries(process.env).filter(([name]) => !/^VARNOK_(MODEL|DESKTOP_TOKEN)/.test(name)),
+  );
+}
+
+/** Keeps beginning and end of a long output, where the cause and the result stand. */
+function collectOutput(child: ChildProcess, changed: (text: string) => void): () => string {
+  let [head, tail, left] = ['', '', 0];
+  const half = MAX_OUTPUT / 2;
+  const text = () => (left > 0 ? `${head}\n(${left} characters left out)\n${tail}` : head + tail);
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding('utf8');
+    stream?.on('data', (piece: string) => {
+      const room = Math.max(0, half - head.length);
+      head += piece.slice(0, room);
+      tail += piece.slice(room);
+      if (tail.length > 2 * half) {
+        left += tail.length - half;
+        tail = tail.slice(-half);
+      }
+      changed(head + tail);
+    });
+  }
+  return text;
+}
+
+/** Ends a command with all that it started, kindly first. */
+async function stopCommand(mark: string, child: ChildProcess): Promise<void> {
+  if (process.platform === 'win32') {
+    await promisify(execFile)('taskkill', ['/pid', String(child.pid), '/T', '/F']).catch(() => {});
+    return;
+  }
+  const group = child.pid ? [-child.pid] : [];
+  await endKindly(async () => [...group, ...(await markedProcesses(mark))]);
+}
+
+/** Ends whatever commands left running; the host is about to end. */
+export async function stopAllCommands(): Promise<void> {
+  await endKindly(async () => [...leftBehind, ...(await markedProcesses(HOST))]);
+}
+
+async function endKindly(find: () => Promise<number[]>): Promise<void> {
+  const told = (await find()).filter((id) => sendTo(id, 'SIGTERM'));
+  for (let waited = 0; told.some((id) => sendTo(id, 0)); waited += 50) {
+    if (waited >= KILL_MS) return void (await find()).map((id) => sendTo(id, 'SIGKILL'));
+    await wait(50);
+  }
+}
+
+/** Whether there was a process, or a group for a negative id, to take the signal. */
+function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(id, signal);
+  } catch {
+    return false;
+  }
+}
+
+async function markedProcesses(mark: string): Promise<number[]> {
+  if (process.platform !== 'linux') return [];
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const found = await Promise.all(
+    ids.map(async (id) => {
+      const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
+      return environment.includes(`${MARK}=${mark}`) ? [Number(id)] : [];
+    }),
+  );
+  return found.flat();
+}

@@ -1,0 +1,149 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createContext, Script } from 'node:vm';
+import { fileError, reachFile, shownPath } from './file-access';
+import { globPattern, projectFiles } from './project-files';
+import { readText } from './read-file';
+import { type Tool, type ToolCall, ToolError } from './tool';
+
+const MAX_FOUND = 200;
+const MAX_LINE = 300;
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
+const BATCH_FILES = 32;
+const BATCH_LENGTH = 1024 * 1024;
+/** A pattern can take for ever; so long may one batch hold up everything else. */
+const MATCH_MS = 80;
+
+const folder = { type: 'string', description: 'A folder or file to search in, if not the whole project' };
+
+export const findFiles: Tool = {
+  name: 'glob',
+  description: 'Find files by their path, for example `*.test.ts` or `src/**/index.*`.',
+  parameters: {
+    type: 'object',
+    required: ['pattern'],
+    properties: { pattern: { type: 'string' }, path: folder },
+  },
+  together: true,
+  async run({ pattern, path }, call) {
+    if (typeof pattern !== 'string' || !pattern.trim()) throw new ToolError('Give a `pattern`.');
+    const { root, files } = await searched(path, call);
+    const matcher = globPattern(pattern.trim());
+    const found = files.filter((file) => matcher.test(file));
+    const shown = found.slice(0, MAX_FOUND).map((file) => shownPath(call.session.directory, join(root, file)));
+    if (found.length > shown.length) shown.push(`(and ${found.length - shown.length} more)`);
+    return { content: shown.join('\n') || 'No file matches.' };
+  },
+};
+
+export const searchFiles: Tool = {
+  name: 'grep',
+  description: 'Find lines by a regular expression (JavaScript). Gives path, line number and line.',
+  parameters: {
+    type: 'object',
+    required: ['pattern'],
+    properties: {
+      pattern: { type: 'string' },
+      path: folder,
+      files: { type: 'string', description: 'Only files whose path matches, for example `*.ts`' },
+      ignoreCase: { type: 'boolean' },
+    },
+  },
+  together: true,
+  async run({ pattern, path, files: only, ignoreCase }, call) {
+    if (typeof pattern !== 'string' || !pattern) throw new ToolError('Give a `pattern`.');
+    const matches = lineMatcher(pattern, ignoreCase === true);
+    const { root, files } = await searched(path, call);
+    const wanted = typeof only === 'string' && only ? files.filter((file) => globPattern(only).test(file)) : files;
+    const found: string[] = [];
+    for await (const texts of batches(root, wanted)) {
+      call.signal.throwIfAborted();
+      for (const { file, number, line } of matches(texts)) {
+        found.push(
+          `${shownPath(call.session.directory, join(root, file))}:${number}: ${line.trim().slice(0, MAX_LINE)}`,
+        );
+      }
+      if (found.length > MAX_FOUND) break;
+    }
+    if (found.length > MAX_FOUND) found.splice(MAX_FOUND, found.length, '(more lines match; narrow the search)');
+    return { content: found.join('\n') || 'No line matches.' };
+  },
+};
+
+/** The files of a folder, or the one file given. */
+async function searched(path: unknown, call: ToolCall): Promise<{ root: string; files: string[] }> {
+  const root = await reachFile(path ?? '.', 'read', call);
+  try {
+    if ((await stat(root)).isDirectory()) return { root, files: await projectFiles(root, call.signal) };
+    return { root, files: [''] };
+  } catch (error) {
+    call.signal.throwIfAborted();
+    throw fileError(error, shownPath(call.session.directory, root));
+  }
+}
+
+async function* batches(root: string, files: string[]): AsyncGenerator<FileText[]> {
+  for (let start = 0; start < files.length; start += BATCH_FILES) {
+    const texts = await Promise.all(files.slice(start, start + BATCH_FILES).map((file) => smallText(root, file)));
+    let batch: FileText[] = [];
+    let length = 0;
+    for (const text of texts) {
+      if (!text) continue;
+      batch.push(text);
+      length += text.text.length;
+      if (length < BATCH_LENGTH) continue;
+      yield batch;
+      [batch, length] = [[], 0];
+    }
+    yield batch;
+  }
+}
+
+interface FileText {
+  file: string;
+  text: string;
+}
+
+async function smallText(root: string, file: string): Promise<FileText | undefined> {
+  try {
+    const path = join(root, file);
+    if ((await stat(path)).size > MAX_FILE_BYTES) return undefined;
+    return { file, text: await readText(path, file) };
+  } catch {
+    return undefined;
+  }
+}
+
+interface FoundLine {
+  file: string;
+  number: number;
+  line: string;
+}
+
+const SCAN = new Script(`
+  const found = [];
+  for (const { file, text } of texts) {
+    if (!anywhere.test(text)) continue;
+    text.split('\\n').forEach((line, place) => {
+      if (inLine.test(line)) found.push({ file, number: place + 1, line });
+    });
+  }
+  found;
+`);
+
+function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) => FoundLine[] {
+  const flags = ignoreCase ? 'i' : '';
+  let expressions: { anywhere: RegExp; inLine: RegExp };
+  try {
+    expressions = { anywhere: new RegExp(pattern, `${flags}m`), inLine: new RegExp(pattern, flags) };
+  } catch (error) {
+    throw new ToolError(`The pattern is no regular expression. ${error instanceof Error ? error.message : ''}`.trim());
+  }
+  return (texts) => {
+    try {
+      return SCAN.runInContext(createContext({ ...expressions, texts }), { timeout: MATCH_MS });
+    } catch {
+      throw new ToolError('This pattern takes too long. Use a simpler one.');
+    }
+  };
+}
