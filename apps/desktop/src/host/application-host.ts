@@ -210,9 +210,9 @@ export interface HiddenPage {
 
 export interface MenuItem {
   /**
-   * An entry or whole menu that the system words itself: `appMenu`, `fileMenu`, `editMenu`,
-   * `reload`, `forceReload`, `toggleDevTools`, `toggleFullScreen`, `minimize`, `zoom`, `front`.
-   * Their usual keys work only while such an entry is in the application menu.
+   * An entry or whole menu that the system words itself: `applicationMenu`, `fileMenu`,
+   * `editMenu`, `reload`, `forceReload`, `toggleDeveloperTools`, `toggleFullScreen`, `minimize`,
+   * `zoomWindow`, `bringAllToFront`. Their usual keys work only while the entry is in the menu.
    */
   standard?: string;
   label?: string;

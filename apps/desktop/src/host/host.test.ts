@@ -1,55 +1,232 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { connect } from 'node:http2';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ApplicationHost, MainWindow } from './application-host';
+import { WebSocket } from 'ws';
+import { freePort } from '../../../../tests/support/application';
+import { press, questionText } from '../../../../tests/support/interface-page';
+import type { ApplicationHost, BridgeClient, MainWindow } from './application-host';
 import { startHost } from './start-host';
 
+declare global {
+  interface Window {
+    bridge: BridgeClient;
+  }
+}
+
+/** One real window, drawn nowhere, with a page and a few channels of its own. */
 const folder = await mkdtemp(join(tmpdir(), 'varnok-host-'));
 let host: ApplicationHost;
-let window: MainWindow;
+let main: MainWindow;
+let browser: Browser;
+let page: Page;
 let exited: Promise<number>;
 
+const PAGE = `<!doctype html><title>Test</title><input id="field" value="typed">
+  <a id="link" href="https://example.com/a" target="_blank">Link</a><input id="files" type="file">
+  <iframe srcdoc="<p>frame" sandbox="allow-scripts"></iframe>`;
+
+async function answer(request: Request): Promise<Response> {
+  const { pathname } = new URL(request.url);
+  if (pathname === '/post')
+    return new Response(request.body, { status: 201, headers: { 'x-cookie': `${request.headers.get('cookie')}` } });
+  return new Response(PAGE, { headers: { 'content-type': 'text/html' } });
+}
+
 beforeAll(async () => {
-  let exit = (_code: number) => undefined as void;
-  exited = new Promise((resolve) => (exit = resolve));
-  const t = performance.now();
-  host = startHost({
-    packaged: true,
-    version: '1.2.3',
-    folder,
-    resources: folder,
-    userData: join(folder, 'data'),
-    headless: true,
-    exit,
+  const devToolsPort = await freePort();
+  exited = new Promise((exit) => {
+    const options = { packaged: false, version: '1.2.3', folder, resources: folder };
+    host = startHost({ ...options, userData: join(folder, 'data'), headless: true, devToolsPort, exit });
   });
-  await host.app.takeLock();
-  console.log('lock', performance.now() - t);
-  host.pages.serve(async (request) => new Response(`<title>Test</title><p>${new URL(request.url).pathname}`, { headers: { 'content-type': 'text/html' } }));
+  expect(await host.app.takeLock()).toBe(true);
+  host.pages.serve(answer);
   host.pages.handle('echo', (_sender, ...values) => values);
-  await host.pages.grant(['media', 'clipboard-write']);
-  window = await host.pages.openMainWindow({
+  host.pages.handle('sender', (sender) => sender.url);
+  host.pages.handle('fail', () => {
+    throw new TypeError('No such thing');
+  });
+  await host.pages.grant(['clipboard-write']);
+  main = await host.pages.openMainWindow({
     size: { width: 1280, height: 820 },
     minimumSize: { width: 720, height: 520 },
     title: 'Varnok',
     frame: { background: '#000000', symbols: '#ebebeb', titleBarHeight: 56 },
     bridgeScript: 'window.bridge = bridgeClient;',
   });
-  console.log('window', performance.now() - t);
-  const painted = new Promise<void>((resolve) => window.onFirstFrame(resolve));
-  await window.load(`${host.pages.appOrigin}/first`);
-  console.log('loaded', performance.now() - t);
+  const painted = new Promise<void>((resolve) => main.onFirstFrame(resolve));
+  await main.load(`${host.pages.appOrigin}/first?a=1#b`);
   await painted;
-  console.log('painted', performance.now() - t, window.url, window.restoredBounds);
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
+  page = browser.contexts()[0]?.pages()[0] ?? expect.fail('No page');
 }, 30_000);
 
 afterAll(async () => {
+  await browser?.close();
   host.app.quit();
   await exited;
   await rm(folder, { recursive: true, force: true });
 });
 
-test('works', async () => {
-  expect(window.url).toBe('https://app.varnok.localhost/first');
-  console.log(await window.hasUnsavedChanges(), host.desktop.dark, await host.desktop.workAreas());
+test('values pass the bridge as they are, and failures with their words', async () => {
+  const result = await page.evaluate(async () => {
+    const values = await window.bridge.request('echo', undefined, null, [undefined], { a: null });
+    const words = await window.bridge.request('fail').catch((error: Error) => error.message);
+    return [(values as unknown[]).map((value) => JSON.stringify(value) ?? 'nothing'), values, words];
+  });
+  expect(result).toEqual([
+    ['nothing', 'null', '[null]', '{"a":null}'],
+    [undefined, null, [undefined], { a: null }],
+    "Error invoking remote method 'fail': TypeError: No such thing",
+  ]);
+  expect(await page.evaluate(() => window.bridge.request('sender'))).toBe(`${host.pages.appOrigin}/first?a=1#b`);
+});
+
+test('events and answers arrive in the order in which they were sent', async () => {
+  host.pages.handle('count', () => {
+    for (let index = 0; index < 10_000; index++) main.send('counted', index);
+    return 'done';
+  });
+  const order = await page.evaluate(async () => {
+    const seen: unknown[] = [];
+    const stop = window.bridge.on('counted', (index) => seen.push(index));
+    seen.push(await window.bridge.request('count'));
+    stop();
+    return [seen.length, seen.findIndex((value, index) => value !== index), seen.at(-1)];
+  });
+  expect(order).toEqual([10_001, 10_000, 'done']);
+});
+
+test('a hundred megabytes go there and back while others are answered', async () => {
+  const [same, longest] = await page.evaluate(async () => {
+    const bytes = new Uint8Array(100 * 1024 * 1024);
+    for (let index = 0; index < bytes.length; index += 4096) bytes[index] = index >> 12;
+    let waiting = true;
+    const large = window.bridge.request('echo', bytes).finally(() => (waiting = false));
+    let longest = 0;
+    while (waiting) {
+      const before = performance.now();
+      await window.bridge.request('echo', 1);
+      longest = Math.max(longest, performance.now() - before);
+    }
+    const [back] = (await large) as [Uint8Array];
+    return [back.length === bytes.length && back.every((byte, index) => byte === bytes[index]), longest] as const;
+  });
+  expect(same).toBe(true);
+  // Behind the large one it would take a second.
+  expect(longest).toBeLessThan(500);
+});
+
+/** Where the window's server listens, read as any program of this machine could. */
+async function serverPort(): Promise<number> {
+  for (const process of await readdir('/proc')) {
+    const command = await readFile(`/proc/${process}/cmdline`, 'utf8').catch(() => '');
+    const port = command.includes(folder) && /MAP .* 127\.0\.0\.1:(\d+)/.exec(command)?.[1];
+    if (port) return Number(port);
+  }
+  throw new Error('No window');
+}
+
+test('another program is turned away everywhere', async () => {
+  const port = await serverPort();
+  const client = connect(`https://127.0.0.1:${port}`, { rejectUnauthorized: false });
+  const status = (headers: Record<string, string>) =>
+    new Promise((resolve) => {
+      const request = client.request({ ':path': '/', ...headers });
+      request.on('response', (answer) => resolve(answer[':status'])).end();
+    });
+  expect(await status({})).toBe(403);
+  expect(await status({ cookie: `varnok-window=${'0'.repeat(64)}`, origin: host.pages.appOrigin })).toBe(403);
+  client.close();
+  const socket = new WebSocket(`wss://127.0.0.1:${port}/host-bridge`, {
+    rejectUnauthorized: false,
+    origin: host.pages.appOrigin,
+  });
+  const refused = new Promise<Error>((resolve) => socket.on('error', resolve));
+  expect((await refused).message).toContain('403');
+});
+
+test('requests carry their body, and the window’s key stays between browser and server', async () => {
+  const result = await page.evaluate(async () => {
+    const response = await fetch('/post', { method: 'POST', body: 'words' });
+    return [response.status, await response.text(), response.headers.get('x-cookie'), document.cookie];
+  });
+  expect(result).toEqual([201, 'words', 'null', '']);
+});
+
+test('links to elsewhere and new windows are the application’s to open', async () => {
+  const asked: string[] = [];
+  const stop = [
+    main.onWindowRequest(({ url }) => asked.push(url)),
+    main.onNavigationRequest((request) => {
+      asked.push(`here ${request.url}`);
+      request.cancel();
+    }),
+  ];
+  await page.click('#link');
+  expect(await page.evaluate(() => window.open('https://example.com/b'))).toBe(null);
+  await page.evaluate(() => location.assign('https://example.com/c'));
+  await expect
+    .poll(() => asked)
+    .toEqual(['https://example.com/a', 'https://example.com/b', 'here https://example.com/c']);
+  expect(main.url).toBe(`${host.pages.appOrigin}/first?a=1#b`);
+  expect(browser.contexts()[0]?.pages()).toHaveLength(1);
+  stop.forEach((end) => end());
+});
+
+test('a question is answered by keys, which the page does not see', async () => {
+  await page.evaluate(() => {
+    document.title = '';
+    window.addEventListener('keydown', (event) => (document.title += event.key), true);
+  });
+  const question = {
+    title: 'Varnok',
+    message: 'Code is still working',
+    detail: 'It would stop.',
+    buttons: ['Close', 'Cancel'],
+    cancel: 1,
+  };
+  await page.focus('#field');
+
+  const first = host.dialogs.ask(main, question);
+  expect(await questionText(page)).toContain('Code is still working');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  expect(await first).toBe(0);
+
+  const second = host.dialogs.ask(main, question);
+  await questionText(page);
+  await page.keyboard.press('Escape');
+  expect(await second).toBe(1);
+
+  const gone = new AbortController();
+  const third = host.dialogs.ask(main, question, gone.signal);
+  await questionText(page);
+  gone.abort();
+  expect(await third).toBe(1);
+
+  expect(await page.title()).toBe('');
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('field');
+});
+
+test('folders are chosen by keys, by a typed path, and made on the way', async () => {
+  const work = join(folder, 'work');
+  await mkdir(join(work, 'project one/source'), { recursive: true });
+  await mkdir(join(work, 'project two'));
+  await writeFile(join(work, 'notes.txt'), '');
+  const choose = async (...keys: string[]) => {
+    const chosen = host.dialogs.choose(main, { kind: 'folder', title: 'Open folder' });
+    await press(page, 'Parent folder');
+    for (const key of keys) {
+      if (key.startsWith('/')) await page.keyboard.type(key);
+      else await page.keyboard.press(key);
+      // As fast as a very quick hand.
+      await delay(30);
+    }
+    return await chosen;
+  };
+  expect(await choose(`${work}/project t`, 'Enter', 'Enter')).toBe(join(work, 'project two'));
 });

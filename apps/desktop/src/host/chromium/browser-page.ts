@@ -3,10 +3,6 @@ import { permitted, signal } from '../signal';
 import type { DevToolsPipe, Session } from './devtools-pipe';
 import { type FirstPage, guardNavigations } from './page-guards';
 
-/** A page that crashes more often within a minute is left for the user to reload. */
-const MOST_RELOADS = 3;
-const RELOADS_COUNT_MS = 60_000;
-
 /** What the window's page and browser tabs have in common, behind `Page`. */
 export class BrowserPage {
   readonly session: Session;
@@ -20,7 +16,6 @@ export class BrowserPage {
   readonly processGone = signal();
   readonly closed = signal();
   readonly #devTools: DevToolsPipe;
-  #crashes: number[] = [];
 
   constructor(devTools: DevToolsPipe, { session, targetId }: FirstPage) {
     this.#devTools = devTools;
@@ -35,7 +30,7 @@ export class BrowserPage {
       if (frameId === targetId) this.url = url;
     });
     session.on('Page.windowOpen', ({ url }) => this.windowRequest.emit({ url }));
-    session.on('Inspector.targetCrashed', () => this.#crashed());
+    session.on('Inspector.targetCrashed', () => this.processGone.emit());
     devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === session.id) this.#gone();
     });
@@ -60,8 +55,8 @@ export class BrowserPage {
     this.#act(this.session.send('Page.bringToFront'));
   }
 
-  reload(): void {
-    this.#act(this.session.send('Page.reload'));
+  reload(ignoreCache = false): void {
+    this.#act(this.session.send('Page.reload', { ignoreCache }));
   }
 
   /** As if the user had pressed its keys, so it acts on what has the focus. */
@@ -82,13 +77,6 @@ export class BrowserPage {
   /** Pages come and go while a command is on its way; then there is nothing to do. */
   #act(sent: Promise<unknown>): void {
     sent.catch(() => undefined);
-  }
-
-  #crashed(): void {
-    this.processGone.emit();
-    const now = Date.now();
-    this.#crashes = [...this.#crashes.filter((time) => now - time < RELOADS_COUNT_MS), now];
-    if (this.#crashes.length <= MOST_RELOADS) this.reload();
   }
 
   #gone(): void {

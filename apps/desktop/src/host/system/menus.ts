@@ -26,10 +26,10 @@ export function menuKeys(menus: readonly MenuItem[]): ReadonlyMap<string, (actio
 
 const STANDARD_KEYS: Readonly<Record<string, Record<string, (actions: MenuActions) => void>>> = {
   fileMenu: { 'Ctrl+Q': (actions) => actions.quit() },
-  appMenu: { 'Ctrl+Q': (actions) => actions.quit() },
+  applicationMenu: { 'Ctrl+Q': (actions) => actions.quit() },
   reload: { 'Ctrl+R': (actions) => actions.reload(false), F5: (actions) => actions.reload(false) },
   forceReload: { 'Ctrl+Shift+R': (actions) => actions.reload(true) },
-  toggleDevTools: {
+  toggleDeveloperTools: {
     'Ctrl+Shift+I': (actions) => actions.openDevTools(),
     F12: (actions) => actions.openDevTools(),
   },

@@ -1,5 +1,5 @@
 import type { BridgeClient, ContextMenu } from '../application-host';
-import { type BridgeMessage, decoder, encode } from './bridge-frames';
+import { type BridgeMessage, receiver, send } from './bridge-frames';
 import { afterPage, keepBrowserDefaults, takeDefault } from './browser-defaults';
 
 /*
@@ -37,9 +37,9 @@ let lastFile = 0;
 
 const socket = new WebSocket(`wss://${location.host}${setUp.bridgePath}`);
 socket.binaryType = 'arraybuffer';
-const take = decoder();
+const take = receiver();
 socket.onopen = () => {
-  for (const message of waiting.splice(0)) write(message);
+  for (const message of waiting.splice(0)) send(socket, message);
 };
 socket.onmessage = (event: MessageEvent<ArrayBuffer>) => {
   const message = take(new Uint8Array(event.data));
@@ -67,10 +67,6 @@ function receive({ kind, id, channel, value }: BridgeMessage): void {
   else request?.reject(new Error(String(value)));
 }
 
-function write(message: BridgeMessage): void {
-  for (const piece of encode(message)) socket.send(piece);
-}
-
 const gone = (channel: string) =>
   new Error(`Error invoking remote method '${channel}': Error: The application has ended`);
 
@@ -78,7 +74,7 @@ function request(channel: string, ...values: unknown[]): Promise<unknown> {
   return new Promise((resolve, reject) => {
     if (socket.readyState > WebSocket.OPEN) return reject(gone(channel));
     const message: BridgeMessage = { kind: 'request', id: ++lastId, channel, value: values };
-    if (socket.readyState === WebSocket.OPEN) write(message);
+    if (socket.readyState === WebSocket.OPEN) send(socket, message);
     else waiting.push(message);
     open.set(message.id, { channel, resolve, reject });
   });

@@ -1,13 +1,19 @@
-import { expect, test } from 'vitest';
-import { decoder, encode } from './bridge-frames';
+import { expect, test, vi } from 'vitest';
+import { receiver, send } from './bridge-frames';
+
+/** A connection that takes everything at once. */
+function connection() {
+  const sent: Uint8Array[] = [];
+  return { sent, readyState: 1, bufferedAmount: 0, send: (data: Uint8Array) => void sent.push(data) };
+}
 
 function pass(value: unknown): unknown {
-  const take = decoder();
-  const messages = encode({ kind: 'answer', id: 7, channel: 'a:b', value }).map((piece) => take(piece));
-  expect(messages.slice(0, -1).every((message) => message === undefined)).toBe(true);
-  const last = messages.at(-1);
-  expect(last).toMatchObject({ kind: 'answer', id: 7, channel: 'a:b' });
-  return last?.value;
+  const line = connection();
+  send(line, { kind: 'answer', id: 7, channel: 'a:b', value });
+  const take = receiver();
+  const messages = line.sent.flatMap((data) => take(data) ?? []);
+  expect(messages).toMatchObject([{ kind: 'answer', id: 7, channel: 'a:b' }]);
+  return messages[0]?.value;
 }
 
 test.each<[string, unknown]>([
@@ -34,16 +40,16 @@ test('what is no data is refused instead of vanishing', () => {
   expect(() => pass({ run: () => 1 })).toThrow('Only plain data can be sent');
 });
 
-test('large buffers travel in pieces, messages follow each other', () => {
-  const take = decoder();
+test('messages keep their order, and a large one lets the others pass', async () => {
+  const line = { ...connection(), bufferedAmount: 2 ** 30 };
   const large = new Uint8Array(5_000_001).fill(3);
-  const pieces = encode({ kind: 'request', id: 1, channel: 'save', value: [large] });
-  expect(pieces.length).toBeGreaterThan(4);
-  const values = [...pieces, ...encode({ kind: 'event', id: 0, channel: 'next', value: 1 })].flatMap((piece) => {
-    const message = take(piece);
-    return message ? [message.value] : [];
-  });
-  expect(values).toHaveLength(2);
-  expect(Buffer.compare((values[0] as Uint8Array[])[0] ?? large.subarray(1), large)).toBe(0);
-  expect(values[1]).toBe(1);
+  send(line, { kind: 'request', id: 1, channel: 'save', value: [large] });
+  send(line, { kind: 'request', id: 2, channel: 'small', value: 'first' });
+  line.bufferedAmount = 0;
+  await vi.waitFor(() => expect(line.sent.reduce((sum, data) => sum + data.length, 0)).toBeGreaterThan(large.length));
+  send(line, { kind: 'request', id: 3, channel: 'small', value: 'last' });
+  const take = receiver();
+  const messages = line.sent.flatMap((data) => take(data) ?? []);
+  expect(messages.map(({ id }) => id)).toEqual([2, 1, 3]);
+  expect(Buffer.compare((messages[1]?.value as Uint8Array[])[0] ?? large.subarray(1), large)).toBe(0);
 });

@@ -1,7 +1,8 @@
 /*
- * What travels between page and shell. A message is one WebSocket message with its head:
- * the length of the bytes that follow it (32 bits), then JSON text; and the bytes of all
- * buffers in it, in pieces, so that a large file holds up neither side.
+ * What travels between page and shell. Each WebSocket message begins with a number: 0
+ * before the JSON text of a message, otherwise the message to which the bytes belong that
+ * follow. Messages keep their order; only one with large buffers lets others pass until
+ * the last of its bytes is there, so that a large file holds up neither side.
  */
 
 /** A request and its answer or failure share an id; events have none. */
@@ -15,10 +16,13 @@ export interface BridgeMessage {
 
 /** Something that JSON has no word for, its place in the value, and its bytes where it has any. */
 type Odd = [path: (string | number)[], type: string, bytes?: number];
-type Head = [kind: Kind, id: number, channel: string, value: unknown, odd?: Odd[]];
+type Head = [kind: Kind, id: number, channel: string, value: unknown, odd?: Odd[], stream?: number, size?: number];
 
-const PIECE = 1024 * 1024;
-const SIZE_LENGTH = 4;
+const PIECE = 256 * 1024;
+const NUMBER_LENGTH = 4;
+/** More than this waits in us, not in the connection, where all later messages would wait behind it. */
+const MOST_WAITING = 1024 * 1024;
+const WAIT_MS = 1;
 
 interface View {
   new (buffer: ArrayBuffer, from: number, length: number): ArrayBufferView;
@@ -36,43 +40,74 @@ const VIEWS: Readonly<Record<string, View>> = {
   Float64Array,
 };
 
-/** The pieces to send, in order. */
-export function encode({ kind, id, channel, value }: BridgeMessage): Uint8Array<ArrayBuffer>[] {
+/** Both ends have one: the page's own and that of the server. */
+export interface Connection {
+  readonly readyState: number;
+  readonly bufferedAmount: number;
+  send(data: Uint8Array<ArrayBuffer>): void;
+}
+const CONNECTED = 1;
+let lastStream = 0;
+
+/** Sends a message. Its buffers must stay as they are until they have gone. */
+export function send(connection: Connection, { kind, id, channel, value }: BridgeMessage): void {
   const odd: Odd[] = [];
-  const buffers: Uint8Array<ArrayBuffer>[] = [];
+  const buffers: Uint8Array[] = [];
   const plain = withoutOdd(value, [], odd, buffers);
-  const head: Head = odd.length > 0 ? [kind, id, channel, plain, odd] : [kind, id, channel, plain];
-  const text = new TextEncoder().encode(JSON.stringify(head));
-  const first = new Uint8Array(SIZE_LENGTH + text.length);
   const size = buffers.reduce((sum, buffer) => sum + buffer.length, 0);
-  new DataView(first.buffer).setUint32(0, size);
-  first.set(text, SIZE_LENGTH);
-  const pieces = [first];
-  for (const buffer of buffers) {
-    for (let from = 0; from < buffer.length; from += PIECE) pieces.push(buffer.subarray(from, from + PIECE));
-  }
-  return pieces;
+  const stream = size > 0 ? ++lastStream : 0;
+  const head: Head = odd.length > 0 ? [kind, id, channel, plain, odd, stream, size] : [kind, id, channel, plain];
+  connection.send(numbered(0, new TextEncoder().encode(JSON.stringify(head))));
+  if (size > 0) sendPieces(connection, stream, piecesOf(buffers));
 }
 
-/** Takes the pieces as they come; answers the message that a piece completes. */
-export function decoder(): (piece: Uint8Array) => BridgeMessage | undefined {
-  let head: Head | undefined;
-  let bytes = new Uint8Array(0);
-  let filled = 0;
-  return (piece) => {
-    if (head) {
-      bytes.set(piece, filled);
-      filled += piece.length;
-    } else {
-      bytes = new Uint8Array(new DataView(piece.buffer, piece.byteOffset).getUint32(0));
-      filled = 0;
-      head = JSON.parse(new TextDecoder().decode(piece.subarray(SIZE_LENGTH))) as Head;
+function* piecesOf(buffers: readonly Uint8Array[]): Generator<Uint8Array> {
+  for (const buffer of buffers) {
+    for (let from = 0; from < buffer.length; from += PIECE) yield buffer.subarray(from, from + PIECE);
+  }
+}
+
+function sendPieces(connection: Connection, stream: number, pieces: Generator<Uint8Array>): void {
+  while (connection.bufferedAmount <= MOST_WAITING) {
+    const { value, done } = pieces.next();
+    if (done || connection.readyState !== CONNECTED) return;
+    connection.send(numbered(stream, value));
+  }
+  setTimeout(() => sendPieces(connection, stream, pieces), WAIT_MS);
+}
+
+function numbered(number: number, bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  const result = new Uint8Array(NUMBER_LENGTH + bytes.length);
+  new DataView(result.buffer).setUint32(0, number);
+  result.set(bytes, NUMBER_LENGTH);
+  return result;
+}
+
+/** Takes what the connection brings; answers the message that is complete with it. */
+export function receiver(): (data: Uint8Array) => BridgeMessage | undefined {
+  const incomplete = new Map<number, { head: Head; bytes: Uint8Array<ArrayBuffer>; filled: number }>();
+  return (data) => {
+    const stream = new DataView(data.buffer, data.byteOffset).getUint32(0);
+    const content = data.subarray(NUMBER_LENGTH);
+    if (stream === 0) {
+      const head = JSON.parse(new TextDecoder().decode(content)) as Head;
+      const [, , , , , follows = 0, size = 0] = head;
+      if (follows === 0) return message(head, new ArrayBuffer(0));
+      incomplete.set(follows, { head, bytes: new Uint8Array(size), filled: 0 });
+      return undefined;
     }
-    if (filled < bytes.length) return undefined;
-    const [kind, id, channel, value, odd = []] = head;
-    head = undefined;
-    return { kind, id, channel, value: withOdd(value, odd, bytes.buffer) };
+    const open = incomplete.get(stream);
+    if (!open) return undefined;
+    open.bytes.set(content, open.filled);
+    open.filled += content.length;
+    if (open.filled < open.bytes.length) return undefined;
+    incomplete.delete(stream);
+    return message(open.head, open.bytes.buffer);
   };
+}
+
+function message([kind, id, channel, value, odd = []]: Head, bytes: ArrayBuffer): BridgeMessage {
+  return { kind, id, channel, value: withOdd(value, odd, bytes) };
 }
 
 /** The value itself, or a copy with gaps where something odd stands; most values have nothing odd. */

@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import { type BridgeMessage, decoder, encode } from './bridge-frames';
+import { type BridgeMessage, receiver, send } from './bridge-frames';
 
 /** Answers one channel; `alive` tells whether the asking document is still there. */
 export type ChannelHandler = (alive: () => boolean, ...values: unknown[]) => unknown;
@@ -31,7 +31,7 @@ export function bridgeSocket(): BridgeSocket {
     accept(socket) {
       current?.close();
       current = socket;
-      const take = decoder();
+      const take = receiver();
       socket.on('message', (data) => {
         const message = take(data as Buffer);
         if (message?.kind === 'request') void answer(socket, message);
@@ -57,6 +57,5 @@ export function rejection(channel: string, error: unknown): string {
 }
 
 function write(socket: WebSocket, message: BridgeMessage): void {
-  if (socket.readyState !== socket.OPEN) return;
-  for (const piece of encode(message)) socket.send(piece);
+  if (socket.readyState === socket.OPEN) send(socket, message);
 }

@@ -31,6 +31,10 @@ function drawIcon(name: keyof typeof ICONS): SVGElement {
 /** Chooses a file or folder by keys, pointer or typed path; the host reads the folders. */
 export function drawFileDialog({ kind, title, filter, places }: FileDialogOptions): FileDialog {
   let view: FolderView = { path: '', entries: [] };
+  /** The folder in the path field, as it is written there, that the list shows. */
+  let listed = '';
+  /** The one that was asked for while typing. */
+  let asked: string | undefined;
   let shown: Entry[] = [];
   let marked = -1;
   let take = (_step: FileStep): void => undefined;
@@ -40,18 +44,14 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   const up = draw('button', { type: 'button', class: 'icon-button', 'aria-label': 'Parent folder' }, drawIcon('up'));
   const list = draw('div', { role: 'listbox', tabindex: '0', 'aria-label': 'Files and folders' });
   const note = draw('span', { class: 'cut', role: 'status' });
-  const folderName = draw('input', {
-    class: 'field',
-    'aria-label': 'Name of the new folder',
-    placeholder: 'Folder name',
-  });
+  const name = draw('input', { class: 'field', 'aria-label': 'Name of the new folder', placeholder: 'Folder name' });
   const newFolder = drawButton('New folder', 'quiet', () => nameFolder(true));
   const placeRows = places.map((place) => {
     const row = draw('button', { type: 'button', class: 'row' }, draw('span', { class: 'cut' }, place.name));
     row.addEventListener('click', () => take({ kind: 'open', path: place.path }));
     return row;
   });
-  folderName.hidden = true;
+  name.hidden = true;
   dialog.element.setAttribute('aria-label', title);
   dialog.element.append(
     draw('header', {}, draw('h2', {}, title), up, path),
@@ -60,7 +60,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
       'footer',
       {},
       kind === 'folder' && newFolder,
-      folderName,
+      name,
       note,
       drawButton('Cancel', '', () => take({ kind: 'cancel' })),
       drawButton('Open', 'primary', accept),
@@ -68,7 +68,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   );
 
   up.addEventListener('click', goUp);
-  path.addEventListener('input', () => showEntries());
+  path.addEventListener('input', followTyping);
   list.addEventListener('click', (event) => mark(rowOf(event)));
   list.addEventListener('dblclick', (event) => openEntry(shown[rowOf(event)]));
   list.focus();
@@ -80,39 +80,58 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
 
   function keys(event: KeyboardEvent): void {
     if (event.isComposing) return;
-    if (folderName.matches(':focus')) {
-      if (event.key === 'Enter') take({ kind: 'make-folder', name: folderName.value });
-      if (event.key === 'Escape') nameFolder(false);
-      if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault();
-    } else if (path.matches(':focus')) {
-      if (event.key === 'ArrowDown') list.focus();
-      if (event.key === 'ArrowDown') mark(Math.max(marked, 0));
-      if (event.key === 'Enter') typed();
-      if (event.key === 'Enter' || event.key === 'ArrowDown') event.preventDefault();
-    } else if (list.matches(':focus')) {
-      listKeys(event);
-    }
+    const field = [name, path].find((input) => input.matches(':focus'));
+    const used = field === name ? nameKey(event.key) : field === path ? pathKey(event.key) : listKey(event);
+    if (used) event.preventDefault();
   }
 
-  function listKeys(event: KeyboardEvent): void {
-    const page = Math.max(1, Math.floor(list.clientHeight / (list.firstElementChild?.clientHeight || 28)) - 1);
+  function nameKey(key: string): boolean {
+    if (key === 'Enter') take({ kind: 'make-folder', name: name.value });
+    if (key === 'Escape') nameFolder(false);
+    return key === 'Enter' || key === 'Escape';
+  }
+
+  function pathKey(key: string): boolean {
+    if (key === 'Enter') accept();
+    if (key === 'ArrowDown' || key === 'ArrowUp') step(key === 'ArrowDown' ? 1 : -1);
+    return key === 'Enter' || key.startsWith('ArrowDown') || key === 'ArrowUp';
+  }
+
+  /** Buttons keep the keys that press them; typing goes on in the path, which narrows the list. */
+  function listKey(event: KeyboardEvent): boolean {
+    const { key } = event;
+    const inList = list.matches(':focus');
+    const page = Math.max(1, Math.floor(list.clientHeight / (list.firstElementChild?.clientHeight || 1)) - 1);
     const steps: Record<string, number> = {
-      ArrowDown: marked + 1,
-      ArrowUp: marked - 1,
-      PageDown: marked + page,
-      PageUp: marked - page,
-      Home: 0,
-      End: shown.length - 1,
+      ArrowDown: 1,
+      ArrowUp: -1,
+      PageDown: page,
+      PageUp: -page,
+      Home: -shown.length,
+      End: shown.length,
     };
-    const to = steps[event.key];
-    if (to !== undefined) mark(Math.min(Math.max(to, 0), shown.length - 1));
-    else if (event.key === 'Enter' && marked >= 0) openEntry(shown[marked]);
-    else if (event.key === 'Enter') accept();
-    else if (event.key === 'Backspace') goUp();
-    // Typing goes on in the path, which narrows the list.
-    else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) return path.focus();
-    else return;
-    event.preventDefault();
+    if (steps[key]) {
+      list.focus();
+      step(steps[key]);
+    } else if (key === 'Enter' && inList) {
+      if (shown[marked]) openEntry(shown[marked]);
+      else accept();
+    } else if (key === 'Backspace') {
+      goUp();
+    } else {
+      if (key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey) {
+        path.focus();
+        // The beginning of a path of its own.
+        if (key === '/' || key === '~') path.select();
+      }
+      return false;
+    }
+    return true;
+  }
+
+  function step(by: number): void {
+    const from = marked < 0 && by > 0 ? -1 : marked;
+    mark(Math.min(Math.max(from + by, 0), shown.length - 1));
   }
 
   function mark(index: number): void {
@@ -129,17 +148,12 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     if (entry) take({ kind: entry.folder ? 'open' : 'choose', path: entry.path });
   }
 
-  /** The button takes the marked entry; a folder dialog without one takes the folder it shows. */
+  /** Takes what is marked; a typed path that names no entry counts by itself, a bare folder as the choice. */
   function accept(): void {
     const entry = shown[marked];
-    if (entry) take({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
-    else typed();
-  }
-
-  /** A typed folder is opened first and chosen when it is shown already. */
-  function typed(): void {
-    const same = trimmed(path.value) === trimmed(view.path);
-    take({ kind: same ? 'choose' : 'open', path: path.value });
+    if (entry && path.matches(':focus')) openEntry(entry);
+    else if (entry) take({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
+    else take({ kind: path.value === listed ? 'choose' : 'open', path: path.value });
   }
 
   function goUp(): void {
@@ -147,17 +161,24 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   }
 
   function nameFolder(asked: boolean): void {
-    folderName.hidden = !asked;
+    name.hidden = !asked;
     newFolder.hidden = asked;
-    folderName.value = '';
-    (asked ? folderName : list).focus();
+    name.value = '';
+    (asked ? name : list).focus();
   }
 
-  function showEntries(): void {
-    const prefix = withEnd(view.path);
-    const wanted = path.value.startsWith(prefix) ? path.value.slice(prefix.length).toLowerCase() : '';
-    const matches = view.entries.filter(({ name }) =>
-      wanted ? name.toLowerCase().startsWith(wanted) : !name.startsWith('.'),
+  /** The list shows what the typed path could mean. */
+  function followTyping(): void {
+    const folder = folderPart(path.value);
+    if (folder === listed) return showEntries(path.value.slice(folder.length));
+    asked ??= folder;
+    take({ kind: 'open', path: folder });
+  }
+
+  function showEntries(beginning: string): void {
+    const wanted = beginning.toLowerCase();
+    const matches = view.entries.filter((entry) =>
+      wanted ? entry.name.toLowerCase().startsWith(wanted) : !entry.name.startsWith('.'),
     );
     shown = matches.slice(0, MOST_ROWS);
     marked = -1;
@@ -169,36 +190,50 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
         draw('span', { class: 'cut' }, entry.name),
       ),
     );
-    const nothing = kind === 'folder' ? 'No folders here' : `No ${filter ? `“${filter}” files` : 'files'} here`;
+    const nothing = kind === 'folder' ? 'No folders here' : 'No such files here';
     list.replaceChildren(...(rows.length > 0 ? rows : [draw('p', { class: 'empty' }, nothing)]));
-    if (wanted && shown.length > 0) mark(0);
+    list.scrollTop = 0;
+    if (wanted) mark(0);
+  }
+
+  function show(next: FolderView): void {
+    note.textContent = next.problem ?? filter ?? '';
+    note.classList.toggle('problem', next.problem !== undefined);
+    if (asked !== undefined) {
+      listed = asked;
+      view = next.problem ? { ...next, entries: [] } : next;
+    } else if (next.problem) {
+      return;
+    } else {
+      if (next.path !== view.path) nameFolder(false);
+      view = next;
+      path.value = withSeparator(view.path);
+      listed = path.value;
+    }
+    up.disabled = !view.parent;
+    placeRows.forEach((row, index) => {
+      row.toggleAttribute('aria-current', places[index]?.path === view.path);
+    });
+    showEntries(path.value.slice(listed.length));
   }
 
   return {
     step(next) {
-      const moved = next.path !== view.path;
-      view = next;
-      if (moved) {
-        nameFolder(false);
-        path.value = withEnd(view.path);
-        up.disabled = !view.parent;
-        placeRows.forEach((row, index) => {
-          row.toggleAttribute('aria-current', places[index]?.path === view.path);
-        });
-        showEntries();
-        list.scrollTop = 0;
-      }
-      note.textContent = view.problem ?? (kind === 'file' && filter ? filter : '');
-      note.classList.toggle('problem', view.problem !== undefined);
-      return new Promise((resolve) => (take = resolve));
+      show(next);
+      const typedOn = asked !== undefined && asked !== folderPart(path.value);
+      asked = undefined;
+      return new Promise((resolve) => {
+        take = resolve;
+        if (typedOn) followTyping();
+      });
     },
-    close: dialog.close,
+    close: () => dialog.close(),
   };
 }
 
-const separatorOf = (path: string) => (path.includes('\\') && !path.includes('/') ? '\\' : '/');
-const trimmed = (path: string) => path.trim().replace(/(?<=.)[\\/]+$/, '');
-function withEnd(path: string): string {
-  const separator = separatorOf(path);
+/** Up to and with the last separator. */
+const folderPart = (path: string) => /^.*[\\/]/.exec(path)?.[0] ?? '';
+const withSeparator = (path: string) => {
+  const separator = path.includes('\\') ? '\\' : '/';
   return path.endsWith(separator) ? path : path + separator;
-}
+};

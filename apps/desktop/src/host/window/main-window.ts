@@ -20,6 +20,7 @@ export interface WindowParts {
 export interface BrowserWindow extends MainWindow {
   /** `close` that tells whether the window closes. */
   closeUnlessRefused(): boolean;
+  reload(ignoreCache?: boolean): void;
   minimize(): void;
   toggleFullScreen(): void;
   /** The page has looked at its window. */
@@ -131,7 +132,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     onCloseRequest: closeRequest.on,
 
     load: (address) => page.load(address),
-    reload: () => page.reload(),
+    reload: (ignoreCache) => page.reload(ignoreCache),
     focus: () => page.focus(),
     edit: (command) => page.edit(command),
     copyImageAt: (x, y) => hiddenWorld('copyImageAt', x, y),

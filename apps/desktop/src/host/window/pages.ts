@@ -69,7 +69,7 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
   }
   const actions: MenuActions = {
     quit,
-    reload: () => window?.reload(),
+    reload: (ignoreCache) => window?.reload(ignoreCache),
     openDevTools: () => {
       const open = ({ chromium, page }: WindowBrowser) =>
         chromium.devTools.browser.send('Target.openDevTools', { targetId: page.targetId });
