@@ -15,7 +15,8 @@ export function usedIcons() {
     apply: 'build',
     enforce: 'pre',
     load(id) {
-      if (!ICON_SET.test(id)) return null;
+      // A watched build would not notice a new name.
+      if (!ICON_SET.test(id) || this.meta.watchMode) return null;
       const { icons, aliases } = JSON.parse(readFileSync(id, 'utf8'));
       const kept = { icons: {}, aliases: {} };
       for (const name of quotedNames()) {

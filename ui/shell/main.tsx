@@ -1,1 +1,59 @@
-console.log('page');
+import { createRoot } from 'react-dom/client';
+import './tokens.css';
+import './base.css';
+import './kit/controls.css';
+import { desktop } from './bridge';
+import { firstRoute } from './first-route';
+import { clientRouter, currentRoute, installRouter } from './layout/client-router';
+import { persistent, storedKeys } from './lib/storage';
+import { onWindowEvent } from './lib/window-events';
+import { EditMenuListener } from './menu/edit-menu';
+import { MenuHost } from './menu/menu-host';
+import { TooltipHost } from './menu/tooltip-host';
+import { SignInGate } from './sign-in/sign-in-gate';
+import { onThemeChange, storedTheme } from './theme';
+import { followTitleBar, titleBarArea } from './title-bar';
+
+// The router wraps the page's history before anything chooses a route.
+installRouter();
+const { dataset } = document.documentElement;
+if (location.pathname === '/') clientRouter.replace(firstRoute(dataset.start, persistent.read(storedKeys.route)));
+
+const sendTheme = () => void desktop.setTheme(storedTheme());
+if (!dataset.varnokTheme) sendTheme();
+onThemeChange(sendTheme);
+
+desktop.onNavigate((route) => {
+  if (route !== currentRoute()) clientRouter.push(route);
+});
+desktop.code.onEvent((name, data) => {
+  if (name !== 'focus' || typeof data !== 'object' || data === null) return;
+  if (!('directory' in data) || !('id' in data)) return;
+  const { directory: folder, id: session } = data;
+  if (typeof folder === 'string' && typeof session === 'string') {
+    persistent.writeJson(storedKeys.codeActive, { folder, session });
+  }
+});
+onWindowEvent('varnok-response-settled', (detail) => {
+  if (!/^[a-z\d-]+$/i.test(detail?.conversation ?? '')) return;
+  void desktop.notify({
+    title: detail.title || 'Varnok Chat',
+    body: 'Your response is ready.',
+    route: `/chat?c=${detail.conversation}`,
+  });
+});
+followTitleBar();
+
+const root = document.getElementById('root');
+if (root) {
+  createRoot(root).render(
+    <>
+      <SignInGate />
+      <TooltipHost titlebarArea={titleBarArea} />
+      <MenuHost />
+      <EditMenuListener desktop={desktop} />
+    </>,
+  );
+}
+// From here on the shell delivers the route the application was opened with.
+void desktop.ready();

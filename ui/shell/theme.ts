@@ -22,7 +22,7 @@ export function onThemeChange(listener: () => void) {
 
 /** The chosen theme and its setter. The root element carries the choice, so that styles follow. */
 export function useTheme(): [Theme, (theme: Theme) => void] {
-  const [theme, show] = useState<Theme>('system');
+  const [theme, show] = useState<Theme>(storedTheme);
   useEffect(() => {
     const read = () => {
       const stored = storedTheme();

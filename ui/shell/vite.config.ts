@@ -4,16 +4,22 @@ import { defineConfig } from 'vite';
 import { aliases } from '../../scripts/aliases.js';
 import { usedIcons } from '../../scripts/used-icons.js';
 
+const at = (path: string) => resolve(import.meta.dirname, path);
+
 /** The interface: one page, its products as chunks of their own. */
 export default defineConfig({
   root: import.meta.dirname,
   resolve: { alias: aliases },
   plugins: [usedIcons(), react()],
   build: {
-    outDir: resolve(import.meta.dirname, '../../dist/page'),
+    outDir: at('../../dist/page'),
     emptyOutDir: true,
     target: 'chrome120',
     chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      input: { index: at('index.html'), startup: at('startup.ts') },
+      output: { entryFileNames: ({ name }) => (name === 'startup' ? '[name].js' : 'assets/[name]-[hash].js') },
+    },
   },
   worker: { format: 'es' },
 });

@@ -44,6 +44,8 @@ export const useRouter = () => clientRouter;
 /** Path and query of the address, as routes are compared and stored. */
 export const currentRoute = () => location.pathname + location.search;
 
+export const useRoute = () => useSyncExternalStore(onRouteChange, currentRoute);
+
 export const usePathname = () => useSyncExternalStore(onRouteChange, () => location.pathname);
 
 export function useSearchParams() {

@@ -1,0 +1,163 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Icon, SmallIcon } from '../kit/icon';
+import type { SettingsContext } from '../layout/application-layout';
+import { type Product, type SettingsSectionId, settingsSectionOf } from '../layout/routes';
+import { authClient } from '../sign-in/auth-client';
+import { SettingsGroup, ThemeRow } from './rows';
+import {
+  type SettingsItem,
+  type SettingsItems,
+  searchSections,
+  settingsSections,
+  settingsTitle,
+  userInitials,
+} from './sections';
+import './settings.css';
+
+/** The settings page of a route, with the way back to the product the user came from. */
+export function SettingsRouter({ props, product }: { props: SettingsContext; product: Product }) {
+  const section = settingsSectionOf(`/settings/${props.section}`) ?? 'general';
+  return (
+    <SettingsFrame
+      groups={settingsSections}
+      current={section}
+      title={settingsTitle(section)}
+      back={{
+        label: `Back to ${product}`,
+        go: () => (product === 'Code' ? props.navigate('/code') : props.back()),
+      }}
+      go={(item) => props.navigate(`/settings/${item.id}`)}
+    >
+      <SettingsPage section={section} />
+    </SettingsFrame>
+  );
+}
+
+function SettingsPage({ section }: { section: SettingsSectionId }) {
+  if (section === 'general' || section === 'appearance') {
+    return (
+      <SettingsGroup title="Appearance">
+        <ThemeRow />
+      </SettingsGroup>
+    );
+  }
+  return <p className="lead">Nothing to set here yet.</p>;
+}
+
+interface SettingsFrameProps {
+  groups: readonly SettingsItems[];
+  current: SettingsSectionId;
+  title: string;
+  back: { label: string; go: () => void };
+  go: (item: SettingsItem) => void;
+  children: ReactNode;
+}
+
+/** Sections at the left, one page of rows at the right. */
+export function SettingsFrame({ groups, current, title, back, go, children }: SettingsFrameProps) {
+  const [search, setSearch] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  const found = searchSections(groups, search);
+
+  // A screen reader tells the new page, and Tab goes on inside it.
+  useEffect(() => {
+    if (current) heading.current?.focus({ preventScroll: true });
+  }, [current]);
+
+  return (
+    <section className="dsettings" aria-label="Settings">
+      <div className="settings-side">
+        <div className="settings-back">
+          <button type="button" className="row" onClick={back.go}>
+            <Icon name="arrow-left" />
+            {back.label}
+          </button>
+        </div>
+        <nav aria-label="Settings sections">
+          <search className="search">
+            <Icon name="search" />
+            <input
+              ref={field}
+              type="search"
+              placeholder="Search settings"
+              aria-label="Search settings"
+              value={search}
+              onChange={(event) => setSearch(event.target.value)}
+              onKeyDown={(event) => {
+                if (event.key !== 'Escape' || !search) return;
+                event.preventDefault();
+                setSearch('');
+              }}
+            />
+            {search && (
+              <button
+                type="button"
+                className="clear"
+                aria-label="Clear search"
+                data-tooltip="Clear search"
+                onClick={() => {
+                  setSearch('');
+                  field.current?.focus();
+                }}
+              >
+                <Icon name="x" size={14} />
+              </button>
+            )}
+          </search>
+          {found.map(({ label, items }) => (
+            <section key={label} aria-label={label}>
+              <h2 className="heading">{label}</h2>
+              {items.map((item) => (
+                <button
+                  type="button"
+                  key={item.id}
+                  className="row"
+                  aria-current={item.id === current ? 'page' : undefined}
+                  onClick={() => go(item)}
+                >
+                  <SmallIcon n={item.icon} />
+                  <span className="cut">{item.label}</span>
+                </button>
+              ))}
+            </section>
+          ))}
+          {found.length === 0 && (
+            <p className="settings-none" role="status">
+              No settings match.
+            </p>
+          )}
+        </nav>
+        <SignedInAccount />
+      </div>
+      <main className="settings-page">
+        <h1 ref={heading} tabIndex={-1}>
+          {title}
+        </h1>
+        {children}
+      </main>
+      <div className="settings-titlebar" />
+    </section>
+  );
+}
+
+function SignedInAccount() {
+  const { data } = authClient.useSession();
+  if (!data?.user) return null;
+  const { name, email, image } = data.user;
+  return (
+    <footer>
+      {image ? (
+        <img className="avatar" src={image} alt="" />
+      ) : (
+        <span className="avatar" aria-hidden="true">
+          {userInitials(name || email)}
+        </span>
+      )}
+      <span>
+        <b className="cut">{name || email}</b>
+        <small className="cut">{email}</small>
+      </span>
+    </footer>
+  );
+}

@@ -1,0 +1,27 @@
+import { useLayoutEffect } from 'react';
+
+/** The mark of the splash. The sign-in page takes over this very element, so that it never jumps. */
+export const splashMark = document.querySelector<SVGElement>('#desktop-startup svg');
+
+export const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
+/** The page may be used from now on. Answers the splash while it is still there. */
+export function openPage(): HTMLElement | null {
+  document.getElementById('root')?.removeAttribute('inert');
+  return document.getElementById('desktop-startup');
+}
+
+/** Takes the splash away from what has come up behind it. */
+export function SplashFade() {
+  useLayoutEffect(() => {
+    const splash = openPage();
+    if (!splash) return;
+    splash.ariaHidden = 'true';
+    splash.style.pointerEvents = 'none';
+    if (prefersStillness()) return splash.remove();
+    const fade = splash.animate({ opacity: [1, 0] }, { duration: 140, fill: 'forwards' });
+    fade.onfinish = () => splash.remove();
+    fade.oncancel = () => splash.remove();
+  }, []);
+  return null;
+}

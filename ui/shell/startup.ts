@@ -1,0 +1,4 @@
+// The mark pulses from the moment the window is seen, however long the interface takes to load.
+void window.varnokDesktop.whenWindowShown().then(() => {
+  requestAnimationFrame(() => document.getElementById('desktop-startup')?.classList.add('shown'));
+});
