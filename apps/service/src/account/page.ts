@@ -12,9 +12,7 @@ export interface Markup {
   readonly markup: string;
 }
 
-const fontFace =
-  '@font-face { font-family: Manrope; src: url(/pages/manrope.woff2); font-weight: 200 800; font-display: block; }';
-const style = [fontFace, tokens, base, controls, pageStyle].join('\n');
+const style = [tokens, base, controls, pageStyle].join('\n');
 const mark = '<path d="m4.6 4.8 6.7 14.4M19.4 4.8 15 14.2" stroke-width="3" stroke-linecap="round" fill="none"';
 const icon = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="-4 -4 32 32"><rect x="-4" y="-4" width="32" height="32" rx="7"/>${mark} stroke="#fff"/></svg>`;
 
@@ -70,5 +68,6 @@ export const pageAssets: Routes = {
   'GET /pages/style.css': asset('text/css; charset=utf-8', style),
   'GET /pages/horizon.svg': asset('image/svg+xml', horizon),
   'GET /pages/icon.svg': asset('image/svg+xml', icon),
-  'GET /pages/manrope.woff2': asset('font/woff2', Buffer.from(font.slice(font.indexOf(',') + 1), 'base64')),
+  // Where the style sheet looks for it.
+  'GET /fonts/manrope.woff2': asset('font/woff2', Buffer.from(font.slice(font.indexOf(',') + 1), 'base64')),
 };

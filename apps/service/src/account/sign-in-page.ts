@@ -132,7 +132,7 @@ function form({ code, email, newEmail, problem, status }: FormState, isFirst = f
         ${problem ? html`<p class="problem" id="problem" role="alert">${problem}</p>` : undefined}
         <div class="decision">
           <button class="button primary" name="decision" value="approve">Approve</button>
-          <button class="button quiet" name="decision" value="deny" formnovalidate>Deny</button>
+          <button class="button" name="decision" value="deny" formnovalidate>Deny</button>
         </div>
       </form>`,
     status,

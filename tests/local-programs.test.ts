@@ -1,0 +1,153 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium } from 'playwright';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { chromiumPath } from '../scripts/chromium.js';
+import { startService, type TestService } from './support/service';
+
+const program = (name: string) => fileURLToPath(new URL(`../dist/programs/${name}.js`, import.meta.url));
+
+let userData: string;
+const children: ChildProcess[] = [];
+beforeEach(async () => {
+  userData = await mkdtemp(join(tmpdir(), 'varnok-programs-'));
+});
+afterEach(async () => {
+  for (const child of children.splice(0)) child.kill('SIGKILL');
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function startProgram(): Promise<{ service: ChildProcess; origin: string }> {
+  const seed = JSON.stringify({ email: 'ada@example.com', password: 'correct horse', token: 'seeded' });
+  const service = spawn(process.execPath, [program('service')], {
+    env: { ...process.env, VARNOK_USER_DATA: userData, VARNOK_SERVICE_SEED: seed },
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  children.push(service);
+  const [{ origin }] = await once(service, 'message');
+  return { service, origin };
+}
+
+test('what the service has confirmed outlives a kill at any moment', async () => {
+  const headers = { authorization: 'Bearer seeded' };
+  let confirmed = 'ada@example.com';
+  for (let round = 0; round < 8; round++) {
+    const { service, origin } = await startProgram();
+    const session = await (await fetch(`${origin}/api/auth/get-session`, { headers })).json();
+    // The change under way at the kill may have been stored or not.
+    expect([confirmed, `${round - 1}.${Number(confirmed.split('.')[1] ?? -1) + 1}`]).toContain(session.user.name);
+    void wait(20 + 15 * round).then(() => service.kill('SIGKILL'));
+    for (let change = 0; ; change++) {
+      const name = `${round}.${change}`;
+      const body = JSON.stringify({ name });
+      const stored = await fetch(`${origin}/api/auth/update-user`, { method: 'POST', headers, body }).catch(() => {});
+      if (!stored) break;
+      confirmed = name;
+    }
+  }
+  await startProgram();
+  expect((await readdir(join(userData, 'service'))).toSorted()).toEqual(['accounts.json', 'port']);
+});
+
+test('one service a folder: a second one leaves it alone and takes its place when it ends', async () => {
+  const first = await startProgram();
+  const second = await startProgram();
+  expect(second.origin).toBe(first.origin);
+  first.service.disconnect();
+  await once(first.service, 'exit');
+  await once(second.service, 'message');
+  const headers = { authorization: 'Bearer seeded' };
+  expect((await fetch(`${first.origin}/api/quota`, { headers })).status).toBe(200);
+});
+
+test('the core speaks in lines, skips nonsense and ends with its input', async () => {
+  const service = await startService();
+  const core = spawn(process.execPath, [program('core')], {
+    env: { ...process.env, ...service.env, VARNOK_USER_DATA: userData },
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  children.push(core);
+  let output = '';
+  core.stdout.setEncoding('utf8').on('data', (text: string) => {
+    output += text;
+  });
+  let id = 0;
+  const call = async (method: string) => {
+    const own = ++id;
+    core.stdin.write(`what?\n${JSON.stringify({ jsonrpc: '2.0', id: own, method, params: {} })}\n`);
+    const answer = () => output.split('\n').find((line) => line.includes(`"id":${own},`));
+    await expect.poll(answer, { timeout: 5000 }).toBeDefined();
+    const { result, error } = JSON.parse(answer() ?? '');
+    return error ? error.message : result;
+  };
+
+  expect(await call('account.status')).toEqual({ signedIn: false });
+  const { url, userCode } = await call('account.loginStart');
+  expect(url).toBe(`${service.origin}/device?user_code=${userCode}`);
+  const signedIn = call('account.loginWait');
+  expect(await call('account.nothing')).toBe('This request is not known.');
+  await service.goAway();
+  await service.comeBack();
+  await service.approve(userCode);
+  expect(await signedIn).toMatchObject({ signedIn: true, user: { email: 'ada@example.com' } });
+  const { token } = await call('account.token');
+  expect((await service.ask('GET /api/quota', { token })).status).toBe(200);
+  core.stdin.end();
+  expect(await once(core, 'exit')).toEqual([0, null]);
+  await service.close();
+});
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath() });
+});
+afterAll(() => browser.close());
+
+test('the sign-in page works by keyboard alone, in the dark, with nothing from outside', async () => {
+  const service: TestService = await startService();
+  const code = async () => {
+    const answer = await service.ask('POST /api/auth/device/code', { body: {} });
+    return answer.json();
+  };
+  const page = await browser.newPage({ colorScheme: 'light' });
+  const troubles: string[] = [];
+  page.on('console', (message) => {
+    if (!message.text().includes('status of 400')) troubles.push(message.text());
+  });
+  page.on('request', (request) => {
+    if (!request.url().startsWith(service.origin)) troubles.push(request.url());
+  });
+  const heading = () => page.locator('h1').textContent();
+
+  await page.goto((await code()).verification_uri_complete);
+  expect(await page.evaluate(() => getComputedStyle(document.querySelector('h1') ?? document.body).color)).toBe(
+    'rgb(235, 235, 235)',
+  );
+  const email = '"><b>ada</b>@example.com';
+  await page.keyboard.type('ada@example.com');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('wrong');
+  await page.keyboard.press('Enter');
+  await page.getByRole('alert').waitFor();
+  expect(await page.getByRole('alert').textContent()).toBe('This password is not right. Try again.');
+  await page.keyboard.type('correct horse');
+  await page.keyboard.press('Enter');
+  await expect.poll(heading).toBe('You’re signed in');
+
+  await page.goto((await code()).verification_uri_complete);
+  for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(heading).toBe('Sign-in denied');
+  expect(troubles).toEqual([]);
+
+  // What was typed comes back as text.
+  const body = new URLSearchParams({ user_code: (await code()).user_code, email, password: 'x' });
+  const answer = await fetch(`${service.origin}/device`, { method: 'POST', body });
+  expect(await answer.text()).not.toContain('<b>');
+  await page.close();
+  await service.close();
+});
