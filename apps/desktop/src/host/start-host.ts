@@ -14,6 +14,7 @@ import { systemTheme } from './system/system-theme';
 import { toJpeg } from './system/to-jpeg';
 import { workAreas } from './system/work-areas';
 import { createUpdates } from './updates';
+import { defaultUserData } from './user-data';
 import { askQuestion } from './window/message-box';
 import { windowPages } from './window/pages';
 
@@ -106,11 +107,4 @@ export function startHost(options: HostOptions): ApplicationHost {
       toJpeg,
     };
   }
-}
-
-function defaultUserData(): string {
-  const home = homedir();
-  if (process.platform === 'darwin') return join(home, 'Library/Application Support/Varnok');
-  if (process.platform === 'win32') return join(process.env.APPDATA ?? join(home, 'AppData/Roaming'), 'Varnok');
-  return join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'Varnok');
 }
