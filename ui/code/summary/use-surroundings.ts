@@ -1,0 +1,35 @@
+import { code } from '@varnok/shell/bridge';
+import { useEffect, useState } from 'react';
+import { isPlainObject } from '../records/messages';
+
+/** Branch and connections of a folder, asked for again with every new turn. */
+export function useSurroundings(folder: string, turns: number): { branch?: string; servers: readonly string[] } {
+  const [branch, setBranch] = useState<string>();
+  const [servers, setServers] = useState<readonly string[]>([]);
+  // oxlint-disable-next-line react/exhaustive-deps -- a new turn may have changed either
+  useEffect(() => {
+    let live = true;
+    const ask = async (method: string, take: (answer: unknown) => void, failed?: () => void) => {
+      try {
+        const answer = await code.call(method, { directory: folder });
+        if (live) take(answer);
+      } catch {
+        if (live) failed?.();
+      }
+    };
+    const takeBranch = (answer: unknown) => setBranch(typeof answer === 'string' && answer ? answer : undefined);
+    void ask('vcs.branch', takeBranch, () => setBranch(undefined));
+    void ask('mcp.list', (answer) => setServers(connectedServers(answer)));
+    return () => {
+      live = false;
+    };
+  }, [folder, turns]);
+  return { branch, servers };
+}
+
+function connectedServers(answer: unknown): string[] {
+  if (!Array.isArray(answer)) return [];
+  return answer
+    .filter(isPlainObject)
+    .flatMap(({ name, status }) => (typeof name === 'string' && status === 'connected' ? [name] : []));
+}

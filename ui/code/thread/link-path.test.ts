@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest';
+import { resolveLinkPath } from './link-path';
+
+it.each([
+  ['file:///C:/Work/app/readme.md', undefined, 'C:/Work/app/readme.md'],
+  ['file:///home/u/app/a.txt#L10', undefined, '/home/u/app/a.txt'],
+  ['src/main.py:12:5', '/home/u/app', '/home/u/app/src/main.py'],
+  ['src/Makefile:3', '/home/u/app', '/home/u/app/src/Makefile:3'],
+  ['../notes/a.md', 'C:\\Work\\app\\', 'C:\\Work\\notes\\a.md'],
+  ['docs/My%20File.md#L3-L9', '/app', '/app/docs/My File.md'],
+  ['100%.md?raw', '/app', '/app/100%.md'],
+  ['D:\\a.txt', undefined, 'D:\\a.txt'],
+  ['a.txt', undefined, undefined],
+  ['#L10', '/app', undefined],
+  ['mailto:a@b.c', '/app', undefined],
+  ['file://%zz', '/app', undefined],
+  // Never a path on another computer, except where the session itself works.
+  ['//evil/share/x.txt', '/app', undefined],
+  ['file://evil/share/x.txt', 'C:\\app', undefined],
+  ['file:////evil/share/x.txt', '/app', undefined],
+  ['//srv/work/../../evil/x', '\\\\srv\\work', undefined],
+  ['//srv/work/a.ts', '\\\\srv\\work', '//srv/work/a.ts'],
+  ['\\\\evil\\share', '/app', undefined],
+])('resolves %s in %s to %s', (target, folder, path) => {
+  expect(resolveLinkPath(target, folder)).toBe(path);
+});

@@ -1,0 +1,65 @@
+export function isHttpUrl(text: string): boolean {
+  return /^https?:\/\//i.test(text);
+}
+
+export function isRootedPath(text: string): boolean {
+  return /^(?:[a-z]:[\\/]|\/)/i.test(text);
+}
+
+/** The file on this computer that a link of an agent names, if it names one. */
+export function resolveLinkPath(target: string, folder: string | undefined): string | undefined {
+  const path = withoutPosition(targetPath(target) ?? '');
+  if (path === '') return undefined;
+  if (isNetworkPath(path)) return folder && liesInside(path, folder) ? path : undefined;
+  if (isRootedPath(path)) return path;
+  return folder ? joinPath(folder, path) : undefined;
+}
+
+function targetPath(target: string): string | undefined {
+  if (/^file:/i.test(target)) return fileUrlPath(target);
+  if (/^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(target)) return undefined;
+  return decoded(target) ?? target;
+}
+
+function fileUrlPath(target: string): string | undefined {
+  if (!URL.canParse(target)) return undefined;
+  const { host, pathname } = new URL(target);
+  const path = decoded(pathname)?.replace(/^\/(?=[a-z]:)/i, '');
+  return host && path !== undefined ? `//${host}${path}` : path;
+}
+
+function decoded(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Takes off "#L10-L20", ":12:5" behind an extension, and a query. */
+function withoutPosition(path: string): string {
+  return path
+    .replace(/#L?\d+(?:-L?\d+)?$/i, '')
+    .replace(/(\.[^./\\:]+):\d+(?::\d+)?$/, '$1')
+    .replace(/\?.*$/s, '');
+}
+
+/** Opening such a path would sign in to another computer. */
+function isNetworkPath(path: string): boolean {
+  return /^[\\/]{2}/.test(path);
+}
+
+function liesInside(path: string, folder: string): boolean {
+  const [inner, outer] = [path, folder].map((text) => text.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase());
+  return inner?.startsWith(`${outer}/`) === true && !inner.split('/').includes('..');
+}
+
+function joinPath(folder: string, path: string): string {
+  const separator = folder.includes('\\') ? '\\' : '/';
+  const parts = folder.replace(/[\\/]+$/, '').split(/[\\/]/);
+  for (const part of path.split(/[\\/]/)) {
+    if (part === '..') parts.pop();
+    else if (part !== '' && part !== '.') parts.push(part);
+  }
+  return parts.join(separator);
+}

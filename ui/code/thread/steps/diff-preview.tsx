@@ -1,0 +1,33 @@
+import { useMemo } from 'react';
+import { type DiffLine, parseUnifiedDiff } from '../../turns/diff-lines';
+import './diff-preview.css';
+
+const SHOWN = 400;
+/** A minified file may be one endless line. */
+const LINE_LENGTH = 2000;
+
+const CLASSES = { add: 'added', del: 'removed', hunk: 'hunk', context: undefined };
+
+/** Lines of a diff. The gutter carries the colour, the text a breath of it, the sign the meaning. */
+export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; numbered?: boolean }) {
+  return (
+    <ol className={numbered ? 'diff code-lines' : 'diff plain code-lines'}>
+      {lines.map(({ kind, number, text }, at) => (
+        <li key={at} className={CLASSES[kind]} data-line={numbered ? number : undefined}>
+          {text.length > LINE_LENGTH ? `${text.slice(0, LINE_LENGTH)}…` : text}
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+/** The first lines of a change, inside its step. */
+export function TraceDiff({ patch }: { patch: string }) {
+  // Hunk headers come on top of the lines that are shown.
+  const lines = useMemo(() => {
+    return parseUnifiedDiff(patch, SHOWN * 2)
+      .filter(({ kind }) => kind !== 'hunk')
+      .slice(0, SHOWN);
+  }, [patch]);
+  return <DiffLines lines={lines} />;
+}

@@ -1,0 +1,55 @@
+import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { ImageLightbox } from '../../images/image-lightbox';
+import type { StepImage } from '../../steps/tool-step';
+
+/** Opens a picture of a step in the viewer around it. */
+export const OpenImageContext = createContext<((image: StepImage) => void) | undefined>(undefined);
+
+/** Lets the steps inside open their pictures, all in one viewer. */
+export function ImageViewerScope({ images, children }: { images: readonly StepImage[]; children: ReactNode }) {
+  const [index, setIndex] = useState<number>();
+  const open = useMemo(
+    () => (image: StepImage) => {
+      const own = images.indexOf(image);
+      setIndex(own >= 0 ? own : images.findIndex(({ data }) => data === image.data));
+    },
+    [images],
+  );
+  const items = images.map(({ name, data, mime }, at) => ({
+    id: `image-${at}`,
+    name: name ?? 'Image',
+    image: data,
+    mime,
+  }));
+  return (
+    <OpenImageContext value={open}>
+      {children}
+      {index !== undefined && items[index] && (
+        <ImageLightbox items={items} index={index} setIndex={setIndex} close={() => setIndex(undefined)} />
+      )}
+    </OpenImageContext>
+  );
+}
+
+export function StepThumbnails({ images }: { images: readonly StepImage[] }) {
+  const open = useContext(OpenImageContext);
+  return (
+    <span className="step-images">
+      {images.map((image, at) => (
+        <button
+          key={at}
+          type="button"
+          aria-label={`View ${image.name ?? 'image'}`}
+          onClick={(event) => {
+            // The row around it must not unfold.
+            event.preventDefault();
+            event.stopPropagation();
+            open?.(image);
+          }}
+        >
+          <img src={`data:${image.mime};base64,${image.data}`} alt="" loading="lazy" decoding="async" />
+        </button>
+      ))}
+    </span>
+  );
+}

@@ -1,0 +1,162 @@
+import { Icon, type IconName, SmallIcon } from '@varnok/shell/kit/icon';
+import type { ReactNode } from 'react';
+import { AppMark } from '../../apps/app-mark';
+import { FileIcon } from '../../composer/attachments/file-card';
+import { CanvasMark, ComputerMark } from '../../composer/editor/token-marks';
+import { hostOf, type StepEdit, stepBaseName } from '../../steps/step-texts';
+import type { StepImage, ToolStep } from '../../steps/tool-step';
+import { TOOL_ICONS } from '../../steps/tool-vocabulary';
+import { TraceDiff } from './diff-preview';
+import { ShellCommand } from './shell-command';
+
+/** What the row of a step shows. */
+export interface StepPresentation {
+  icon: ReactNode;
+  verb: string;
+  subject?: ReactNode;
+  tooltip?: string;
+  /** Lines of an edit. */
+  counts?: { added: number; deleted: number };
+  /** Unfolds. */
+  detail?: ReactNode;
+  images: readonly StepImage[];
+}
+
+const MAX_TOOLTIP = 300;
+
+export function stepPresentation(step: ToolStep): StepPresentation {
+  const plain: StepPresentation = {
+    icon: stepIcon(step),
+    verb: step.verb,
+    subject: step.subject,
+    tooltip: [step.verb, step.subject].filter(Boolean).join(' '),
+    detail: step.detail && <pre>{step.detail}</pre>,
+    images: step.images ?? [],
+  };
+  const shown = { ...plain, ...shapePresentation(step) };
+  return { ...(step.failed ? failedPresentation(step, shown) : shown), tooltip: cutTooltip(shown.tooltip) };
+}
+
+function cutTooltip(text: string | undefined): string | undefined {
+  return text && text.length > MAX_TOOLTIP ? `${text.slice(0, MAX_TOOLTIP)}…` : text || undefined;
+}
+
+function failedPresentation(step: ToolStep, shown: StepPresentation): StepPresentation {
+  return {
+    ...shown,
+    icon: <SmallIcon n="triangle-alert" />,
+    verb: step.verb.startsWith('Could not') ? step.verb : shown.verb,
+    detail: step.detail ? <pre>{step.detail}</pre> : shown.detail,
+  };
+}
+
+function stepIcon({ app, tool }: ToolStep): ReactNode {
+  if (app !== undefined) {
+    return (
+      <span className="app-tile">
+        <AppMark id={app} />
+      </span>
+    );
+  }
+  if (tool === 'computer') return <ComputerMark />;
+  if (tool === 'canvas') return <CanvasMark />;
+  const name: IconName = TOOL_ICONS.get(tool) ?? 'list';
+  return <SmallIcon n={name} />;
+}
+
+/** Words for the kinds of step that read better than their tool's name. */
+function shapePresentation(step: ToolStep): Partial<StepPresentation> {
+  const { shape, path, query, command, output, url, running } = step;
+  const verb = (doing: string, done: string) => (running ? doing : done);
+  switch (shape) {
+    case 'read':
+      if (path === undefined) return {};
+      return {
+        icon: <FileIcon name={stepBaseName(path)} />,
+        verb: verb('Reading', 'Read'),
+        subject: stepBaseName(path),
+        tooltip: path,
+        detail: command && <ShellCommand text={command} />,
+      };
+    case 'list':
+      if (path === undefined) return {};
+      return {
+        icon: <SmallIcon n="folder" />,
+        verb: verb('Listing', 'Listed'),
+        subject: `${stepBaseName(path)}/`,
+        tooltip: path,
+        detail: undefined,
+      };
+    case 'search':
+      return {
+        icon: <SmallIcon n="search" />,
+        verb: verb('Searching', 'Searched'),
+        subject: path ? (
+          <>
+            {query} <small>in</small> {stepBaseName(path)}
+          </>
+        ) : (
+          query
+        ),
+        tooltip: path ? `${query} in ${path}` : query,
+      };
+    case 'edit':
+      return editPresentation(step);
+    case 'shell':
+      return {
+        icon: <SmallIcon n="terminal" />,
+        subject: <code>{command}</code>,
+        tooltip: command,
+        detail: (
+          <>
+            <ShellCommand text={command ?? ''} />
+            {output && <pre>{output}</pre>}
+          </>
+        ),
+      };
+    case 'fetch':
+      return {
+        icon: <SmallIcon n="globe" />,
+        verb: verb('Reading', 'Read'),
+        subject: hostOf(url ?? ''),
+        tooltip: url,
+      };
+    case 'skill':
+      return { icon: <SmallIcon n="toolbox" />, verb: verb('Loading skill', 'Used skill') };
+    default:
+      return {};
+  }
+}
+
+function editPresentation({ path, edits = [], running }: ToolStep): Partial<StepPresentation> {
+  const [only, ...more] = edits;
+  const single = more.length === 0 ? (only?.path ?? path) : undefined;
+  if (!only && path === undefined) return {};
+  const created = more.length === 0 && only?.created;
+  return {
+    icon: single ? <FileIcon name={stepBaseName(single)} /> : <SmallIcon n="pencil" />,
+    verb: running ? 'Editing' : created ? 'Created' : 'Edited',
+    subject: single ? stepBaseName(single) : `${edits.length} files`,
+    tooltip: single ?? edits.map((edit) => edit.path).join('\n'),
+    counts: only && { added: sum(edits, 'additions'), deleted: sum(edits, 'deletions') },
+    ...(only && { detail: edits.map((edit, at) => <EditDiff key={at} edit={edit} named={more.length > 0} />) }),
+  };
+}
+
+function sum(edits: readonly StepEdit[], member: 'additions' | 'deletions'): number {
+  return edits.reduce((total, edit) => total + edit[member], 0);
+}
+
+function EditDiff({ edit, named }: { edit: StepEdit; named: boolean }) {
+  return (
+    <>
+      {named && (
+        <p className="step-file">
+          <Icon name="file-diff" size={14} />
+          {edit.path}
+        </p>
+      )}
+      <TraceDiff patch={edit.patch} />
+    </>
+  );
+}

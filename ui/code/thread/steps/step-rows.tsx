@@ -1,0 +1,153 @@
+import { SmallIcon } from '@varnok/shell/kit/icon';
+import { memo, useContext, useMemo } from 'react';
+import { AppMark } from '../../apps/app-mark';
+import { summarizeStepGroup } from '../../steps/step-summary';
+import type { ToolStep } from '../../steps/tool-step';
+import { BranchContext } from './branch-context';
+import { Disclosure } from './disclosure';
+import { ImageViewerScope, OpenImageContext, StepThumbnails } from './step-images';
+import { type StepPresentation, stepPresentation } from './step-presentation';
+import { SubagentBranch } from './subagent-branch';
+import './step-rows.css';
+
+/** Runs of steps that fold together; subagents, where they can open, and failures of apps stand alone. */
+export function groupSteps(steps: readonly ToolStep[], branched: boolean): ToolStep[][] {
+  const alone = ({ appError, child }: ToolStep) => appError !== undefined || (branched && child !== undefined);
+  const groups: ToolStep[][] = [];
+  for (const step of steps) {
+    const group = groups.at(-1);
+    if (!group?.[0] || alone(step) || alone(group[0])) groups.push([step]);
+    else group.push(step);
+  }
+  return groups;
+}
+
+interface StepsProps {
+  steps: readonly ToolStep[];
+  /** Subagents open in place; needs a `BranchContext`. */
+  branched?: boolean;
+}
+
+/** The agent's steps between two of its texts. */
+export const Steps = memo(function Steps({ steps, branched = false }: StepsProps) {
+  const viewer = useContext(OpenImageContext);
+  const images = useMemo(() => steps.flatMap((step) => step.images ?? []), [steps]);
+  const groups = groupSteps(steps, branched).map((group) => {
+    const [first] = group;
+    if (!first) return null;
+    return branched && first.child !== undefined ? (
+      <SubagentBranch key={first.id} step={first} child={first.child} />
+    ) : (
+      <StepGroup key={first.id} steps={group} />
+    );
+  });
+  return viewer ? groups : <ImageViewerScope images={images}>{groups}</ImageViewerScope>;
+});
+
+/** Looking around folds into its sentence; what was changed or run stays in sight. */
+const LOOKING = ['read', 'list', 'search', 'fetch', 'skill'];
+
+export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
+  const [only, ...more] = steps;
+  if (only && more.length === 0) return <StepRow step={only} />;
+  const onlyLooks = steps.every(({ shape, tool }) => (shape ? LOOKING.includes(shape) : tool === 'websearch'));
+  return (
+    <Disclosure
+      className="steps"
+      summaryClass="steps-fold"
+      opened={!onlyLooks}
+      summary={
+        <>
+          {summarizeStepGroup(steps)}
+          <SmallIcon n="chevron-right" />
+        </>
+      }
+    >
+      {() => (
+        <ol>
+          {steps.map((step) => (
+            <li key={step.id}>
+              <StepRow step={step} />
+            </li>
+          ))}
+        </ol>
+      )}
+    </Disclosure>
+  );
+}
+
+export const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
+  if (step.app !== undefined && step.appError) return <AppWarning step={step} />;
+  const row = stepPresentation(step);
+  const className = step.failed ? 'step failed' : 'step';
+  if (!row.detail) {
+    return (
+      <div className={className}>
+        <StepRowContent row={row} />
+      </div>
+    );
+  }
+  return (
+    <Disclosure summaryClass={className} summary={<StepRowContent row={row} expandable />}>
+      {() => <div className="step-detail">{row.detail}</div>}
+    </Disclosure>
+  );
+});
+
+export function StepRowContent({ row, expandable }: { row: StepPresentation; expandable?: boolean }) {
+  const { icon, verb, subject, tooltip, counts, images } = row;
+  return (
+    <>
+      {icon}
+      <span className="cut" data-tooltip={tooltip} data-tooltip-overflow="">
+        {verb}
+        {subject && <> {typeof subject === 'string' ? <b>{subject}</b> : subject}</>}
+      </span>
+      {counts && (
+        <span className="counts">
+          <ins>+{counts.added}</ins>
+          {counts.deleted > 0 && <del>−{counts.deleted}</del>}
+        </span>
+      )}
+      {images.length > 0 && <StepThumbnails images={images} />}
+      {expandable && <SmallIcon n="chevron-right" />}
+    </>
+  );
+}
+
+function AppWarning({ step }: { step: ToolStep }) {
+  const reconnect = useContext(BranchContext)?.reconnectApp;
+  const { app = '', appError, verb } = step;
+  return (
+    <div className="step warned">
+      <span className="app-tile">
+        <AppMark id={app} />
+      </span>
+      <span className="step-warning">{appErrorText(step.appName || app, appError, verb)}</span>
+      {appError === 'expired' && reconnect && (
+        <button type="button" className="button low" onClick={() => reconnect(app)}>
+          Reconnect
+        </button>
+      )}
+    </div>
+  );
+}
+
+function appErrorText(app: string, error: ToolStep['appError'], verb: string): string {
+  switch (error) {
+    case 'expired':
+      return `${app} access expired`;
+    case 'unavailable':
+      return `${app} isn’t available right now. Try again later.`;
+    case 'account_changed':
+      return `The connected account changed. Select ${app} again.`;
+    case 'access_denied':
+      return `The connected account doesn’t have access to this resource in ${app}.`;
+    case 'action_unavailable':
+      return `This action isn’t available in ${app}.`;
+    case 'uncertain':
+      return `${app} didn’t confirm this change. Check ${app} before trying again.`;
+    default:
+      return verb;
+  }
+}

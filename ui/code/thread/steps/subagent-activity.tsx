@@ -1,0 +1,179 @@
+import type { SessionTimes, SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { useEffect, useMemo, useState } from 'react';
+import { QuestionForm } from '../../composer/forms/question-form';
+import { useCodePoll } from '../../records/code-poll';
+import { readSessionView } from '../../records/session-view';
+import type { SubagentAnimal } from '../../records/subagents';
+import { buildTurns } from '../../turns/build-turns';
+import type { Turn } from '../../turns/turn';
+import { workDuration } from '../../turns/turn-texts';
+import { MarkdownText } from '../markdown-text';
+import { TurnError } from '../turn-error';
+import { ImageViewerScope } from './step-images';
+import { Steps } from './step-rows';
+import { SubagentAvatar } from './subagent-avatar';
+import { type SubagentState, subagentState, useSubagentActions } from './subagent-state';
+import './subagent-activity.css';
+
+interface SubagentActivityProps {
+  directory: string | undefined;
+  /** The parent session; without one nothing can be asked. */
+  session: string | undefined;
+  child: string;
+  summary?: SubagentSummary;
+  /** How it ended, as the step that started it tells. */
+  outcome?: string;
+  animal?: SubagentAnimal;
+  /** Inside the thread, not in a tab of its own. */
+  inline?: boolean;
+  enabled?: boolean;
+}
+
+/** The live view of one subagent's session. */
+export function SubagentActivity(props: SubagentActivityProps) {
+  const { directory, session, child, summary, outcome, animal, inline = false, enabled = true } = props;
+  const [retries, setRetries] = useState(0);
+  const options = { child, refresh: true, revision: String(retries), enabled };
+  const answer = useCodePoll('session.childView', directory, session, options);
+  const view = useMemo(() => readSessionView(answer?.value), [answer?.value]);
+  const turns = useMemo(() => buildTurns(view, directory ?? ''), [view, directory]);
+  const state = subagentState({
+    directory,
+    session,
+    summary,
+    view,
+    turns,
+    outcome,
+    failed: answer?.error !== undefined,
+  });
+  const actions = useSubagentActions(directory, session, child);
+  const stopping = actions.stopping && state.busy;
+  const { prompt, form } = state;
+
+  return (
+    <div className={inline ? 'subagent-activity inline' : 'subagent-activity'}>
+      {inline && (
+        <InlineStatus state={state} last={turns.at(-1)}>
+          {state.busy && (
+            <button type="button" className="button low quiet" disabled={stopping} onClick={actions.stop}>
+              {stopping ? 'Stopping…' : 'Stop subagent'}
+            </button>
+          )}
+        </InlineStatus>
+      )}
+      {answer?.error && (
+        <div className="alert failed" role="alert">
+          <Icon name="circle-alert" />
+          <p>{answer.error}</p>
+          <button type="button" className="button low" onClick={() => setRetries(retries + 1)}>
+            Retry
+          </button>
+        </div>
+      )}
+      {actions.error && (
+        <div className="alert failed" role="alert">
+          <Icon name="circle-alert" />
+          <p>{actions.error}</p>
+        </div>
+      )}
+      {prompt && (
+        <section className="card-ask" aria-label="Permission request">
+          <header>
+            <h2>{prompt.title}</h2>
+            <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
+              Deny
+            </button>
+            <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
+              Allow once
+            </button>
+          </header>
+          {prompt.detail && <pre>{prompt.detail}</pre>}
+        </section>
+      )}
+      {form && directory && (
+        <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />
+      )}
+      {turns.map((turn) => (
+        <SubagentTurn key={turn.id} turn={turn} directory={directory} />
+      ))}
+      {!inline && (
+        <footer className="subagent-pill">
+          <SubagentAvatar animal={animal} active={state.busy && !summary?.waiting && !prompt && !form} />
+          <span role="status">{state.status}</span>
+          <Duration times={state.times} busy={state.busy} />
+          {state.busy && (
+            <button
+              type="button"
+              className="icon-button"
+              aria-label={stopping ? 'Stopping subagent' : 'Stop subagent'}
+              data-tooltip={stopping ? 'Stopping…' : 'Stop subagent'}
+              disabled={stopping}
+              onClick={actions.stop}
+            >
+              <Icon name="square-filled" size={14} />
+            </button>
+          )}
+        </footer>
+      )}
+    </div>
+  );
+}
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
+
+function InlineStatus(props: { state: SubagentState; last: Turn | undefined; children: React.ReactNode }) {
+  const { state, last, children } = props;
+  const step = last?.blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : [])).at(-1);
+  const updated = state.times?.updated;
+  return (
+    <header className="subagent-status">
+      <p>
+        <span role="status">{state.status}</span>
+        {updated !== undefined && <span>Last update · {clock.format(updated)}</span>}
+        {step && <span className="cut">Latest action · {[step.verb, step.subject].filter(Boolean).join(' ')}</span>}
+      </p>
+      {children}
+    </header>
+  );
+}
+
+function Duration({ times, busy }: { times: SessionTimes | undefined; busy: boolean }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!busy) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [busy]);
+  const start = times?.busy ?? times?.created;
+  const end = busy ? Math.max(now, start ?? 0) : times?.idle;
+  return <span className="number">{workDuration(start, end)}</span>;
+}
+
+const SPAWNED = 'You are a subagent spawned by another session.\n';
+
+function SubagentTurn({ turn, directory }: { turn: Turn; directory: string | undefined }) {
+  const images = useMemo(
+    () =>
+      turn.blocks.flatMap((block) => (block.kind === 'steps' ? block.steps.flatMap((step) => step.images ?? []) : [])),
+    [turn],
+  );
+  const task = turn.text.startsWith(SPAWNED) ? turn.text.slice(SPAWNED.length) : turn.text;
+  return (
+    <section className="subagent-turn">
+      {task.trim() && <p className="subagent-task">{task.trim()}</p>}
+      <ImageViewerScope images={images}>
+        {turn.blocks.map((block) =>
+          block.kind === 'steps' ? (
+            <Steps key={block.id} steps={block.steps} />
+          ) : (
+            <div key={block.id} className="markdown">
+              <MarkdownText text={block.text} directory={directory} />
+            </div>
+          ),
+        )}
+      </ImageViewerScope>
+      {turn.error && <TurnError issue={turn.error} />}
+    </section>
+  );
+}

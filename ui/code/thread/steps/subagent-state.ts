@@ -1,0 +1,96 @@
+import type { SessionTimes, SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { code, failure } from '@varnok/shell/bridge';
+import { useState } from 'react';
+import { type QuestionFormRecord, readAgentForm } from '../../composer/forms/agent-forms';
+import { isSummaryBusy, outcomeWord, subagentActivityLabel } from '../../records/subagents';
+import { type PermissionPrompt, permissionPrompt } from '../../turns/permission-prompt';
+import type { Turn } from '../../turns/turn';
+
+export interface SubagentState {
+  /** In one line. */
+  status: string;
+  busy: boolean;
+  times?: SessionTimes;
+  prompt?: PermissionPrompt;
+  form?: QuestionFormRecord;
+}
+
+interface SubagentFacts {
+  directory: string | undefined;
+  session: string | undefined;
+  /** Newer than the view where both tell something. */
+  summary: SubagentSummary | undefined;
+  view: SessionView | undefined;
+  turns: readonly Turn[];
+  /** How it ended, as the step that started it tells. */
+  outcome: string | undefined;
+  failed: boolean;
+}
+
+export function subagentState(facts: SubagentFacts): SubagentState {
+  const { directory, session, summary, view, turns, outcome, failed } = facts;
+  const asked = { ...(view ?? WAITING_VIEW), permissions: summary?.permissions ?? view?.permissions ?? [] };
+  const prompt = permissionPrompt(asked, directory);
+  const form = readAgentForm(summary?.forms?.[0] ?? view?.forms[0]);
+
+  const record = summary ?? view?.session;
+  const times = record?.time;
+  const busy = times !== undefined && isSummaryBusy({ time: times });
+  const activity = record
+    ? subagentActivityLabel({ ...record, time: times ?? {} })
+    : session
+      ? 'Loading activity…'
+      : 'Open the parent session to view this subagent.';
+
+  const last = turns.at(-1);
+  const ended =
+    outcomeWord(record?.outcome) ??
+    outcomeWord(last?.outcome) ??
+    outcome ??
+    (last?.error ? 'Failed' : last?.final ? 'Completed' : activity);
+  const asks = prompt ? 'Waiting for approval' : form ? 'Waiting for your answer' : undefined;
+  const status = failed ? 'Could not refresh activity' : (asks ?? (busy ? activity : ended));
+  return { status, busy, times, prompt, form };
+}
+
+const WAITING_VIEW: SessionView = {
+  status: 'connecting',
+  session: null,
+  messages: [],
+  liveText: {},
+  liveReasoning: {},
+  toolProgress: {},
+  permissions: [],
+  forms: [],
+  inbox: [],
+  retrying: false,
+  compacting: false,
+  compactionFailed: false,
+  executionFailed: false,
+  admissionUncertain: false,
+};
+
+/** Answers and stops a subagent through its parent session. */
+export function useSubagentActions(directory: string | undefined, session: string | undefined, child: string) {
+  const [error, setError] = useState<string>();
+  const [stopping, setStopping] = useState(false);
+  const call = async (method: string, more: Record<string, unknown> = {}) => {
+    setError(undefined);
+    try {
+      await code.call(method, { directory, session, child, ...more });
+    } catch (reason) {
+      setError(failure(reason));
+      setStopping(false);
+    }
+  };
+  return {
+    error,
+    /** Until the subagent has stopped. */
+    stopping,
+    stop: () => {
+      setStopping(true);
+      void call('session.childStop');
+    },
+    decide: (id: string, decision: 'once' | 'reject') => void call('session.reply', { id, decision }),
+  };
+}

@@ -1,0 +1,186 @@
+import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
+import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { NO_REQUEST } from '../turns/sent-message';
+import type { Turn } from '../turns/turn';
+import { modelIntroductions } from '../turns/turn-texts';
+import { HistoryRail } from './history-rail';
+import { distanceFromBottom, HoldPlace } from './hold-place';
+import { useShownTurns } from './shown-turns';
+import { type Branch, BranchContext } from './steps/branch-context';
+import { type MessageActions, MessageActionsContext } from './turn-actions';
+import { TurnView, type TurnViewProps } from './turn-view';
+import './thread-list.css';
+
+export interface ThreadListProps {
+  /** Oldest first. */
+  turns: readonly Turn[];
+  /** The message that is being sent. */
+  pending?: { id: string; text: string };
+  working: boolean;
+  view?: SessionView;
+  models: readonly ModelEntry[];
+  /** Shows the changes of one turn, or of the session. */
+  openReview: (turn?: string) => void;
+  /** `resume` only while a folder and a session are open. */
+  actions: MessageActions & { resume?: () => Promise<unknown> | void };
+  branch: Branch;
+  /** Of the newest turn. */
+  currentChanges?: readonly DiffFile[];
+}
+
+/** From this distance to its end the thread offers the way back. */
+const JUMP_THRESHOLD = 80;
+
+/** A session as a list of turns. Mount it anew for each conversation. */
+export function ThreadList(props: ThreadListProps) {
+  const { turns, pending, working, view, models, openReview, actions, branch, currentChanges } = props;
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const jumpShape = useRef<HTMLCanvasElement>(null);
+  const following = useRef(true);
+  const [showsJump, setShowsJump] = useState(false);
+
+  const all = useMemo(() => withPending(turns, pending), [turns, pending]);
+  const ids = useMemo(() => all.map(({ id }) => id), [all]);
+  const { isShown, look } = useShownTurns(ids, scroller, list);
+  const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
+
+  const review = useLatest(openReview);
+  const rewind = useLatest(actions.rewind);
+  const fork = useLatest(actions.fork);
+  const messageActions = useMemo(() => (working ? undefined : { rewind, fork }), [working, rewind, fork]);
+
+  const measure = useCallback(() => {
+    if (scroller.current) setShowsJump(distanceFromBottom(scroller.current) >= JUMP_THRESHOLD);
+  }, []);
+  const toEnd = useCallback(() => {
+    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+  }, []);
+
+  useEffect(() => {
+    const area = scroller.current;
+    const content = list.current;
+    if (!area || !content) return;
+    const end = new AbortController();
+    const { signal } = end;
+    const settle = () => {
+      following.current = distanceFromBottom(area) <= 1;
+      measure();
+    };
+    area.addEventListener('scroll', () => (settle(), look()), { signal, passive: true });
+    area.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && (following.current = false), {
+      signal,
+      passive: true,
+    });
+    // Whoever unfolds a row wants to read it, not to be carried on.
+    area.addEventListener(
+      'click',
+      ({ target }) => {
+        if (target instanceof Element && target.closest('summary')) following.current = false;
+      },
+      { signal, capture: true },
+    );
+    area.addEventListener('toggle', settle, { signal, capture: true });
+    // Pictures and colours come later than the text.
+    const sizes = new ResizeObserver(() => {
+      if (following.current) toEnd();
+      measure();
+      look();
+    });
+    sizes.observe(area);
+    sizes.observe(content);
+    signal.addEventListener('abort', () => sizes.disconnect());
+    return () => end.abort();
+  }, [look, measure, toEnd]);
+
+  const jump = () => {
+    following.current = true;
+    setShowsJump(false);
+    toEnd();
+    scroller.current?.focus({ preventScroll: true });
+  };
+
+  const isBusy = working || pending !== undefined;
+  return (
+    <BranchContext value={branch}>
+      <MessageActionsContext value={messageActions}>
+        <HoldPlace scroller={scroller} following={following} settled={measure}>
+          <div ref={scroller} className="thread" tabIndex={-1}>
+            <div ref={list} className="turns">
+              {all.map((turn, at) => {
+                const latest = at === all.length - 1;
+                const live = latest && (working || turn.id === pending?.id);
+                return (
+                  <TurnSlot
+                    key={turn.id}
+                    shown={isShown(turn.id)}
+                    turn={turn}
+                    directory={branch.directory}
+                    live={live}
+                    latest={latest}
+                    view={latest ? view : undefined}
+                    changes={turn === turns.at(-1) ? currentChanges : undefined}
+                    openReview={review}
+                    resume={latest && !working ? actions.resume : undefined}
+                    intro={intros.get(turn.id)}
+                    following={following}
+                    jumpShape={live ? jumpShape : undefined}
+                  />
+                );
+              })}
+            </div>
+          </div>
+        </HoldPlace>
+        {all.length > 1 && (
+          <HistoryRail
+            key={view?.session?.id}
+            turns={all}
+            scroller={scroller}
+            list={list}
+            onJump={() => {
+              following.current = false;
+            }}
+          />
+        )}
+        <button
+          type="button"
+          className="icon-button thread-jump"
+          aria-label="Jump to latest"
+          data-tooltip="Jump to latest"
+          data-busy={isBusy ? '' : undefined}
+          hidden={!showsJump}
+          onClick={jump}
+        >
+          <Icon name="arrow-down" />
+          <canvas ref={jumpShape} aria-hidden="true" />
+        </button>
+      </MessageActionsContext>
+    </BranchContext>
+  );
+}
+
+function withPending(turns: readonly Turn[], pending: ThreadListProps['pending']): readonly Turn[] {
+  if (!pending || turns.some(({ id }) => id === pending.id)) return turns;
+  const { id, text } = pending;
+  return [...turns, { ...NO_REQUEST, id, text, parts: [{ kind: 'text', text }], blocks: [] }];
+}
+
+/** The same function for as long as the component lives; it calls the newest one. */
+function useLatest<A extends unknown[], R>(run: (...values: A) => R): (...values: A) => R {
+  const latest = useRef(run);
+  useEffect(() => {
+    latest.current = run;
+  });
+  return useCallback((...values: A) => latest.current(...values), []);
+}
+
+/** A turn, or its empty place while it is far from what is seen. */
+const TurnSlot = memo(function TurnSlot({ shown, ...props }: TurnViewProps & { shown: boolean }) {
+  return (
+    <section id={`code-turn-${props.turn.id}`} className={shown ? 'turn' : 'turn waiting'}>
+      {shown && <TurnView {...props} />}
+    </section>
+  );
+});

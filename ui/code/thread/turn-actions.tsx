@@ -1,0 +1,120 @@
+import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { useCopied } from '@varnok/shell/lib/use-copied';
+import { createContext, type RefObject } from 'react';
+
+/** What can be done with a sent message; absent while the session works. */
+export interface MessageActions {
+  rewind: (message: string) => void;
+  fork: (message: string) => void;
+}
+export const MessageActionsContext = createContext<MessageActions | undefined>(undefined);
+
+/** The text as it is seen, not its source. */
+export function copyElementText(element: HTMLElement): Promise<void> {
+  return navigator.clipboard.writeText(element.innerText.trim());
+}
+
+function ActionButton(props: { icon: IconName; label: string; tooltip?: string; run: () => void }) {
+  const { icon, label, tooltip = label, run } = props;
+  return (
+    <button type="button" className="icon-button" aria-label={label} data-tooltip={tooltip} onClick={run}>
+      <Icon name={icon} size={14} />
+    </button>
+  );
+}
+
+interface RequestActionsProps {
+  id: string;
+  text: string;
+  actions: MessageActions;
+}
+
+/** Below a request while it is used. */
+export function RequestActions({ id, text, actions }: RequestActionsProps) {
+  const [isCopied, copied] = useCopied();
+  const copy = () =>
+    void navigator.clipboard.writeText(text).then(
+      () => copied(),
+      () => undefined,
+    );
+  return (
+    <nav aria-label="Message">
+      {text && (
+        <ActionButton
+          icon={isCopied ? 'check' : 'copy'}
+          label={isCopied ? 'Copied' : 'Copy message'}
+          tooltip={isCopied ? 'Copied' : 'Copy'}
+          run={copy}
+        />
+      )}
+      <ActionButton
+        icon="undo-2"
+        label="Rewind to this message"
+        tooltip="Rewind to here"
+        run={() => actions.rewind(id)}
+      />
+      <ActionButton
+        icon="git-fork"
+        label="Fork from this message"
+        tooltip="Fork a new session from here"
+        run={() => actions.fork(id)}
+      />
+    </nav>
+  );
+}
+
+const FINISH_TIME_FORMAT = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', hour12: false });
+
+interface ReplyActionsProps {
+  /** Element of the final reply. */
+  answer: RefObject<HTMLElement | null>;
+  /** When it was complete. */
+  completed: number | undefined;
+}
+
+export function ReplyActions({ answer, completed }: ReplyActionsProps) {
+  const [isCopied, copied] = useCopied();
+  const copy = () => {
+    if (!answer.current) return;
+    void copyElementText(answer.current).then(
+      () => copied(),
+      () => copied(false),
+    );
+  };
+  const date = completed === undefined ? undefined : new Date(completed);
+  const time = date && !Number.isNaN(date.getTime()) ? FINISH_TIME_FORMAT.format(date) : undefined;
+  return (
+    <span className="reply-actions">
+      <ActionButton icon={isCopied ? 'check' : 'copy'} label={isCopied ? 'Copied' : 'Copy response'} run={copy} />
+      {date && time && (
+        <time dateTime={date.toISOString()} aria-label={`Finished at ${time}`}>
+          {time}
+        </time>
+      )}
+    </span>
+  );
+}
+
+interface TurnChangesButtonProps {
+  /** Absent for an earlier turn, whose changes are read when they are reviewed. */
+  changes?: readonly DiffFile[];
+  review: () => void;
+}
+
+export function TurnChangesButton({ changes, review }: TurnChangesButtonProps) {
+  const additions = changes?.reduce((sum, file) => sum + file.additions, 0) ?? 0;
+  const deletions = changes?.reduce((sum, file) => sum + file.deletions, 0) ?? 0;
+  return (
+    <button type="button" className="button low" onClick={review}>
+      <Icon name="file-diff" size={14} />
+      {changes ? `${changes.length} ${changes.length === 1 ? 'file' : 'files'} changed` : 'Review changes'}
+      {additions + deletions > 0 && (
+        <span className="counts">
+          {additions > 0 && <ins>+{additions}</ins>}
+          {deletions > 0 && <del>−{deletions}</del>}
+        </span>
+      )}
+    </button>
+  );
+}

@@ -1,0 +1,69 @@
+import { SmallIcon } from '@varnok/shell/kit/icon';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import type { Turn, TurnBlock } from '../turns/turn';
+import { workDuration } from '../turns/turn-texts';
+
+interface TurnWorkProps {
+  turn: Turn;
+  /** All blocks but the answer. */
+  blocks: readonly TurnBlock[];
+  /** All is in sight until there is an answer. */
+  expanded: boolean;
+  /** The thread follows new output; otherwise the user reads something. */
+  following: RefObject<boolean>;
+  children: ReactNode;
+}
+
+/** The way to an answer. Once that is there, the way folds into one line. */
+export function TurnWork({ turn, blocks, expanded, following, children }: TurnWorkProps) {
+  const element = useRef<HTMLDetailsElement>(null);
+  const agentOpen = useRef(false);
+  const [wasExpanded, setWasExpanded] = useState(expanded);
+  const [chosen, setChosen] = useState(false);
+  if (wasExpanded !== expanded) {
+    setWasExpanded(expanded);
+    // What the user has opened or reads at this moment must not fold away.
+    setChosen(!expanded && (agentOpen.current || (!following.current && isInSight(element.current))));
+  }
+
+  useEffect(() => {
+    const details = element.current;
+    // Toggles don't bubble, so those of subagents are caught on their way down.
+    const record = () => {
+      agentOpen.current = details?.querySelector('.subagent[open]') != null;
+    };
+    details?.addEventListener('toggle', record, true);
+    return () => details?.removeEventListener('toggle', record, true);
+  }, []);
+
+  const isOpen = expanded || chosen;
+  return (
+    <details ref={element} className="steps turn-work" open={isOpen}>
+      <summary
+        className="steps-fold"
+        hidden={expanded}
+        onClick={(event) => {
+          event.preventDefault();
+          setChosen(!chosen);
+        }}
+      >
+        {workHeading(turn, blocks)}
+        <SmallIcon n="chevron-right" />
+      </summary>
+      {isOpen && children}
+    </details>
+  );
+}
+
+function isInSight(element: Element | null): boolean {
+  const area = element?.closest('.thread')?.getBoundingClientRect();
+  const own = element?.getBoundingClientRect();
+  return area !== undefined && own !== undefined && own.bottom > area.top && own.top < area.bottom;
+}
+
+function workHeading({ started, finished }: Turn, blocks: readonly TurnBlock[]): string {
+  const duration = workDuration(started, finished);
+  if (duration) return `Worked for ${duration}`;
+  const steps = blocks.reduce((sum, block) => sum + (block.kind === 'steps' ? block.steps.length : 0), 0);
+  return steps > 0 ? `${steps} ${steps === 1 ? 'step' : 'steps'}` : 'Activity';
+}
