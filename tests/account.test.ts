@@ -1,0 +1,67 @@
+import { type Browser, chromium } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { chromiumPath } from '../scripts/chromium.js';
+import { type Application, startApplication } from './support/application';
+import { startService, type TestService } from './support/service';
+
+let browser: Browser;
+let service: TestService;
+let running: Application | undefined;
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath() });
+  service = await startService({ seed: undefined });
+});
+afterEach(async () => {
+  await running?.close();
+  running = undefined;
+});
+afterAll(async () => {
+  await browser.close();
+  await service.close();
+});
+
+/** Goes through the page that opens in the browser. */
+async function approve(address: string, code: string): Promise<void> {
+  const page = await browser.newPage();
+  await page.goto(address);
+  expect(await page.getByLabel('Device code').inputValue()).toBe(code);
+  await page.getByLabel('Email').fill('ada@example.com');
+  await page.getByLabel('Password').fill('correct horse');
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await page.getByRole('heading', { name: 'You’re signed in' }).waitFor();
+  await page.close();
+}
+
+async function signIn({ page, openedAddresses }: Application): Promise<void> {
+  await page.getByRole('button', { name: 'Continue in browser' }).click();
+  const code = await page.getByLabel('Device code').inputValue();
+  await approve((await openedAddresses()).at(-1) ?? '', code);
+  await page.getByRole('button', { name: 'ada account' }).waitFor();
+}
+
+test('the first e-mail and password make the account, the next start is signed in, signing out ends it', async () => {
+  running = await startApplication({ env: service.env });
+  await signIn(running);
+  await running.close({ keep: true });
+
+  running = await startApplication({ env: service.env, folder: running.folder });
+  const { page } = running;
+  await page.getByRole('button', { name: 'ada account' }).click();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('heading', { name: 'Sign in to Varnok' }).waitFor();
+  expect(await page.getByRole('status').textContent()).toBe('');
+  await signIn(running);
+});
+
+test('a session that was ended elsewhere leads back to the sign-in', async () => {
+  running = await startApplication({ env: service.env });
+  const { page } = running;
+  await signIn(running);
+  const { session } = await page.evaluate(async () => (await fetch('/api/auth/get-session')).json());
+  // Several answers come at once, as when a screen is loading.
+  await page.evaluate(async (token) => {
+    await fetch('/api/auth/revoke-session', { method: 'POST', body: JSON.stringify({ token }) });
+    await Promise.all(['quota', 'chat/models', 'quota'].map((name) => fetch(`/api/${name}`)));
+  }, session.token);
+  await page.getByText('Your session ended. Sign in again.').waitFor();
+});
