@@ -7,7 +7,7 @@ import { createSessionStore } from '../sessions/session-store';
 import { codePaths } from '../shared/code-paths';
 import { conversationWorkspaces } from '../shared/conversation-workspaces';
 import { modelServer } from '../shared/model-client';
-import { stopAllCommands } from '../tools/run-command';
+import { stopAllCommands, stopOrphans } from '../tools/run-command';
 import { providers } from '../tools/tool-table';
 import { type CodeHost, perHost } from './code-host';
 import { createConversations } from './conversations';
@@ -29,6 +29,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
     openSavedRules(paths.config),
     createSessionStore({ root: join(paths.data, 'sessions'), changed: views.changed, opened: recover }),
     readWaitingSends(paths.data),
+    stopOrphans().catch(() => {}),
   ]);
   const ends: (() => void | Promise<void>)[] = [stopAllCommands];
 

@@ -16,9 +16,8 @@ const PROGRESS_OUTPUT = 8000;
 const DRAIN_MS = 200;
 const KILL_MS = 1000;
 
-/** Marks every process of a command, also those that left its group: this host, a colon, the command. */
+/** Marks every process of a command, also those that left its group: the host's process, a colon, the command. */
 const MARK = 'VARNOK_COMMAND';
-const HOST = randomUUID();
 /** Process groups of ended commands that left something running, where marks can't be read. */
 const leftBehind = new Set<number>();
 
@@ -85,7 +84,7 @@ interface Execution {
 }
 
 async function execute(shell: string, command: string, { cwd, signal, limitMs, onOutput }: Execution) {
-  const mark = `${HOST}:${randomUUID()}`;
+  const mark = `${process.pid}:${randomUUID()}`;
   const windows = process.platform === 'win32' && !/bash/i.test(shell);
   const child = spawn(shell, windows ? ['-NoProfile', '-Command', command] : ['-c', command], {
     cwd,
@@ -158,7 +157,12 @@ async function stopCommand(mark: string, child: ChildProcess): Promise<void> {
 
 /** Ends whatever commands left running; the host is about to end. */
 export async function stopAllCommands(): Promise<void> {
-  await endKindly(async () => [...leftBehind, ...(await markedProcesses(HOST))]);
+  await endKindly(async () => [...leftBehind, ...(await markedProcesses(`${process.pid}:`))]);
+}
+
+/** Ends commands of a host that was killed; a resumed task would run them a second time beside them. */
+export async function stopOrphans(): Promise<void> {
+  await endKindly(() => markedProcesses('', (host) => host !== process.pid && !sendTo(host, 0)));
 }
 
 async function endKindly(find: () => Promise<number[]>): Promise<void> {
@@ -178,13 +182,14 @@ function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-async function markedProcesses(mark: string): Promise<number[]> {
+async function markedProcesses(mark: string, ofHost = (_: number) => true): Promise<number[]> {
   if (process.platform !== 'linux') return [];
   const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const found = await Promise.all(
     ids.map(async (id) => {
       const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
-      return environment.includes(`${MARK}=${mark}`) ? [Number(id)] : [];
+      const [, value = '', host] = new RegExp(`(?:^|\0)${MARK}=((\\d+):[^\0]*)`).exec(environment) ?? [];
+      return value.startsWith(mark) && host && ofHost(Number(host)) ? [Number(id)] : [];
     }),
   );
   return found.flat();

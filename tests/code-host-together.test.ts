@@ -1,0 +1,238 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
+import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { AUTO, type CodeHostProcess, messageId, removeCodeHost, startCodeHost } from './support/code-host';
+
+let folder: string;
+let host: CodeHostProcess;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'varnok-project-'));
+});
+afterEach(async () => {
+  await removeCodeHost(host);
+  await rm(folder, { recursive: true, force: true });
+});
+
+const fast = (turn: ScriptedTurn): ScriptedTurn => ({
+  ...turn,
+  steps: turn.steps.map((step) => ({ pace: 0, ...step })),
+});
+async function start(...turns: (ScriptedTurn | ScriptedStep[])[]): Promise<void> {
+  const script: ModelScript = { turns: turns.map((turn) => fast(Array.isArray(turn) ? { steps: turn } : turn)) };
+  host = await startCodeHost({ script });
+}
+const listEvents = <T>(name: string) => host.events.flatMap(({ event, data }) => (event === name ? [data as T] : []));
+const words = { images: [], files: [], skills: [] };
+
+test('questions, a skipped one, and a connection the user declines', async () => {
+  const fields = [
+    {
+      key: 'size',
+      title: 'Which size?',
+      type: 'choice',
+      options: [{ label: 'Small' }, { label: 'Large' }],
+      required: true,
+    },
+    {
+      key: 'count',
+      title: 'How many?',
+      type: 'integer',
+      minimum: 1,
+      when: [{ key: 'size', value: 'Large', op: 'eq' }],
+    },
+  ];
+  const proposal = {
+    name: 'tracker',
+    type: 'remote',
+    target: 'https://tracker.example/mcp',
+    variables: ['NOT_SET_HERE'],
+  };
+  await start([
+    { calls: [{ tool: 'question', input: { title: 'Order', fields } }] },
+    { calls: [{ tool: 'question', input: { fields } }] },
+    { calls: [{ tool: 'propose_connection', input: proposal }] },
+    {},
+  ]);
+  const session = await host.send(folder, 'Order');
+  const at = { directory: folder, session };
+  const first = await host.until(session, ({ view }) => view.forms.length > 0);
+  expect(first.view.forms[0]).toMatchObject({
+    title: 'Order',
+    fields: [{ options: [{ label: 'Small', value: 'Small' }, {}] }, { minimum: 1 }],
+  });
+  await host.call('session.replyForm', { ...at, id: first.view.forms[0]?.id, answer: { size: 'Large', count: 2 } });
+  const second = await host.until(
+    session,
+    ({ view }) => view.forms.length > 0 && view.forms[0]?.id !== first.view.forms[0]?.id,
+  );
+  await host.call('session.cancelForm', { ...at, id: second.view.forms[0]?.id });
+  const third = await host.until(session, ({ view }) => view.forms[0]?.id.startsWith('varnok-connection:') === true);
+  expect(third.view.forms[0]?.metadata).toMatchObject({
+    kind: 'varnok-connection',
+    connection: { name: 'tracker', variables: [{ name: 'NOT_SET_HERE', set: false }] },
+  });
+  await host.call('session.replyForm', { ...at, id: third.view.forms[0]?.id, answer: { decision: 'decline' } });
+  const done = JSON.stringify((await host.rest(session)).view.messages);
+  expect(done).toContain('\\"count\\": 2');
+  expect(done).toContain('skipped');
+  expect(done).toContain('declined');
+});
+
+test('subagents side by side: one asks for approval, one is stopped', async () => {
+  const hand = (description: string) => ({
+    tool: 'subagent',
+    input: { description, prompt: `Look into ${description}` },
+  });
+  await start(
+    [{ calls: [hand('files'), hand('waiting')] }, { text: 'Both are back.' }],
+    {
+      for: 'subagent',
+      asked: 'files',
+      steps: [{ calls: [{ tool: 'write', input: { path: 'sub.txt', content: 's' } }] }, { text: 'Wrote it.' }],
+    },
+    { for: 'subagent', asked: 'waiting', steps: [{ wait: 60_000 }] },
+  );
+  const session = await host.send(folder, 'Split it', { id: 'msg_parent' });
+  const at = { directory: folder, session };
+  const children = () => host.call<SubagentSummary[]>('session.children', at);
+  await expect
+    .poll(async () => (await children()).map(({ title, waiting }) => [title, waiting]))
+    .toEqual([
+      ['files', 'approval'],
+      ['waiting', undefined],
+    ]);
+  const [files, waiting] = await children();
+  expect(waiting?.time.busy).toBeGreaterThan(waiting?.time.idle ?? 0);
+  await host.call('session.reply', { ...at, child: files?.id, id: files?.permissions?.[0]?.id, decision: 'once' });
+  await host.call('session.childStop', { ...at, child: waiting?.id });
+  const done = await host.rest(session);
+  const said = JSON.stringify(done.view.messages);
+  expect(said).toContain('Wrote it.');
+  expect(said).toContain('"status":"cancelled"');
+  expect((await children()).map(({ outcome }) => outcome)).toEqual(['succeeded', 'interrupted']);
+  const view = await host.call<SessionView>('session.childView', { ...at, child: files?.id });
+  expect(view.messages.at(-1)).toMatchObject({
+    text: 'You are a subagent spawned by another session.\nLook into files',
+  });
+  // A subagent's changes are the turn's.
+  expect(await host.call('session.diff', { ...at, from: 'msg_parent' })).toMatchObject([
+    { file: 'sub.txt', status: 'added' },
+  ]);
+  expect((await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id)).toEqual([session]);
+});
+
+test('a goal goes on by itself until it is met, and stops with the user', async () => {
+  await start(
+    [
+      { text: 'A first step.' },
+      { calls: [{ tool: 'goal', input: { status: 'complete', reason: 'It is.' } }] },
+      { text: 'Met.' },
+    ],
+    [{ wait: 60_000 }],
+  );
+  const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words };
+  const { session } = await host.call<{ session: string }>('session.command', { ...command, args: 'Make <it> good' });
+  const done = await host.rest(session);
+  const at = { directory: folder, session };
+  expect(done.view.messages.at(-1)).toMatchObject({
+    metadata: { source: 'goal' },
+    text: expect.stringContaining('\n<untrusted_objective>\nMake &lt;it&gt; good\n</untrusted_objective>'),
+  });
+  expect(await host.call('session.goal', at)).toEqual({
+    objective: 'Make <it> good',
+    status: 'complete',
+    reason: 'It is.',
+  });
+  expect(await host.call<RestoreDraft>('session.undo', at)).toMatchObject({ text: 'Make <it> good', goal: true });
+  await host.call('session.command', { ...command, session, args: 'Again' });
+  await host.until(session, ({ working }) => working);
+  await host.call('session.interrupt', at);
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
+  await host.call('session.goal', { ...at, action: 'clear' });
+  expect(await host.call('session.goal', at)).toBeNull();
+});
+
+test('a busy folder: messages wait, survive a restart, and go out one after the other', async () => {
+  await start([{ wait: 60_000 }], [{ text: 'Second.' }], [{ text: 'Third.' }]);
+  const session = await host.send(folder, 'First');
+  expect(await host.call('project.execution', { directory: folder, session })).toEqual({
+    blocked: false,
+    worktree: false,
+  });
+  expect(await host.call('project.execution', { directory: folder })).toEqual({ blocked: true, worktree: false });
+  const enqueue = (text: string) =>
+    host.call<{ session: string }>('conversations.enqueue', {
+      directory: folder,
+      session: null,
+      id: messageId(),
+      choice: AUTO,
+      text,
+      ...words,
+    });
+  const { session: second } = await enqueue('Second');
+  const { session: third } = await enqueue('Third');
+  expect((await host.call<{ queued: QueuedSend[] }>('conversations.views')).queued).toMatchObject([
+    { session: second, text: 'Second', state: 'waiting' },
+    { session: third, state: 'waiting' },
+  ]);
+  host.process.kill('SIGKILL');
+
+  const script = { turns: [[{ text: 'Second.' }], [{ text: 'Third.' }]].map((steps) => fast({ steps })) };
+  host = await startCodeHost({ home: host.home, script });
+  await host.rest(third);
+  expect(JSON.stringify(host.view(second))).toContain('Second.');
+  await expect.poll(() => listEvents<QueuedSend[]>('conversationQueue').at(-1)).toEqual([]);
+  const order = (await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id);
+  expect(order).toEqual([third, second, session]);
+  expect((await host.call<{ unread: string[] }>('conversations.views')).unread.toSorted()).toEqual(
+    [second, third].toSorted(),
+  );
+  await host.call('conversations.visible', { directory: folder, session: third });
+  expect(listEvents<string[]>('conversationUnread').at(-1)).toEqual([second]);
+});
+
+test('what is written while a task runs follows it, in plan mode without the means to change anything', async () => {
+  const change = { calls: [{ tool: 'write', input: { path: 'x.txt', content: 'x' } }] };
+  await start([{ wait: 300, text: 'One.' }], [change, { text: 'Two.' }]);
+  await host.call('session.setMode', { directory: folder, session: null, mode: 'plan' });
+  await host.until(null, ({ mode }) => mode === 'plan');
+  const session = await host.send(folder, 'First');
+  await host.call('session.queue', { directory: folder, session, text: 'Next', ...words });
+  await host.until(session, ({ view }) => view.inbox[0]?.payload.text === 'Next');
+  const done = await host.until(session, ({ view, working }) => !working && view.inbox.length === 0);
+  expect(done.mode).toBe('plan');
+  expect(JSON.stringify(done.view.messages)).toContain('There is no tool “write” at the moment.');
+});
+
+test('a message sent twice runs once, and pictures with marks come back as they were', async () => {
+  await start([{ text: 'Seen.' }]);
+  const attached = `- ${join(folder, 'a b.txt')} (1.5 KB)`;
+  await writeFile(join(folder, 'a b.txt'), 'x');
+  const more = {
+    id: 'msg_same',
+    images: [
+      { mime: 'image/png', data: 'AAAA', name: 'a.png', marks: { id: 1 } },
+      { mime: 'image/png', data: 'AAAA', name: 'varnok-visual-v1:reference' },
+    ],
+    files: [
+      { uri: `data:text/plain;base64,${Buffer.from(attached).toString('base64')}`, name: 'Varnok attached files.txt' },
+    ],
+  };
+  const session = await host.send(folder, 'Look', more);
+  await host.send(folder, 'Look', { ...more, session });
+  const done = await host.rest(session);
+  expect(done.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
+  expect(done.view.messages.at(-1)).toMatchObject({ files: [{ name: 'varnok-marks-v2:["a.png",{"id":1}]' }, {}, {}] });
+  expect(await host.call('session.undo', { directory: folder, session })).toEqual({
+    text: 'Look',
+    offset: 0,
+    skills: [],
+    files: [],
+    images: [{ mime: 'image/png', data: 'AAAA', name: 'a.png', marks: { id: 1 } }],
+    attached: [{ path: join(folder, 'a b.txt'), name: 'a b.txt', size: 1536 }],
+  });
+});

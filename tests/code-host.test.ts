@@ -1,0 +1,260 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
+import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type CodeHostProcess, type HostOptions, removeCodeHost, startCodeHost } from './support/code-host';
+
+let folder: string;
+const hosts: CodeHostProcess[] = [];
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'varnok-project-'));
+});
+afterEach(async () => {
+  for (const host of hosts.splice(0)) await removeCodeHost(host);
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
+  const script = { turns: [{ steps: steps.map((step) => ({ pace: 0, ...step })) }] };
+  const host = await startCodeHost({ script, ...options });
+  hosts.push(host);
+  return host;
+}
+
+const file = (name: string) => join(folder, name);
+const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+const tools = ({ view }: CodeViewEvent): ToolPart[] =>
+  view.messages
+    .toReversed()
+    .flatMap((message) => (message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []));
+const YOLO = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
+
+test('a turn: the plan, a permission, an edit, a command, and the changes of it all', async () => {
+  await writeFile(file('notes.txt'), 'one\ntwo\n');
+  const host = await start([
+    { text: 'I’ll change it.', calls: [{ tool: 'read', input: { path: 'notes.txt' } }] },
+    { calls: [{ tool: 'edit', input: { path: 'notes.txt', old: 'two', new: 'zwei' } }] },
+    { calls: [{ tool: 'shell', input: { command: 'cat notes.txt; echo three >> made.txt; exit 3' } }] },
+    { text: 'Done.', usage: { input: 900, output: 30 } },
+  ]);
+  const project = await host.call<ProjectState>('project.open', { directory: folder, session: null });
+  expect(project).toMatchObject({ mode: 'build', permissions: { mode: 'ask' }, goal: true, current: null });
+  const session = await host.send(folder, 'Translate my notes\nplease', { id: 'msg_abc' });
+
+  const asked = await host.until(session, ({ view }) => view.permissions.length > 0);
+  const [edit] = asked.view.permissions;
+  expect(edit).toMatchObject({ action: 'edit', resources: [file('notes.txt')], source: { type: 'tool' } });
+  expect(await readFile(file('notes.txt'), 'utf8')).toBe('one\ntwo\n');
+  await host.call('session.reply', { directory: folder, session, id: edit?.id, decision: 'once' });
+  const shell = await host.until(session, ({ view }) => view.permissions[0]?.action === 'shell');
+  await host.call('session.reply', { directory: folder, session, id: shell.view.permissions[0]?.id, decision: 'once' });
+
+  const done = await host.rest(session);
+  expect(done.view.session).toMatchObject({ id: session, title: 'Translate my notes' });
+  expect(done.view.messages.at(-1)).toMatchObject({ type: 'user', id: 'msg_abc' });
+  expect(done.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'succeeded' });
+  const [read, edited, ran] = tools(done);
+  expect(read?.state.content).toContain('1  one');
+  expect(edited?.state).toMatchObject({
+    status: 'completed',
+    metadata: { files: [{ file: 'notes.txt', additions: 1, deletions: 1 }] },
+  });
+  expect(ran?.state).toMatchObject({ status: 'completed', metadata: { exit: 3 }, content: 'one\nzwei\n(Exit code 3)' });
+
+  const changes = await host.call<DiffFile[]>('session.diff', { directory: folder, session, from: 'msg_abc' });
+  expect(changes.map(({ file: name, status }) => [name, status])).toEqual([
+    ['made.txt', 'added'],
+    ['notes.txt', undefined],
+  ]);
+  expect(changes[1]?.patch).toBe('@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n');
+});
+
+test('what the user refuses does not happen, and the agent goes on', async () => {
+  const host = await start([
+    { calls: [{ tool: 'write', input: { path: 'new.txt', content: 'x' } }] },
+    { text: 'Then not.' },
+  ]);
+  const session = await host.send(folder, 'Write');
+  const asked = await host.until(session, ({ view }) => view.permissions.length > 0);
+  const id = asked.view.permissions[0]?.id;
+  await host.call('session.reply', { directory: folder, session, id, decision: 'reject' });
+  const done = await host.rest(session);
+  expect(tools(done)[0]?.state).toMatchObject({ status: 'error', error: { message: /did not allow/ } });
+  await expect(readFile(file('new.txt'))).rejects.toThrow('ENOENT');
+});
+
+test('file tools stay inside the folder, whatever links and paths say', async () => {
+  const secret = await mkdtemp(join(tmpdir(), 'varnok-outside-'));
+  await writeFile(join(secret, 'secret.txt'), 'hidden');
+  await symlink(secret, file('link'));
+  const deny = { mode: 'custom', custom: { edit: 'allow', shell: 'deny', external_directory: 'deny' } };
+  const paths = ['link/secret.txt', join(secret, 'secret.txt'), `x/../../${secret.split('/').at(-1)}/secret.txt`];
+  const host = await start([
+    {
+      calls: [
+        ...paths.map((path) => ({ tool: 'read', input: { path } })),
+        { tool: 'write', input: { path: 'link/new.txt', content: 'x' } },
+        { tool: 'write', input: { path: '.git/hooks/pre-commit', content: 'x' } },
+        { tool: 'shell', input: { command: 'echo' } },
+        { tool: 'write', input: { path: 'allowed.txt', content: 'x' } },
+      ],
+    },
+    {},
+  ]);
+  await host.call('session.setPermissions', { directory: folder, profile: deny });
+  const session = await host.send(folder, 'Look elsewhere');
+  const states = tools(await host.rest(session)).map(({ state }) => state.status);
+  expect(states).toEqual(['error', 'error', 'error', 'error', 'error', 'error', 'completed']);
+  await rm(secret, { recursive: true });
+});
+
+test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s', async (kind) => {
+  await writeFile(file('kept.txt'), 'kept\r\n');
+  await writeFile(file('edited.txt'), 'a\nb\nc\nd\ne\nf\n');
+  let untouched = '';
+  if (kind === 'a repository') {
+    git('init', '-q');
+    git('config', 'core.autocrlf', 'true');
+    git('add', 'kept.txt');
+    git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'first');
+    await writeFile(file('staged.txt'), 'staged');
+    git('add', 'staged.txt');
+    await writeFile(file('staged.txt'), 'staged, then changed');
+  }
+  const state = () =>
+    kind === 'a repository'
+      ? `${git('status', '--porcelain')}${git('diff', '--cached')}${git('stash', 'list')}${git('branch', '-a')}`
+      : '';
+  untouched = state();
+  const steps: ScriptedStep[] = [
+    { calls: [{ tool: 'edit', input: { path: 'edited.txt', old: 'b', new: 'B' } }] },
+    { calls: [{ tool: 'shell', input: { command: 'rm kept.txt; mkdir -p sub; echo new > sub/new.txt' } }] },
+    { text: 'One.' },
+  ];
+  const second: ScriptedStep[] = [
+    { calls: [{ tool: 'edit', input: { path: 'edited.txt', old: 'B', new: 'BB' } }] },
+    { text: 'Two.' },
+  ];
+  const host = await start([], { script: { turns: [{ steps }, { steps: second }, { steps: [] }] } });
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'First', { id: 'msg_first' });
+  await host.rest(session);
+  await host.send(folder, 'Second', { id: 'msg_second', session });
+  await host.until(session, ({ view, working }) => !working && view.messages.length > 8);
+  // Someone else goes on writing in the same file.
+  await writeFile(file('edited.txt'), `${await readFile(file('edited.txt'), 'utf8')}mine\n`);
+
+  const at = { directory: folder, session };
+  expect(await host.call('session.undo', at)).toMatchObject({ text: 'Second' });
+  expect(await readFile(file('edited.txt'), 'utf8')).toBe('a\nB\nc\nd\ne\nf\nmine\n');
+  await host.until(session, ({ view }) => view.session?.revert?.messageID === 'msg_second');
+  await host.call('session.redo', at);
+  expect(await readFile(file('edited.txt'), 'utf8')).toBe('a\nBB\nc\nd\ne\nf\nmine\n');
+
+  const prepared = await host.call<{ files: string[] }>('session.prepareRevert', { ...at, id: 'msg_first' });
+  expect(prepared.files).toHaveLength(3);
+  expect(await host.call('session.revert', { ...at, id: 'msg_first' })).toMatchObject({ text: 'First' });
+  expect(await readFile(file('kept.txt'), 'utf8')).toBe('kept\r\n');
+  expect(await readFile(file('edited.txt'), 'utf8')).toBe('a\nb\nc\nd\ne\nf\nmine\n');
+  await expect(readFile(file('sub/new.txt'))).rejects.toThrow('ENOENT');
+  if (kind === 'a repository') expect(state().replace(' M edited.txt\n', '')).toBe(untouched);
+  await host.call('session.redo', at);
+  await expect(readFile(file('kept.txt'))).rejects.toThrow('ENOENT');
+
+  const forked = await host.call<{ session: string; text: string }>('session.fork', { ...at, id: 'msg_second' });
+  expect(forked.text).toBe('Second');
+  const copy = await host.until(forked.session, () => true);
+  expect(copy.view.messages.at(-1)).toMatchObject({ id: 'msg_first' });
+  expect(copy.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+  // The next message drops what is hidden.
+  await host.call('session.undo', at);
+  await host.send(folder, 'Third', { session });
+  const after = await host.until(
+    session,
+    ({ view, working }) => !working && view.messages.some((each) => each.type === 'user' && each.text === 'Third'),
+  );
+  expect(after.view.session?.revert).toBeUndefined();
+  expect(after.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+});
+
+test('a kill in the middle of a task loses nothing, and the task can be resumed', async () => {
+  const steps: ScriptedStep[] = [
+    { text: 'Working on it.', calls: [{ tool: 'write', input: { path: 'a.txt', content: 'a' } }] },
+    { calls: [{ tool: 'shell', input: { command: 'sleep 61.5' } }] },
+  ];
+  const running = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes('\nsleep 61.5');
+  const first = await start(steps);
+  await first.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await first.send(folder, 'Do it', { id: 'msg_killed' });
+  await first.call('session.queue', {
+    directory: folder,
+    session,
+    text: 'And then',
+    images: [],
+    files: [],
+    skills: [],
+  });
+  await first.until(session, (state) => tools(state)[1]?.state.status === 'running');
+  await expect.poll(running).toBe(true);
+  first.process.kill('SIGKILL');
+
+  const host = await start([{ text: 'Back again.' }], { home: first.home });
+  const project = await host.call<ProjectState>('project.open', { directory: folder, session });
+  expect(project.current).toBe(session);
+  expect(running()).toBe(false);
+  const { view, working } = await host.until(session, () => true);
+  expect(working).toBe(false);
+  expect(view.inbox.map(({ payload }) => payload.text)).toEqual(['And then']);
+  expect(view.messages[1]).toMatchObject({ type: 'assistant', error: { type: 'provider.transport' }, content: [] });
+  expect(view.messages.at(-1)).toMatchObject({ id: 'msg_killed', text: 'Do it' });
+  await host.call('session.cancelQueued', { directory: folder, session, id: view.inbox[0]?.id });
+  await host.call('session.retry', { directory: folder, session });
+  const done = await host.until(
+    session,
+    (state) =>
+      !state.working && state.view.messages[0]?.type === 'idle' && state.view.messages[0].outcome === 'succeeded',
+  );
+  expect(JSON.stringify(done.view.messages[1])).toContain('Back again.');
+  await host.call('session.undo', { directory: folder, session });
+  await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
+});
+
+test('an interrupt ends a command with all its children at once', async () => {
+  const command = `(setsid sleep 71.23 &) ; sleep 72.23 & trap '' TERM; sleep 73.23`;
+  const host = await start([{ calls: [{ tool: 'shell', input: { command } }] }]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'Wait');
+  await host.until(session, (state) => tools(state)[0]?.state.status === 'running');
+  const running = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).match(/^sleep 7\d\.23$/gm) ?? [];
+  await expect.poll(running).toHaveLength(3);
+  const from = performance.now();
+  await host.call('session.interrupt', { directory: folder, session });
+  const stopped = await host.rest(session);
+  expect(performance.now() - from).toBeLessThan(100);
+  expect(stopped.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'interrupted' });
+  expect(tools(stopped)[0]?.state.status).toBe('error');
+  await expect.poll(running, { timeout: 3000 }).toHaveLength(0);
+});
+
+test('a folder without permission and a missing one', async () => {
+  const host = await start([]);
+  await expect(host.call('project.open', { directory: file('gone') })).rejects.toThrow('no longer exists');
+  await expect(host.send(file('gone'), 'Hello')).rejects.toThrow('no longer exists');
+  if (process.getuid?.() === 0) return;
+  await chmod(folder, 0o000);
+  await expect(host.call('project.open', { directory: folder })).rejects.toThrow('no permission');
+  await chmod(folder, 0o700);
+});
+
+test('nonsense on the line harms nobody', async () => {
+  const host = await start([]);
+  host.write('not json\n[]\n{"id":"x","method":"host.info"}\n{"id":1e3}\n\n');
+  expect(await host.call('host.info')).toMatchObject({ version: expect.any(String) });
+  await expect(host.call('session.everything')).rejects.toThrow('can’t answer “session.everything”');
+  await expect(host.call('session.open', { directory: 'relative', id: 1 })).rejects.toThrow('“directory”');
+  expect(await host.end()).toBe(0);
+});
