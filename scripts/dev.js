@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { startLocalService } from './local-service.js';
 import { root, setUp } from './set-up.js';
 
 /** The application while it is being written: the page loads again, and the programs start again, once rebuilt. */
@@ -10,6 +11,7 @@ const { build } = await import('vite');
 
 let shell;
 await Promise.all([watch('ui/shell/vite.config.ts'), watch('apps/vite.config.ts', restart)]);
+const service = await startLocalService(join(root, 'dist/programs'));
 start();
 
 /** Completes with the first good build; `rebuilt` is called after each later one. */
@@ -36,7 +38,7 @@ function watch(config, rebuilt = () => {}) {
 function start() {
   shell = spawn(process.execPath, [join(root, 'dist/programs/desktop.js'), ...process.argv.slice(2)], {
     stdio: 'inherit',
-    env: { ...process.env, VARNOK_LIVE_RELOAD: '1' },
+    env: { ...process.env, ...service.variables, VARNOK_LIVE_RELOAD: '1' },
   });
   const started = shell;
   shell.on('exit', (code) => {
@@ -49,6 +51,7 @@ async function restart() {
   // Its end is ours, not the user's.
   shell = undefined;
   if (!last) return;
+  service.restart();
   last.kill();
   if (last.exitCode === null) await once(last, 'exit');
   start();

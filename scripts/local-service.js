@@ -8,7 +8,7 @@ const RESTART_MS = 1000;
  * long as this process. `variables` tell the application where it is.
  */
 export async function startLocalService(programs) {
-  if (process.env.VARNOK_DESKTOP_API) return { variables: {}, restart() {} };
+  if (process.env.VARNOK_DESKTOP_API) return { variables: {}, restart: () => {} };
   let service;
   const origin = await new Promise((resolve, reject) => {
     let ready = false;

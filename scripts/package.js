@@ -39,7 +39,12 @@ write('application.json', JSON.stringify({ version: options.version }));
 write('package.json', JSON.stringify({ name: 'varnok', version: options.version, type: 'module' }));
 mkdirSync(join(out, 'runtime'));
 cpSync(process.execPath, join(out, 'runtime/node'), { dereference: true });
-writeStarter('varnok', 'programs/desktop.js');
+cpSync(join(root, 'scripts/local-service.js'), join(out, 'programs/local-service.js'));
+write(
+  'programs/start.js',
+  "import { runApplication } from './local-service.js';\nawait runApplication(import.meta.dirname);\n",
+);
+writeStarter('varnok', 'programs/start.js');
 writeStarter('resources/bin/varnok-core', 'programs/core.js');
 writeStarter('resources/code/bin/varnok', 'programs/code.js');
 if (options['update-key']) {

@@ -16,10 +16,10 @@ export type UserAnswer = { user: User } | { refused: 'ended' | 'deleted' };
 
 /** The account requests of the hosted service. Each fails when there is no answer that means anything. */
 export interface AccountService {
-  requestCode(): Promise<DeviceCode>;
-  requestToken(deviceCode: string): Promise<TokenAnswer>;
-  readUser(token: string): Promise<UserAnswer>;
-  endSession(token: string): Promise<void>;
+  requestCode: () => Promise<DeviceCode>;
+  requestToken: (deviceCode: string) => Promise<TokenAnswer>;
+  readUser: (token: string) => Promise<UserAnswer>;
+  endSession: (token: string) => Promise<void>;
 }
 
 export function createAccountService(origin: string): AccountService {

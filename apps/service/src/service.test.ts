@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createAuthClient } from 'better-auth/client';
 import { afterEach, expect, test } from 'vitest';
 import { startService, type TestService } from '../../../tests/support/service';
 import type { ServiceOptions } from './service';
@@ -110,6 +111,21 @@ test('the device list asks for the password after a day, and giving it keeps the
     expect((await again(service.account.password)).status).toBe(200);
     expect((await list()).status).toBe(200);
   }
+});
+
+test('the auth client of the interface finds its operations', async () => {
+  await start({ freshForMs: 0, sendMail: async () => {} });
+  const headers = { authorization: `Bearer ${service.account.token}` };
+  const client = createAuthClient({ baseURL: service.origin, fetchOptions: { headers } });
+  const { email, password } = service.account;
+  expect(await client.updateUser({ name: ' Ada L. ' })).toMatchObject({ error: null });
+  expect((await client.getSession()).data?.user).toMatchObject({ email, name: 'Ada L.', image: null });
+  expect(await client.changeEmail({ newEmail: 'a@new.example' })).toMatchObject({ error: null });
+  expect((await client.listSessions()).error).toMatchObject({ code: 'SESSION_NOT_FRESH' });
+  expect(await client.signIn.email({ email, password })).toMatchObject({ error: null });
+  const change = { currentPassword: password, newPassword: 'short', revokeOtherSessions: true };
+  expect((await client.changePassword(change)).error?.message).toBe('Choose a password with at least 8 characters.');
+  expect(await client.revokeSession({ token: 'gone already' })).toMatchObject({ error: null });
 });
 
 test('nobody reaches what belongs to another account', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RequestListener } from 'node:http';
-import { endSessions, openAccounts, readEmail, signedOut } from './account/account-records';
+import { addAccount, openAccounts, readEmail, signedOut } from './account/account-records';
 import { createDeletion } from './account/deletion';
 import { deviceSignInRoutes } from './account/device-sign-in';
 import { emailChangeRoutes } from './account/email-change';
@@ -71,15 +71,14 @@ export async function openService(options: ServiceOptions): Promise<Service> {
     if (!address) throw new Error('The seeded account needs an email address.');
     const passwordHash = await hashPassword(password);
     await records.change((draft) => {
-      const known = draft.accounts.find((entry) => entry.email === address);
-      const account = known?.id ?? randomUUID();
-      if (known) known.passwordHash = passwordHash;
-      else draft.accounts.push({ id: account, email: address, name: address, passwordHash, photo: null });
+      const account =
+        draft.accounts.find((entry) => entry.email === address) ?? addAccount(draft, address, passwordHash);
+      account.passwordHash = passwordHash;
       if (!token) return;
       const tokenHash = digestOf(token);
-      endSessions(draft, ({ id }) => id === tokenHash);
       const times = { createdAt: now(), passwordAt: now() };
-      draft.sessions.push({ id: tokenHash, account, tokenHash, userAgent: 'varnok', ...times });
+      draft.sessions = draft.sessions.filter((session) => session.tokenHash !== tokenHash);
+      draft.sessions.push({ id: randomUUID(), account: account.id, tokenHash, userAgent: 'varnok', ...times });
     });
   }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AccountUser } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import { Refusal } from '../http/answer';
@@ -71,6 +72,13 @@ export function findAccount({ accounts }: AccountRecords, id: string): Account {
   // It was deleted while its request was on the way.
   if (!found) throw signedOut();
   return found;
+}
+
+export function addAccount({ accounts }: AccountRecords, email: string, passwordHash: string): Account {
+  const [name = email] = email.split('@');
+  const added = { id: randomUUID(), email, name, passwordHash, photo: null };
+  accounts.push(added);
+  return added;
 }
 
 export const signedOut = () => new Refusal(401, 'Sign in to continue.', 'UNAUTHORIZED');

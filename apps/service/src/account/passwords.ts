@@ -35,7 +35,7 @@ function derive(password: string, salt: Buffer, cost: typeof COST): Promise<Buff
 
 export interface PasswordCheck {
   /** Whether it is the account's password; refuses to look when too many guesses came before. */
-  isRight(account: Pick<Account, 'id' | 'passwordHash'>, password: unknown): Promise<boolean>;
+  isRight: (account: Pick<Account, 'id' | 'passwordHash'>, password: unknown) => Promise<boolean>;
 }
 
 /**

@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { type Answer, Refusal, type Routes } from '../http/answer';
 import { readForm } from '../http/request-body';
 import type { Stored } from '../store';
-import { type AccountRecords, type DeviceCode, readEmail } from './account-records';
+import { type AccountRecords, addAccount, type DeviceCode, readEmail } from './account-records';
 import { isAlive } from './device-sign-in';
 import { html, page } from './page';
 import { hashPassword, type PasswordCheck, SHORTEST_PASSWORD, TOO_SHORT } from './passwords';
@@ -55,10 +54,7 @@ export function signInPageRoutes({ records, passwords, now }: SignInPageOptions)
       const known = draft.accounts.find((entry) => entry.email === email);
       // Both may have changed while the password was looked at.
       if (known?.id !== account?.id) throw new Refusal(409, 'This account has just changed. Try again.');
-      code.account = account?.id ?? randomUUID();
-      if (account) return;
-      const [name = email] = email.split('@');
-      draft.accounts.push({ id: code.account, email, name, passwordHash, photo: null });
+      code.account = (known ?? addAccount(draft, email, passwordHash)).id;
     });
     return settled ? approved() : outcome(find(state.code));
   }
