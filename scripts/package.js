@@ -42,7 +42,11 @@ cpSync(process.execPath, join(out, 'runtime/node'), { dereference: true });
 cpSync(join(root, 'scripts/local-service.js'), join(out, 'programs/local-service.js'));
 write(
   'programs/start.js',
-  "import { runApplication } from './local-service.js';\nawait runApplication(import.meta.dirname);\n",
+  `import { runApplication } from './local-service.js';
+// A switch for development, which an installed shell doesn't read either.
+delete process.env.VARNOK_USER_DATA;
+await runApplication(import.meta.dirname);
+`,
 );
 writeStarter('varnok', 'programs/start.js');
 writeStarter('resources/bin/varnok-core', 'programs/core.js');
