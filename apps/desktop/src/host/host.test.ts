@@ -1,6 +1,5 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright';
@@ -8,68 +7,37 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { freePort } from '../../../../tests/support/application';
 import { press, questionText } from '../../../../tests/support/interface-page';
-import type { ApplicationHost, BridgeClient, MainWindow } from './application-host';
-import { startHost } from './start-host';
+import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
+import { openTestWindow, type TestWindow } from './test-window';
 
-declare global {
-  interface Window {
-    bridge: BridgeClient;
-  }
-}
-
-/** One real window, drawn nowhere, with a page and a few channels of its own. */
-const folder = await mkdtemp(join(tmpdir(), 'varnok-host-'));
+let opened: TestWindow;
 let host: ApplicationHost;
 let main: MainWindow;
 let browser: Browser;
 let page: Page;
-let exited: Promise<number>;
-
-const PAGE = `<!doctype html><title>Test</title><input id="field" value="typed">
-  <a id="link" href="https://example.com/a" target="_blank">Link</a><input id="files" type="file">
-  <iframe srcdoc="<p>frame" sandbox="allow-scripts"></iframe>`;
-
-async function answer(request: Request): Promise<Response> {
-  const { pathname } = new URL(request.url);
-  if (pathname === '/post')
-    return new Response(request.body, { status: 201, headers: { 'x-cookie': `${request.headers.get('cookie')}` } });
-  return new Response(PAGE, { headers: { 'content-type': 'text/html' } });
-}
 
 beforeAll(async () => {
   const devToolsPort = await freePort();
-  exited = new Promise((exit) => {
-    const options = { packaged: false, version: '1.2.3', folder, resources: folder };
-    host = startHost({ ...options, userData: join(folder, 'data'), headless: true, devToolsPort, exit });
-  });
-  expect(await host.app.takeLock()).toBe(true);
-  host.pages.serve(answer);
+  opened = await openTestWindow({ devToolsPort, serve: answer });
+  ({ host, main } = opened);
   host.pages.handle('echo', (_sender, ...values) => values);
   host.pages.handle('sender', (sender) => sender.url);
   host.pages.handle('fail', () => {
     throw new TypeError('No such thing');
   });
-  await host.pages.grant(['clipboard-write']);
-  main = await host.pages.openMainWindow({
-    size: { width: 1280, height: 820 },
-    minimumSize: { width: 720, height: 520 },
-    title: 'Varnok',
-    frame: { background: '#000000', symbols: '#ebebeb', titleBarHeight: 56 },
-    bridgeScript: 'window.bridge = bridgeClient;',
-  });
-  const painted = new Promise<void>((resolve) => main.onFirstFrame(resolve));
-  await main.load(`${host.pages.appOrigin}/first?a=1#b`);
-  await painted;
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
   page = browser.contexts()[0]?.pages()[0] ?? expect.fail('No page');
 }, 30_000);
 
 afterAll(async () => {
   await browser?.close();
-  host.app.quit();
-  await exited;
-  await rm(folder, { recursive: true, force: true });
+  await opened?.end();
 });
+
+function answer(request: Request): Response | undefined {
+  if (!request.url.endsWith('/post')) return undefined;
+  return new Response(request.body, { status: 201, headers: { 'x-cookie': `${request.headers.get('cookie')}` } });
+}
 
 test('values pass the bridge as they are, and failures with their words', async () => {
   const result = await page.evaluate(async () => {
@@ -100,31 +68,11 @@ test('events and answers arrive in the order in which they were sent', async () 
   expect(order).toEqual([10_001, 10_000, 'done']);
 });
 
-test('a hundred megabytes go there and back while others are answered', async () => {
-  const [same, longest] = await page.evaluate(async () => {
-    const bytes = new Uint8Array(100 * 1024 * 1024);
-    for (let index = 0; index < bytes.length; index += 4096) bytes[index] = index >> 12;
-    let waiting = true;
-    const large = window.bridge.request('echo', bytes).finally(() => (waiting = false));
-    let longest = 0;
-    while (waiting) {
-      const before = performance.now();
-      await window.bridge.request('echo', 1);
-      longest = Math.max(longest, performance.now() - before);
-    }
-    const [back] = (await large) as [Uint8Array];
-    return [back.length === bytes.length && back.every((byte, index) => byte === bytes[index]), longest] as const;
-  });
-  expect(same).toBe(true);
-  // Behind the large one it would take a second.
-  expect(longest).toBeLessThan(500);
-});
-
 /** Where the window's server listens, read as any program of this machine could. */
 async function serverPort(): Promise<number> {
   for (const process of await readdir('/proc')) {
     const command = await readFile(`/proc/${process}/cmdline`, 'utf8').catch(() => '');
-    const port = command.includes(folder) && /MAP .* 127\.0\.0\.1:(\d+)/.exec(command)?.[1];
+    const port = command.includes(opened.folder) && /MAP .* 127\.0\.0\.1:(\d+)/.exec(command)?.[1];
     if (port) return Number(port);
   }
   throw new Error('No window');
@@ -155,6 +103,32 @@ test('requests carry their body, and the window’s key stays between browser an
     return [response.status, await response.text(), response.headers.get('x-cookie'), document.cookie];
   });
   expect(result).toEqual([201, 'words', 'null', '']);
+});
+
+test('a chosen file has a path, one made by the page has none', async () => {
+  const path = join(opened.folder, 'notes.txt');
+  await writeFile(path, 'words');
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("#file")' });
+  await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+  const paths = await page.evaluate(async () => {
+    const chosen = document.querySelector<HTMLInputElement>('#file')?.files?.[0];
+    const files = [chosen, new File(['pasted'], 'pasted.txt')].filter((file) => file !== undefined);
+    return await Promise.all(files.map((file) => window.bridge.pathOf(file)));
+  });
+  expect(paths).toEqual([path, '']);
+});
+
+test('the context menu is described, and its commands act on the field', async () => {
+  const menu = new Promise<ContextMenu>((resolve) => main.onContextMenu(resolve));
+  await page.dblclick('#field');
+  await page.click('#field', { button: 'right' });
+  expect(await menu).toMatchObject({ editable: true, selection: 'typed', link: '', can: { cut: true, paste: true } });
+  main.edit('cut');
+  await expect.poll(() => page.inputValue('#field')).toBe('');
+  await host.desktop.copyText('from the shell');
+  main.edit('paste');
+  await expect.poll(() => page.inputValue('#field')).toBe('from the shell');
 });
 
 test('links to elsewhere and new windows are the application’s to open', async () => {
@@ -213,7 +187,7 @@ test('a question is answered by keys, which the page does not see', async () => 
 });
 
 test('folders are chosen by keys, by a typed path, and made on the way', async () => {
-  const work = join(folder, 'work');
+  const work = join(opened.folder, 'work');
   await mkdir(join(work, 'project one/source'), { recursive: true });
   await mkdir(join(work, 'project two'));
   await writeFile(join(work, 'notes.txt'), '');
@@ -229,4 +203,33 @@ test('folders are chosen by keys, by a typed path, and made on the way', async (
     return await chosen;
   };
   expect(await choose(`${work}/project t`, 'Enter', 'Enter')).toBe(join(work, 'project two'));
+});
+
+test('the chosen theme reaches page and shell, and unsaved changes are known', async () => {
+  const dark = () => page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches);
+  const changes: boolean[] = [];
+  host.desktop.onThemeChange(() => changes.push(host.desktop.dark));
+  host.desktop.setTheme('dark');
+  await expect.poll(dark).toBe(true);
+  host.desktop.setTheme('light');
+  await expect.poll(dark).toBe(false);
+  expect(changes).toEqual([true, false]);
+
+  expect(await main.hasUnsavedChanges()).toBe(false);
+  await page.evaluate(() => {
+    window.onbeforeunload = () => 'unsaved';
+  });
+  expect(await main.hasUnsavedChanges()).toBe(true);
+});
+
+test('a page that crashed can be loaded again', async () => {
+  const session = await page.context().newCDPSession(page);
+  const gone = new Promise<void>((resolve) => main.onProcessGone(resolve));
+  const again = new Promise<void>((resolve) => main.onNewDocument(resolve));
+  session.send('Page.crash').catch(() => {});
+  await gone;
+  await expect(host.desktop.copyText('lost')).rejects.toThrow();
+  main.reload();
+  await again;
+  await host.desktop.copyText('works');
 });

@@ -36,6 +36,7 @@ export class DevToolsPipe {
   readonly #input: Writable;
   readonly #open = new Map<number, OpenCall>();
   readonly #listeners = new Map<string, Set<(params: never) => void>>();
+  readonly #crashed = new Set<string | undefined>();
   #lastId = 0;
   #ended = false;
 
@@ -77,6 +78,9 @@ export class DevToolsPipe {
   #send<R>(session: string | undefined, method: string, params: unknown): Promise<R> {
     return new Promise<R>((resolve, reject) => {
       if (this.#ended) return reject(new Error(`${method}: the browser has ended`));
+      // Only a new document brings a crashed page back; all else would wait for ever.
+      const revives = method === 'Page.reload' || method === 'Page.navigate';
+      if (this.#crashed.has(session) && !revives) return reject(new Error(`${method}: the page has crashed`));
       const id = ++this.#lastId;
       this.#open.set(id, { method, session, resolve, reject });
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`);
@@ -102,7 +106,11 @@ export class DevToolsPipe {
 
   #event(session: string | undefined, method: string, params: unknown): void {
     // No command is answered any more once its page has crashed or gone.
-    if (method === 'Inspector.targetCrashed') this.#reject(session, 'the page has crashed');
+    if (method === 'Inspector.targetCrashed') {
+      this.#crashed.add(session);
+      this.#reject(session, 'the page has crashed');
+    }
+    if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(session);
     if (method === 'Target.detachedFromTarget') this.#reject(detached(params), 'the page has gone');
     for (const listener of [...(this.#listeners.get(`${session ?? ''} ${method}`) ?? [])]) listener(params as never);
     for (const listener of [...(this.#listeners.get(`${session ?? ''} *`) ?? [])])

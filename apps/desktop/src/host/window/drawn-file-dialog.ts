@@ -191,7 +191,8 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
       ),
     );
     const nothing = kind === 'folder' ? 'No folders here' : 'No such files here';
-    list.replaceChildren(...(rows.length > 0 ? rows : [draw('p', { class: 'empty' }, nothing)]));
+    const empty = draw('p', { class: 'empty' }, view.problem ? '' : nothing);
+    list.replaceChildren(...(rows.length > 0 ? rows : [empty]));
     list.scrollTop = 0;
     if (wanted) mark(0);
   }

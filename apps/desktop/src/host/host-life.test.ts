@@ -1,0 +1,112 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { chromiumPath } from '../../../../scripts/chromium.js';
+import type { MainWindow } from './application-host';
+import { openTestWindow, type TestWindow } from './test-window';
+
+const open: TestWindow[] = [];
+const start = async (options?: Parameters<typeof openTestWindow>[0]) => {
+  const window = await openTestWindow(options);
+  open.push(window);
+  return window;
+};
+afterEach(async () => {
+  await Promise.all(open.splice(0).map((window) => window.end()));
+});
+
+/** Process of the browser that draws the window. */
+async function browserOf({ folder }: TestWindow): Promise<number> {
+  const lock = await readlink(join(folder, 'data/window/SingletonLock'));
+  return Number(lock.split('-').at(-1));
+}
+const heard = (event: MainWindow['onClosed']) => new Promise<void>((resolve) => event(resolve));
+
+test('quitting asks, closes the window and ends; each attempt runs the whole way', async () => {
+  const { host, main, exited } = await start();
+  const steps: string[] = [];
+  let refused = true;
+  host.app.onBeforeQuit((attempt) => {
+    steps.push('before');
+    if (refused) attempt.cancel();
+  });
+  main.onCloseRequest(() => steps.push('close'));
+  main.onClosed(() => {
+    steps.push('closed');
+    // As the shell does when its last window has closed.
+    host.app.quit();
+  });
+  host.app.onWillQuit(() => steps.push('will'));
+  host.app.quit();
+  refused = false;
+  host.app.quit();
+  expect(await exited).toBe(0);
+  expect(steps).toEqual(['before', 'before', 'close', 'closed', 'will']);
+});
+
+test('a window that refuses to close keeps the application', async () => {
+  const { host, main } = await start();
+  const stop = main.onCloseRequest((request) => request.cancel());
+  host.app.quit();
+  main.close();
+  expect(main.destroyed).toBe(false);
+  stop();
+});
+
+test('a browser that dies closes the window', async () => {
+  const window = await start();
+  const closed = heard(window.main.onClosed);
+  process.kill(await browserOf(window), 'SIGKILL');
+  await closed;
+  expect(window.main.destroyed).toBe(true);
+});
+
+test('a browser left over from a crash does not hold up the next start', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'varnok-host-'));
+  const profile = join(folder, 'data/window');
+  // One that nobody drives any more, frozen, and with the lock of the profile.
+  const program = chromiumPath() ?? 'none';
+  const flags = ['--headless=new', '--no-sandbox', `--user-data-dir=${profile}`, '--remote-debugging-port=0'];
+  const old = spawn(program, flags, { stdio: 'ignore' });
+  const ended = once(old, 'exit');
+  await expect
+    .poll(() => readlink(join(profile, 'SingletonLock')).catch(() => ''), { timeout: 5000 })
+    .toContain(`-${old.pid}`);
+  old.kill('SIGSTOP');
+  await start({ folder });
+  await ended;
+});
+
+test('a hundred megabytes go there and back while small requests are answered', async () => {
+  // The page itself measures: a driver of the browser would copy every byte as well.
+  const work = async () => {
+    const bytes = new Uint8Array(100 * 1024 * 1024);
+    for (let index = 0; index < bytes.length; index += 4096) bytes[index] = index >> 12;
+    let waiting = true;
+    const large = window.bridge.request('echo', bytes).finally(() => {
+      waiting = false;
+    });
+    let longest = 0;
+    while (waiting) {
+      const before = performance.now();
+      await window.bridge.request('echo', 1);
+      longest = Math.max(longest, performance.now() - before);
+    }
+    const back = (await large) as Uint8Array;
+    const same = back.length === bytes.length && back.every((byte, index) => byte === bytes[index]);
+    await window.bridge.request('result', same, longest);
+  };
+  const page = `<!doctype html><p>Test<script>onload = () => setTimeout(${work}, 100)</script>`;
+  const { host } = await start({ serve: () => new Response(page, { headers: { 'content-type': 'text/html' } }) });
+  host.pages.handle('echo', (_sender, value) => value);
+  const result = new Promise<unknown[]>((resolve) => {
+    host.pages.handle('result', (_sender, ...values) => resolve(values));
+  });
+  const [same, longest] = await result;
+  expect(same).toBe(true);
+  // Behind the large one it would take half a second.
+  expect(longest).toBeLessThan(250);
+}, 15_000);
