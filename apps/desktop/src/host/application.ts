@@ -8,6 +8,8 @@ import { startWorker } from './worker-process';
 
 export interface ApplicationParts {
   options: HostOptions & { userData: string };
+  /** False for a start that only tidies up: it never gets the lock, and so ends by itself. */
+  startable: boolean;
   /** Runs once this is the only instance. */
   start(): void;
   window(): BrowserWindow | undefined;
@@ -16,7 +18,7 @@ export interface ApplicationParts {
 }
 
 /** Life of the process: the lock, "ready" and quitting. */
-export function createApplication({ options, start, window, end }: ApplicationParts): Application {
+export function createApplication({ options, startable, start, window, end }: ApplicationParts): Application {
   const { packaged, version, folder, resources, userData, exit = process.exit } = options;
   const secondInstance = signal<{ argv: readonly string[] }>();
   const beforeQuit = signal<Cancelable>();
@@ -58,6 +60,7 @@ export function createApplication({ options, start, window, end }: ApplicationPa
     userData,
     ready,
     async takeLock() {
+      if (!startable) return false;
       lock = await takeLock(userData, process.argv, (argv) => secondInstance.emit({ argv }));
       if (!lock) return false;
       performance.mark('varnok:lock');

@@ -58,8 +58,10 @@ export function startHost(options: HostOptions): ApplicationHost {
     theme,
     () => app.quit(),
   );
+  const updates = createUpdates(options);
   const app = createApplication({
     options: { ...options, userData },
+    startable: !updates.uninstalling,
     start() {
       pages.start();
       if (options.packaged) watchForResume(() => resumed.emit());
@@ -67,7 +69,7 @@ export function startHost(options: HostOptions): ApplicationHost {
     window: pages.window,
     end: pages.end,
   });
-  return { app, pages, dialogs: dialogs(), desktop: desktop(), updates: createUpdates(options, app) };
+  return { app, pages, dialogs: dialogs(), desktop: desktop(), updates };
 
   function dialogs(): Dialogs {
     let lastFolder = homedir();

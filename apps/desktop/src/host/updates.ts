@@ -1,14 +1,140 @@
-import type { Application, Updates } from './application-host';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { constants } from 'node:fs';
+import { cp, readFile, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { UpdateSource, Updates } from './application-host';
+import { isInside, unpack } from './update-package';
 
-/** Placeholder until the next commit. */
-export function createUpdates(
-  { version }: { version: string; folder: string },
-  _app: Pick<Application, 'quit'>,
-): Updates {
+/*
+ * The application is one folder, started by its file `varnok`, and an update replaces it
+ * as a whole. The new folder is made beside the old one (so the place must be writable
+ * for the user) and takes its name once the application has ended.
+ *
+ * A feed folder holds `releases.<channel>.json`, {"Assets": [{Type, Version, FileName}]},
+ * and packages. "Full" has every file of the application folder; "Delta" only what changed
+ * since the version in its `delta.json`, {"from": "1.2.3", "removed": ["programs/old.js"]}.
+ */
+interface Release {
+  type: string;
+  version: string;
+  file: string;
+}
+/** What `prepare` hands to `applyOnExit`, through the message of a worker. */
+interface Prepared {
+  version: string;
+  folder: string;
+}
+
+/** Asks an installed application to take back what it has told the system; it then ends. */
+const UNINSTALL = '--before-uninstall';
+
+export interface HostUpdates extends Updates {
+  /** The application was started only to be uninstalled. */
+  readonly uninstalling: boolean;
+}
+
+export function createUpdates({ version, folder }: { version: string; folder: string }): HostUpdates {
+  const next = `${folder}.next`;
   return {
-    start: () => undefined,
+    uninstalling: process.argv.includes(UNINSTALL),
+    start(beforeUninstall) {
+      if (process.argv.includes(UNINSTALL)) beforeUninstall();
+    },
     installedVersion: () => version,
-    prepare: () => Promise.reject(new Error('Not available')),
-    applyOnExit: () => undefined,
+    async prepare(source) {
+      const releases = await readReleases(source);
+      const full = releases.find(({ type }) => type === 'Full');
+      if (!full || !isWanted(full.version, version, source.allowDowngrade)) return null;
+      await rm(next, { recursive: true, force: true });
+      const deltas = releases.filter(({ type }) => type === 'Delta').sort((a, b) => order(a.version, b.version));
+      if (source.maximumDeltas > 0 && deltas.length > 0 && deltas.length <= source.maximumDeltas) {
+        // Copies share their blocks with the old files where the file system can do that.
+        await cp(folder, next, { recursive: true, mode: constants.COPYFILE_FICLONE });
+        let reached = version;
+        for (const delta of deltas) {
+          await applyDelta(join(source.folder, delta.file), next, reached);
+          reached = delta.version;
+        }
+      } else {
+        await unpack(join(source.folder, full.file), next);
+      }
+      const made = await versionOf(next);
+      if (made !== full.version) throw new Error(`The update turned out as version ${made}`);
+      return { version: full.version, folder: next } satisfies Prepared;
+    },
+    applyOnExit(_source, update, restart) {
+      if (!('folder' in update) || update.folder !== next) throw new Error('This update was not prepared here');
+      replaceAfterExit(folder, next, restart);
+    },
   };
+}
+
+/** Later versions compare greater; "1.10.0" follows "1.9.0". */
+const order = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true });
+
+function isWanted(offered: string, installed: string, allowDowngrade: boolean): boolean {
+  const difference = order(offered, installed);
+  return difference > 0 || (difference < 0 && allowDowngrade);
+}
+
+async function readReleases({ folder, channel }: UpdateSource): Promise<Release[]> {
+  const feed: unknown = JSON.parse(await readFile(join(folder, `releases.${channel}.json`), 'utf8'));
+  const assets = typeof feed === 'object' && feed && 'Assets' in feed && Array.isArray(feed.Assets) ? feed.Assets : [];
+  return assets.map((asset) => ({
+    type: String(asset?.Type),
+    version: String(asset?.Version),
+    file: String(asset?.FileName),
+  }));
+}
+
+async function applyDelta(archive: string, folder: string, version: string): Promise<void> {
+  const listFile = join(folder, 'delta.json');
+  await unpack(archive, folder);
+  const list: unknown = JSON.parse(await readFile(listFile, 'utf8'));
+  await rm(listFile);
+  const { from, removed } = Object(list) as { from?: unknown; removed?: unknown };
+  if (from !== version || !Array.isArray(removed)) throw new Error(`The delta is for version ${from}`);
+  for (const name of removed.map(String)) {
+    if (!isInside(name)) throw new Error(`The delta removes ${JSON.stringify(name)}`);
+    await rm(join(folder, name), { force: true });
+  }
+}
+
+async function versionOf(folder: string): Promise<string> {
+  const value: unknown = JSON.parse(await readFile(join(folder, 'application.json'), 'utf8'));
+  return String((Object(value) as { version?: unknown }).version);
+}
+
+/** Leaves a small process behind that notices our end by the closing of its input. */
+export function replaceAfterExit(folder: string, next: string, restart: boolean): ChildProcess {
+  const args = ['-e', `(${replaceFolder})()`, folder, next, restart ? join(folder, 'varnok') : ''];
+  const child = spawn(process.execPath, args, {
+    cwd: dirname(folder),
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  child.unref();
+  // The pipe must stay open until we end, but not keep us from it.
+  if (child.stdin && 'unref' in child.stdin && typeof child.stdin.unref === 'function') child.stdin.unref();
+  return child;
+}
+
+/** Runs by itself, as text: it can use nothing from outside. */
+function replaceFolder(): void {
+  const { existsSync, renameSync, rmSync } = process.getBuiltinModule('node:fs');
+  const { spawn } = process.getBuiltinModule('node:child_process');
+  const [folder = '', next = '', start] = process.argv.slice(1);
+  const old = `${folder}.old`;
+  process.stdin.resume().on('close', () => {
+    rmSync(old, { recursive: true, force: true });
+    try {
+      renameSync(folder, old);
+      renameSync(next, folder);
+    } catch {
+      // Whatever stood in the way, the old version goes on.
+      if (!existsSync(folder)) renameSync(old, folder);
+    }
+    if (start) spawn(start, [], { detached: true, stdio: 'ignore' }).unref();
+    rmSync(old, { recursive: true, force: true });
+  });
 }
