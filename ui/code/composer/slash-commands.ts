@@ -16,7 +16,7 @@ export interface CommandTarget {
   session: string | undefined;
   choice: ModelChoice;
   /** Runs an action and shows its failure. */
-  run: (action: () => Promise<unknown>) => Promise<void>;
+  run: (action: () => Promise<unknown>) => Promise<unknown>;
   undo: () => void;
   redo: () => void;
   ask: (question?: string) => void;

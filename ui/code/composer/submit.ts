@@ -96,7 +96,7 @@ export function createSubmit(dock: () => SubmittingDock) {
     setSending(false);
   };
 
-  return async (mode?: SendMode) => {
+  const submit = async (mode?: SendMode) => {
     const { draft, commands, maySend } = dock();
     const value = draft.read();
     if (inFlight || !maySend(value)) return;
@@ -113,6 +113,7 @@ export function createSubmit(dock: () => SubmittingDock) {
       inFlight = false;
     }
   };
+  return { submit, isInFlight: () => inFlight };
 }
 
 /** Checks the folder and pins the canvases; nothing when the message can't go now or was edited meanwhile. */

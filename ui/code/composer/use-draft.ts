@@ -111,7 +111,7 @@ export function useDraft(key: string, notify: (text: string) => void) {
       notify: (text) => tell()(text),
     }),
   );
-  return useMemo(() => ({ ...operations, ...outline }), [operations, outline]);
+  return useMemo(() => ({ initial, ...operations, ...outline }), [initial, operations, outline]);
 }
 
 export type Draft = ReturnType<typeof useDraft>;

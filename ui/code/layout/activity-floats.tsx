@@ -309,10 +309,8 @@ function AgentList({ directory, session, agents, openAgent, isOpen, leaveFor }: 
               onClick={() => leaveFor(() => openAgent(child.id))}
             >
               <SubagentAvatar animal={animal} active={isActiveSubagent(child)} />
-              <span className="cut">
-                {name}
-                <small>{status}</small>
-              </span>
+              <span className="cut">{name}</span>
+              <small>{status}</small>
               <span className="end">{duration}</span>
             </button>
             {isActiveSubagent(child) && (

@@ -81,6 +81,8 @@ interface ComposerEditorProps extends Callbacks {
   placeholder: string;
   ariaLabel: string;
   readOnly?: boolean;
+  /** Id of the row that the keys move through while a pop-up is open. */
+  activeOption?: string;
   /** Lies over the field and hides its text. */
   overlay?: ReactNode;
   attachmentPreviews: ReadonlyMap<string, string>;
@@ -107,7 +109,7 @@ export function ComposerEditor({ attachmentPreviews, ...field }: ComposerEditorP
 }
 
 function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
-  const { initial, placeholder, ariaLabel, readOnly = false, overlay, ref } = props;
+  const { initial, placeholder, ariaLabel, readOnly = false, activeOption, overlay, ref } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
   const callbacks = useNewest<Callbacks>(props);
@@ -136,6 +138,7 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
           <ContentEditable
             className="composer-editor"
             aria-label={ariaLabel}
+            ariaActiveDescendant={activeOption}
             aria-placeholder={placeholder}
             placeholder={<div className="composer-placeholder">{placeholder}</div>}
           />

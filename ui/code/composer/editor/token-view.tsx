@@ -24,6 +24,8 @@ export function BlockTokenView({ block }: { block: TokenBlock }) {
       data-app={block.kind === 'app' ? block.app.id : undefined}
       data-canvas={canvas?.canvasId}
       data-grouped={canvas?.grouped ? '' : undefined}
+      data-tooltip={blockLabel(block)}
+      data-tooltip-overflow=""
       onClick={canvas && (() => sendWindowEvent('varnok:focus-canvas', canvas))}
     >
       {tokenMark(block)}

@@ -1,0 +1,437 @@
+import type { ModelChoice, ProjectState, RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/session-records';
+import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
+import { code } from '@varnok/shell/bridge';
+import { Icon } from '@varnok/shell/kit/icon';
+import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { viewInbox } from '../records/messages';
+import { MessageParts } from '../thread/message-parts';
+import type { Turn } from '../turns/turn';
+import { AddToMessagePopover } from './attachments/add-popover';
+import { AttachmentStrip } from './attachments/attachment-strip';
+import { useComposerAttachments } from './attachments/use-attachments';
+import { BusyFolderCard } from './busy-folder-card';
+import { CodeModelPicker } from './code-model-picker';
+import { ComposerBar } from './composer-bar';
+import { DictationNotice, useComposerDictation } from './composer-dictation';
+import { ComposerLine } from './composer-line';
+import { isWindows, useComputerState, useRecentApp } from './desktop-state';
+import { isFocusFree, useLeaving, useRoomAbove } from './dock-place';
+import { BrowserCommentChips, type DraftComment } from './editor/token-view';
+import type { ComposerTrigger } from './editor/trigger';
+import { useGoalDisplay } from './goal-display';
+import { type GoalAction, GoalPill } from './goal-pill';
+import { MentionPopup, optionId } from './mention-popup';
+import type { MentionOption, NamedCanvas } from './mention-rows';
+import { useNewest } from './newest';
+import { type OpenCanvas, useCanvasOpening } from './open-canvas';
+import { pendingQuestion } from './pending-question';
+import type { PermissionDecision } from './permission-card';
+import { PermissionsMenu } from './permissions-menu';
+import { draftFacts, maySend, type SendSituation } from './send-rule';
+import { slashCommands } from './slash-commands';
+import { useTypingWatch } from './stray-keys';
+import { type BusyFolder, createSubmit, type SendMessage } from './submit';
+import { type Draft, useDraft } from './use-draft';
+import { useDraftEvents } from './use-draft-events';
+import { useMentions } from './use-mentions';
+import type { ComposerValue, DraftDocument } from './value/composer-value';
+import { messageBlocks, segmentMentions } from './value/sent-blocks';
+import './composer-dock.css';
+
+export interface ComposerDockProps {
+  /** Of the conversation, absolute. */
+  folder: string;
+  /** Absent for a new conversation. */
+  session: string | undefined;
+  /** Names the draft in storage; the dock is mounted anew when it changes. */
+  draftDirectory: string;
+  /** The workspace is sending a message of this draft. */
+  draftPending: boolean;
+  /** A new conversation without a project. */
+  standaloneDraft: boolean;
+  /** A session is being opened or created. */
+  opening: boolean;
+  project: ProjectState | undefined;
+  live: CodeViewEvent | undefined;
+  working: boolean;
+  lastTurn: Turn | undefined;
+  /** What an undo, a redo or a rewind in flight is called. */
+  rewinding: string | undefined;
+  choice: ModelChoice;
+  setChoice: (choice: ModelChoice) => void;
+  shots: readonly QueuedAppshot[];
+  removeShot: (id: string) => void;
+  notes: readonly DraftComment[];
+  removeNote: (id: string) => void;
+  /** Of the side panel, when its active tab is a canvas. */
+  activeCanvas: NamedCanvas | undefined;
+  /** The canvas that is shown expanded. */
+  canvasAtSend: string | null | undefined;
+  /** Absolute paths of the open file tabs, the active one first. */
+  openFiles: readonly string[];
+  restore: (RestoreDraft & { n: number; onRestore: () => void }) | undefined;
+  /** Takes the goal and the queue, above the composer. */
+  taskSlot: HTMLElement | null | undefined;
+  send: SendMessage;
+  /** Runs an action and shows its failure as a notice. */
+  run: (action: () => Promise<unknown>) => Promise<unknown>;
+  notify: (text: string) => void;
+  /** Reads the project state of a folder and session anew. */
+  openProject: (folder: string, session: string | undefined) => Promise<unknown>;
+  refreshModels: () => void;
+  onSubmittedCommand: (session: string | undefined, choice: ModelChoice) => void;
+  ask: (question?: string) => void;
+  /** Opens the changes. */
+  review: () => void;
+  /** With whether the draft counts as empty. */
+  undo: (empty?: boolean) => void;
+  redo: () => void;
+  onDraft: (empty: boolean) => void;
+  onCanvasRefs: (canvases: { canvasId: string; layerIds: string[] }[]) => void;
+  /** Absent when the draft has no project. */
+  onOpenCanvas: OpenCanvas | undefined;
+}
+
+/** Where the user writes to the agent, and answers it. */
+export function ComposerDock(props: ComposerDockProps) {
+  const { folder, session, draftDirectory, draftPending, standaloneDraft, opening, project, live, working } = props;
+  const { rewinding, choice, setChoice, shots, notes, run, notify, openProject } = props;
+  const mode = live?.mode ?? project?.mode ?? 'build';
+  const permissions = live?.permissions ?? project?.permissions;
+  const permissionSync = live?.view.permissionSync || undefined;
+
+  const [sending, setSending] = useState(false);
+  const [busyFolder, setBusyFolder] = useState<BusyFolder & { place: string }>();
+  // The question belongs to this folder, session and mode.
+  const place = JSON.stringify([folder, session, mode]);
+  const [popover, setPopover] = useState<'permissions' | 'add'>();
+  const [goalRevision, setGoalRevision] = useState(0);
+  const composer = useRef<HTMLDivElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+
+  const draft = useDraft(draftDirectory, notify);
+  const { editor, facts, blocks } = draft;
+  const attachments = useComposerAttachments({
+    draftKey: draftDirectory,
+    notify,
+    blocks,
+    insert: useCallback((tokens) => editor()?.insertAttachments(tokens), [editor]),
+    paused: sending || draftPending,
+  });
+  const { images, documents } = attachments;
+
+  const computer = useComputerState();
+  const recentApp = useRecentApp(popover === 'add', notify);
+  const computerAvailable = isWindows() && mode === 'build' && !working && !live?.busy && !computer;
+  const hasAttachments = shots.length + notes.length + images.length + documents.length > 0;
+  const situation: SendSituation = {
+    pending: draftPending,
+    permissionSync: permissionSync !== undefined,
+    rewinding: rewinding !== undefined,
+    computerBusy: computer !== null && computer.session === session,
+    computerAvailable,
+    hasAttachments,
+  };
+
+  const { openCanvas, isOpeningCanvas } = useCanvasOpening({ open: props.onOpenCanvas, draft, notify });
+  const canSetGoal = !!project?.goal && !working && !facts.hasGoal;
+  const newest = useNewest({ ...props, mode, permissions, situation });
+  const commands = useMemo(
+    () =>
+      standaloneDraft
+        ? []
+        : slashCommands({
+            folder,
+            session,
+            choice,
+            run: (action) => newest().run(action),
+            undo: () => newest().undo(!newest().situation.hasAttachments),
+            redo: () => newest().redo(),
+            ask: (question) => newest().ask(question),
+            review: () => newest().review(),
+            submitted: (id, used) => newest().onSubmittedCommand(id, used),
+            setGoal: canSetGoal ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined,
+          }),
+    [standaloneDraft, folder, session, choice, canSetGoal, newest, editor],
+  );
+
+  const submitting = useNewest({
+    folder,
+    session,
+    draftKey: draftDirectory,
+    hasProject: !standaloneDraft,
+    working,
+    canvasAtSend: props.canvasAtSend,
+    choice,
+    commands,
+    draft,
+    attachments,
+    maySend: (value: ComposerValue) => !isOpeningCanvas() && maySend(draftFacts(value), situation),
+    send: props.send,
+    notify,
+    setSending,
+    setBusyFolder: (card: BusyFolder | undefined) => setBusyFolder(card && { ...card, place }),
+    goalSent: () => setGoalRevision((revision) => revision + 1),
+  });
+  const [{ submit, isInFlight }] = useState(() => createSubmit(submitting));
+  const dictation = useComposerDictation(draft, submit);
+
+  const choose = useCallback(
+    (option: MentionOption, query: ComposerTrigger) => {
+      if (option.kind === 'block') editor()?.insertBlock(option.block, query);
+      else if (option.kind === 'command' && option.command.name === '/goal') {
+        editor()?.insertBlock({ kind: 'goal' }, query);
+      } else {
+        editor()?.clearQuery(query);
+        if (option.kind === 'command') option.command.run();
+        else void openCanvas('new');
+      }
+    },
+    [editor, openCanvas],
+  );
+  const mentions = useMentions({
+    folder,
+    hasProject: !standaloneDraft,
+    hasCanvases: props.onOpenCanvas !== undefined,
+    activeCanvas: props.activeCanvas,
+    openFiles: props.openFiles,
+    blocks,
+    commands,
+    computer: computerAvailable,
+    choose,
+  });
+
+  const isEmpty = facts.isBlank && !hasAttachments;
+  useDraftEvents({ ...props, draft, attachments, mode, isInFlight, isEmpty });
+  useTypingWatch();
+  useRoomAbove(composer);
+  useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
+
+  const request = (method: string, params: Record<string, unknown> = {}) =>
+    run(() => code.call(method, { directory: folder, session, ...params }));
+  const stop = () => void request('session.interrupt');
+  const switchMode = () => void request('session.setMode', { mode: mode === 'build' ? 'plan' : 'build' });
+
+  const onKeyDown = (event: globalThis.KeyboardEvent) => {
+    if (mentions.takeKey(event)) return;
+    if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) void submit();
+    else if (event.key === 'Tab' && event.shiftKey) switchMode();
+    else if (event.key === 'Escape' && working) stop();
+    else return;
+    event.preventDefault();
+  };
+
+  const decide = async (id: string, decision: PermissionDecision) => {
+    let arrived = false;
+    await run(async () => {
+      await code.call('session.reply', { directory: folder, session, id, decision });
+      arrived = true;
+    });
+    return arrived;
+  };
+  const question = pendingQuestion(live?.view, { folder, session, decide });
+  const isChanging = useRef(false);
+  const changePermissions = async (profile: PermissionProfile) => {
+    if (isChanging.current) return;
+    isChanging.current = true;
+    await run(async () => {
+      await code.call('session.setPermissions', { directory: folder, session, profile });
+      await openProject(folder, session);
+    });
+    isChanging.current = false;
+    if (profile.mode !== 'custom') setPopover((open) => (open === 'permissions' ? undefined : open));
+  };
+
+  const goalSession = project?.goal ? live?.view.session?.id : undefined;
+  const goal = useGoalDisplay(folder, goalSession, goalRevision);
+  const isHeld = useHolding(!session || (project !== undefined && (!project.goal || goal.isKnown)));
+  useComposerFocus(editor, !opening && !question && !isHeld);
+  const changeGoal = (action: GoalAction) =>
+    void run(async () => {
+      if (!goalSession) throw new Error('Set a goal in this session first.');
+      await code.call('session.goal', { directory: folder, session: goalSession, action });
+      setGoalRevision((revision) => revision + 1);
+    });
+
+  const closeAdd = () => {
+    setPopover(undefined);
+    addButton.current?.focus();
+  };
+  const removeImage = (id: string) => {
+    if (blocks.some((block) => block.kind === 'attachment-image' && block.id === id)) editor()?.removeAttachment(id);
+    else attachments.remove(id);
+  };
+  const removeDocument = (document: DraftDocument) => {
+    const isToken = blocks.some((block) => block.kind === 'attachment-file' && block.file === document);
+    if (isToken) editor()?.removeAttachment(document.path);
+    else attachments.removeDocument(document);
+  };
+  const hasImages = images.length + shots.length + notes.filter(({ image }) => image).length > 0;
+  const card = busyFolder?.place === place && !isEmpty ? busyFolder : undefined;
+
+  return (
+    <div className="composer-dock" inert={opening}>
+      {question}
+      {props.taskSlot &&
+        createPortal(
+          <GoalPill
+            {...goal}
+            changeGoal={changeGoal}
+            queue={viewInbox(live?.view).map(({ id, text, skills, files }) => ({
+              id,
+              text: <MessageParts parts={segmentMentions(text, messageBlocks(skills, files))} />,
+            }))}
+            remove={(id) => void request('session.cancelQueued', { id })}
+          />,
+          props.taskSlot,
+        )}
+      <div className="composer-area" hidden={question !== undefined} data-holding={isHeld ? '' : undefined}>
+        {card && (
+          <BusyFolderCard
+            busyFolder={card}
+            canWait={!facts.hasComputer && !facts.hasGoal}
+            submit={(how) => void submit(how)}
+            cancel={() => setBusyFolder(undefined)}
+          />
+        )}
+        <DictationNotice dictation={dictation} />
+        <div
+          className="composer"
+          ref={composer}
+          data-picker-anchor=""
+          data-rewinding={rewinding ? '' : undefined}
+          {...fileDrop(attachments.drop)}
+        >
+          {mentions.popup && <MentionPopup {...mentions.popup} active={mentions.active} choose={mentions.pick} />}
+          {popover === 'permissions' && permissions && (
+            <PermissionsMenu
+              permissions={permissions}
+              change={(profile) => void changePermissions(profile)}
+              close={() => setPopover(undefined)}
+            />
+          )}
+          {popover === 'add' && (
+            <AddToMessagePopover
+              folder={folder}
+              recent={recentApp.recent}
+              attachRecent={(id) => void recentApp.attach(id)}
+              pick={() => chooser.current?.click()}
+              choose={(skill) => editor()?.insertBlock({ kind: 'skill', skill })}
+              chooseApp={(app) => editor()?.insertBlock({ kind: 'app', app })}
+              goal={canSetGoal && !standaloneDraft ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined}
+              computer={
+                computerAvailable
+                  ? () => (facts.hasComputer ? editor()?.focus() : editor()?.insertBlock({ kind: 'computer' }))
+                  : undefined
+              }
+              canvas={props.onOpenCanvas && (() => void openCanvas('reuse'))}
+              close={closeAdd}
+            />
+          )}
+          <input
+            ref={chooser}
+            type="file"
+            multiple
+            hidden
+            onChange={({ target }) => {
+              void attachments.add(Array.from(target.files ?? []));
+              target.value = '';
+            }}
+          />
+          <BrowserCommentChips notes={notes} remove={props.removeNote} />
+          <AttachmentStrip images={images} documents={documents} remove={removeImage} removeDocument={removeDocument} />
+          <ComposerLine
+            ref={draft.attach}
+            initial={draft.initial}
+            placeholder={placeholder(working, opening || props.lastTurn !== undefined)}
+            attachments={attachments}
+            dictation={dictation}
+            working={working}
+            rewinding={rewinding}
+            maySend={!sending && maySend(facts, situation)}
+            activeOption={mentions.active && optionId(mentions.active)}
+            onChange={draft.change}
+            onQuery={mentions.report}
+            onKeyDown={onKeyDown}
+            submit={() => void submit()}
+            stop={stop}
+            addButton={
+              <button
+                ref={addButton}
+                type="button"
+                className="icon-button"
+                aria-label="Add to message"
+                aria-haspopup="dialog"
+                aria-expanded={popover === 'add'}
+                data-tooltip="Add to message"
+                disabled={rewinding !== undefined}
+                onClick={() => setPopover(popover === 'add' ? undefined : 'add')}
+              >
+                <Icon name="plus" />
+              </button>
+            }
+          />
+        </div>
+        <ComposerBar
+          mode={mode}
+          switchMode={switchMode}
+          permissions={permissions}
+          permissionSync={permissionSync}
+          permissionsOpen={popover === 'permissions'}
+          togglePermissions={() => setPopover(popover === 'permissions' ? undefined : 'permissions')}
+        >
+          <CodeModelPicker
+            choice={choice}
+            setChoice={setChoice}
+            models={project?.models ?? []}
+            hasImages={hasImages}
+            onOpen={props.refreshModels}
+          />
+        </ComposerBar>
+      </div>
+    </div>
+  );
+}
+
+/** What belongs to an open pop-up: a press or the focus elsewhere closes it. */
+const POPOVER_AREAS = {
+  permissions: '.composer, .composer-bar',
+  add: '.add-popover, [aria-label="Add to message"]',
+};
+
+function placeholder(working: boolean, hasThread: boolean): string {
+  if (working) return 'Add to the queue…';
+  return `${hasThread ? 'Ask a follow-up' : 'Describe a task'}, @ for files, / for commands`;
+}
+
+function fileDrop(drop: (event: DragEvent) => void) {
+  return {
+    onDragOver(event: DragEvent) {
+      if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+    },
+    onDrop: drop,
+  };
+}
+
+/** The composer waits a moment for the goal, so that it doesn't jump when the pill appears. */
+const LONGEST_HOLD = 300;
+
+function useHolding(isReady: boolean): boolean {
+  const [isHeld, setIsHeld] = useState(!isReady);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsHeld(false), LONGEST_HOLD);
+    return () => clearTimeout(timer);
+  }, []);
+  if (isHeld && isReady) setIsHeld(false);
+  return isHeld && !isReady;
+}
+
+/** Whoever opens a conversation or has answered a question goes on writing. */
+function useComposerFocus(editor: Draft['editor'], isUsable: boolean) {
+  useEffect(() => {
+    if (isUsable && isFocusFree()) editor()?.focus();
+  }, [editor, isUsable]);
+}

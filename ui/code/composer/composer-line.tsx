@@ -1,0 +1,151 @@
+import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
+import { Icon } from '@varnok/shell/kit/icon';
+import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useMemo, useRef } from 'react';
+import type { ComposerAttachments } from './attachments/use-attachments';
+import type { ComposerDictation } from './composer-dictation';
+import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
+import type { ComposerTrigger } from './editor/trigger';
+import { useOneOrTwoRows } from './one-or-two-rows';
+import type { ComposerValue } from './value/composer-value';
+
+interface ComposerLineProps {
+  ref: Ref<ComposerEditorHandle>;
+  initial: ComposerValue;
+  placeholder: string;
+  attachments: ComposerAttachments;
+  dictation: ComposerDictation;
+  working: boolean;
+  /** What is being taken back, while the text must stay as it is. */
+  rewinding: string | undefined;
+  maySend: boolean;
+  addButton: ReactNode;
+  activeOption: string | undefined;
+  onChange: (value: ComposerValue) => void;
+  onQuery: (query: ComposerTrigger | null) => void;
+  onKeyDown: (event: globalThis.KeyboardEvent) => void;
+  submit: () => void;
+  stop: () => void;
+}
+
+/** The text and the buttons beside or below it. */
+export function ComposerLine(props: ComposerLineProps) {
+  const { attachments, dictation, working, rewinding, submit, stop } = props;
+  const line = useRef<HTMLDivElement>(null);
+  const { images, paste } = attachments;
+  const previews = useMemo(() => new Map(images.map(({ id, url }) => [id, url])), [images]);
+  useOneOrTwoRows(line);
+
+  // The field takes no keys while it is covered, so the line does.
+  const { isRecording, finish } = dictation;
+  useEffect(() => {
+    if (isRecording) line.current?.focus();
+  }, [isRecording]);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!isRecording || event.target !== event.currentTarget || event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    void finish(true);
+  };
+
+  return (
+    <div className="composer-line" ref={line} tabIndex={-1} onKeyDown={onKeyDown}>
+      {props.addButton}
+      <ComposerEditor
+        ref={props.ref}
+        initial={props.initial}
+        placeholder={props.placeholder}
+        ariaLabel="Message Varnok Code"
+        activeOption={props.activeOption}
+        readOnly={rewinding !== undefined || dictation.isActive}
+        overlay={isRecording && <VoiceWaveform waveform={dictation.waveform} />}
+        attachmentPreviews={previews}
+        onChange={props.onChange}
+        onQuery={props.onQuery}
+        onKeyDown={props.onKeyDown}
+        onPaste={paste}
+      />
+      <span className="composer-space" />
+      {dictation.isProcessing && (
+        <span className="composer-note" role="status">
+          Transcribing…
+        </span>
+      )}
+      <DictationButtons dictation={dictation} rewinding={rewinding !== undefined} />
+      {working && !isRecording ? (
+        <SendButton label="Stop" shortcut="Esc" icon={<StopSign />} onClick={stop} />
+      ) : rewinding !== undefined ? (
+        <SendButton label={`${rewinding}…`} busy icon={<span className="spinner" />} />
+      ) : (
+        <SendButton
+          label="Send"
+          icon={<Icon name="arrow-up" />}
+          disabled={!isRecording && (!props.maySend || dictation.isActive)}
+          onClick={isRecording ? () => void finish(true) : submit}
+        />
+      )}
+    </div>
+  );
+}
+
+interface SendButtonProps {
+  label: string;
+  icon: ReactNode;
+  shortcut?: string;
+  busy?: boolean;
+  disabled?: boolean;
+  onClick?: () => void;
+}
+
+function SendButton({ label, icon, shortcut, busy = false, disabled = busy, onClick }: SendButtonProps) {
+  return (
+    <button
+      type="button"
+      className="icon-button composer-send"
+      aria-label={label}
+      aria-busy={busy}
+      data-tooltip={label}
+      data-tooltip-shortcut={shortcut}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon}
+    </button>
+  );
+}
+
+function StopSign() {
+  return <span className="composer-stop" />;
+}
+
+function DictationButtons({ dictation, rewinding }: { dictation: ComposerDictation; rewinding: boolean }) {
+  const { isRecording, isStarting, isProcessing, phase, available, toggle, cancel } = dictation;
+  const tooltip = isRecording
+    ? 'Stop and review'
+    : available
+      ? 'Dictate message'
+      : 'Dictation is currently unavailable';
+  return (
+    <>
+      {(isRecording || isStarting) && (
+        <button
+          type="button"
+          className="icon-button"
+          aria-label="Cancel recording"
+          data-tooltip="Cancel recording"
+          onClick={() => void cancel()}
+        >
+          <Icon name="x" />
+        </button>
+      )}
+      <button
+        type="button"
+        className="icon-button"
+        aria-label={isRecording ? 'Stop recording' : 'Dictate message'}
+        data-tooltip={tooltip}
+        disabled={!available || rewinding || isStarting || isProcessing || phase === 'recover'}
+        onClick={toggle}
+      >
+        <Icon name={isRecording ? 'square' : 'mic'} />
+      </button>
+    </>
+  );
+}

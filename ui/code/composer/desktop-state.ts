@@ -1,0 +1,86 @@
+import type { ComputerState, RecentApp } from '@varnok/desktop/shared/desktop-records';
+import { desktop, failure } from '@varnok/shell/bridge';
+import { useCallback, useEffect, useRef, useState } from 'react';
+
+/** Appshots and the Computer exist there only. */
+export function isWindows(): boolean {
+  return desktop.platform === 'win32';
+}
+
+/**
+ * The application whose window the add menu offers as an appshot. While that
+ * menu is open the offer stays, so that a row never changes under the pointer.
+ */
+export function useRecentApp(menuOpen: boolean, notify: (text: string) => void) {
+  const [recent, setRecent] = useState<RecentApp>();
+  const newest = useRef(0);
+  const isDue = useRef(false);
+  const isOpen = useRef(menuOpen);
+
+  const load = useCallback(async () => {
+    if (!isWindows()) return;
+    if (isOpen.current) {
+      isDue.current = true;
+      return;
+    }
+    isDue.current = false;
+    newest.current += 1;
+    const request = newest.current;
+    const found = await desktop.appshots.recent().catch(() => null);
+    if (request === newest.current) setRecent(found ?? undefined);
+  }, []);
+
+  useEffect(() => {
+    isOpen.current = menuOpen;
+    if (!menuOpen && isDue.current) void load();
+  }, [menuOpen, load]);
+
+  useEffect(() => {
+    if (!isWindows()) return;
+    void load();
+    const reload = () => void load();
+    const stop = desktop.appshots.onStatus(reload);
+    window.addEventListener('focus', reload);
+    return () => {
+      stop();
+      window.removeEventListener('focus', reload);
+      newest.current += 1;
+    };
+  }, [load]);
+
+  const attach = useCallback(
+    async (id: number) => {
+      setRecent(undefined);
+      try {
+        await desktop.appshots.captureRecent(id);
+      } catch (error) {
+        notify(failure(error));
+      }
+      void load();
+    },
+    [load, notify],
+  );
+  return { recent, attach };
+}
+
+/** The task that the Computer works on, anywhere. */
+export function useComputerState(): ComputerState | null {
+  const [state, setState] = useState<ComputerState | null>(null);
+  useEffect(() => {
+    // News that come before the answer are newer than it.
+    let isAsked = true;
+    const stop = desktop.computer.onState((next) => {
+      isAsked = false;
+      setState(next ?? null);
+    });
+    desktop.computer
+      .status()
+      .then((now) => isAsked && setState(now ?? null))
+      .catch(() => undefined);
+    return () => {
+      isAsked = false;
+      stop();
+    };
+  }, []);
+  return state;
+}

@@ -1,0 +1,54 @@
+import type { SessionGoal } from '@varnok/desktop/shared/code-records';
+import { useState } from 'react';
+import { useSessionGoal } from '../records/code-queries';
+
+/** What the pill shows of a session's goal, which is absent while unknown and null when there is none. */
+export interface GoalDisplay {
+  session: string | undefined;
+  latest: SessionGoal | null | undefined;
+  shown: SessionGoal | undefined;
+  /** It came while the session was open, so it is drawn as arriving. */
+  enter: boolean;
+  /** It was cleared and still fades out. */
+  closing: boolean;
+}
+
+export function nextGoalDisplay(
+  last: GoalDisplay,
+  session: string | undefined,
+  latest: SessionGoal | null | undefined,
+): GoalDisplay {
+  const known = last.session === session ? last : undefined;
+  if (latest) {
+    const enter = known?.shown && !known.closing ? known.enter : known?.latest === null;
+    return { session, latest, shown: latest, enter, closing: false };
+  }
+  const shown = known?.shown;
+  // An answer that is missing says nothing about the goal.
+  if (latest === undefined && known) return { ...known, latest: known.latest };
+  return { session, latest, shown, enter: false, closing: shown !== undefined };
+}
+
+/** Follows the goal of a session; a new revision reads it anew at once. */
+export function useGoalDisplay(folder: string, session: string | undefined, revision: number) {
+  const latest = useSessionGoal(folder, session, String(revision));
+  const [display, setDisplay] = useState<GoalDisplay>({
+    session,
+    latest: undefined,
+    shown: undefined,
+    enter: false,
+    closing: false,
+  });
+  const isNews = display.session !== session || (latest !== undefined && display.latest !== latest);
+  const current = isNews ? nextGoalDisplay(display, session, latest) : display;
+  if (isNews) setDisplay(current);
+  return {
+    goal: current.shown,
+    enter: current.enter,
+    closing: current.closing,
+    /** The goal is known, or known to be none. */
+    isKnown: latest !== undefined,
+    canChange: !!latest,
+    settled: () => setDisplay((last) => (last.closing ? { ...last, shown: undefined, closing: false } : last)),
+  };
+}

@@ -1,0 +1,87 @@
+import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
+import { EFFORT_LEVELS, PRIORITY_PROFILES } from '@varnok/shell/models/efforts';
+import { modelFamilyName } from '@varnok/shell/models/families';
+
+const OTHER_MODELS = 'Other models';
+
+/** The order of the families in the picker. */
+export const MODEL_FAMILIES = [
+  'GPT',
+  'Claude',
+  'Gemini',
+  'DeepSeek',
+  'Qwen',
+  'GLM',
+  'Kimi',
+  'Grok',
+  'MiMo',
+  'MiniMax',
+  'Muse',
+  OTHER_MODELS,
+];
+
+export interface ModelGroup {
+  family: string;
+  models: ModelEntry[];
+}
+
+export function modelGroups(models: readonly ModelEntry[]): ModelGroup[] {
+  return MODEL_FAMILIES.map((family) => {
+    const members = models.filter(({ id }) => modelFamilyName(id) === family);
+    return { family, models: family === 'GPT' ? newestFirst(members) : members };
+  }).filter((group) => group.models.length > 0);
+}
+
+const byVersion = new Intl.Collator('en', { numeric: true });
+
+/** The numbered models, then the family's others. */
+function newestFirst(models: ModelEntry[]): ModelEntry[] {
+  const isNumbered = ({ id }: ModelEntry) => id.startsWith('gpt-');
+  return models.toSorted((a, b) => Number(isNumbered(b)) - Number(isNumbered(a)) || byVersion.compare(b.id, a.id));
+}
+
+/** Models whose name or family holds the query, of one family or all. */
+export function searchModels(groups: readonly ModelGroup[], query: string, family: string | undefined): ModelGroup[] {
+  return groups
+    .filter((group) => family === undefined || group.family === family)
+    .map((group) => ({
+      family: group.family,
+      models: group.models.filter(({ name }) => `${name} ${group.family}`.toLowerCase().includes(query)),
+    }))
+    .filter((group) => group.models.length > 0);
+}
+
+/** Why a model can't be chosen for this draft. */
+export function unusableReason(
+  { unavailable, vision, tools }: ModelEntry,
+  hasImages: boolean,
+): 'Unavailable' | 'Does not support images' | 'Does not support tools' | undefined {
+  if (unavailable) return 'Unavailable';
+  if (hasImages && !vision) return 'Does not support images';
+  return tools ? undefined : 'Does not support tools';
+}
+
+export function modelEfforts(model: ModelEntry | undefined): string[] {
+  return EFFORT_LEVELS.filter((level) => model?.efforts?.includes(level));
+}
+
+/** A choice as its model can serve it: an effort the model doesn't know becomes its default. */
+export function fitModelChoice(choice: ModelChoice, models: readonly ModelEntry[] | undefined): ModelChoice {
+  if (choice.kind === 'auto') return choice;
+  const model = models?.find(({ id }) => id === choice.id);
+  if (!model?.efforts || (choice.effort && model.efforts.includes(choice.effort))) return choice;
+  const { effort: _, ...rest } = choice;
+  return model.defaultEffort ? { ...rest, effort: model.defaultEffort } : rest;
+}
+
+export interface Tuning {
+  values: readonly string[];
+  value: string;
+}
+
+/** What of a choice can be tuned: the priority of Auto, the effort of a model. */
+export function tuningOf(choice: ModelChoice, model: ModelEntry | undefined): Tuning | undefined {
+  const values = choice.kind === 'auto' ? PRIORITY_PROFILES : modelEfforts(model);
+  const value = choice.kind === 'auto' ? choice.profile : choice.effort;
+  return value && values.length >= 2 ? { values, value } : undefined;
+}

@@ -1,0 +1,64 @@
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
+import { useEffect } from 'react';
+import type { ComposerAttachments } from './attachments/use-attachments';
+import type { ComposerDockProps } from './composer-dock';
+import { useNewest } from './newest';
+import { restoredValue } from './restored-draft';
+import type { Draft } from './use-draft';
+import { readStoredValue, sameValue, withoutBlocks } from './value/composer-value';
+
+type DraftEvents = Pick<ComposerDockProps, 'draftDirectory' | 'session' | 'restore' | 'onDraft' | 'onCanvasRefs'> & {
+  draft: Draft;
+  attachments: ComposerAttachments;
+  mode: string;
+  /** A message is being prepared or sent. */
+  isInFlight: () => boolean;
+  isEmpty: boolean;
+};
+
+/** What happens to a draft from outside, and what others learn of it. */
+export function useDraftEvents(events: DraftEvents) {
+  const { draftDirectory, session, restore, draft, mode, isInFlight, isEmpty } = events;
+  const { read, set, editor, blocks } = draft;
+  const newest = useNewest(events);
+
+  // A dock that was left during a send tells the one that shows the same draft by now.
+  useEffect(
+    () =>
+      onWindowEvent('varnok:draft-settled', ({ key, sent, remaining, images }) => {
+        if (key !== draftDirectory || !sameValue(readStoredValue(sent), read())) return;
+        set(readStoredValue(remaining));
+        for (const id of images) newest().attachments.remove(id);
+      }),
+    [draftDirectory, read, set, newest],
+  );
+
+  // The Computer is asked for anew in each session and mode. Comes before a restore, which may bring it back.
+  useEffect(() => {
+    const value = read();
+    const kept = isInFlight() ? value : withoutBlocks(value, 'computer');
+    if (kept !== value) set(kept);
+    // oxlint-disable-next-line react/exhaustive-deps -- session and mode are what it answers to
+  }, [session, mode, read, set, isInFlight]);
+
+  const stamp = restore?.n;
+  useEffect(() => {
+    const { restore: draftToRestore, attachments } = newest();
+    if (stamp === undefined || !draftToRestore) return;
+    set(restoredValue(draftToRestore));
+    attachments.restore(draftToRestore);
+    editor()?.focus();
+    draftToRestore.onRestore();
+  }, [stamp, newest, set, editor]);
+
+  useEffect(() => newest().onDraft(isEmpty), [isEmpty, newest]);
+
+  const canvases = JSON.stringify(
+    blocks.flatMap((block) =>
+      block.kind === 'canvas' && block.canvas.layerIds.length > 0
+        ? [{ canvasId: block.canvas.canvasId, layerIds: block.canvas.layerIds }]
+        : [],
+    ),
+  );
+  useEffect(() => newest().onCanvasRefs(JSON.parse(canvases)), [canvases, newest]);
+}

@@ -1,0 +1,168 @@
+import { desktop } from '@varnok/shell/bridge';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useFileSearch } from '../records/code-queries';
+import type { ComposerTrigger } from './editor/trigger';
+import {
+  commandOptions,
+  commandSections,
+  isCanvasOnly,
+  type MentionOption,
+  type MentionSection,
+  mentionSections,
+  type NamedCanvas,
+  skillSections,
+} from './mention-rows';
+import { useNewest } from './newest';
+import type { SlashCommand } from './slash-commands';
+import { useConnectedApps, useSkills } from './use-code-lists';
+import type { TokenBlock } from './value/composer-value';
+
+interface MentionScope {
+  folder: string;
+  hasProject: boolean;
+  /** The draft can hold canvases. */
+  hasCanvases: boolean;
+  activeCanvas: NamedCanvas | undefined;
+  openFiles: readonly string[];
+  blocks: readonly TokenBlock[];
+  commands: readonly SlashCommand[];
+  computer: boolean;
+  choose: (option: MentionOption, query: ComposerTrigger) => void;
+}
+
+/** What the pop-up offers for the text being typed, and the keys that go through it. */
+export function useMentions(scope: MentionScope) {
+  const { choose } = scope;
+  const [query, setQuery] = useState<ComposerTrigger | null>(null);
+  const [dismissed, setDismissed] = useState<string>();
+  const [highlight, setHighlight] = useState({ key: '', at: 0 });
+  const key = queryKey(query);
+  const active = key === dismissed ? null : query;
+  const offer = useOffer(scope, active);
+
+  const at = highlight.key === key ? highlight.at : 0;
+  const current = offer.options[at] ?? offer.options[0];
+
+  const report = useCallback((next: ComposerTrigger | null) => {
+    setQuery((last) => (queryKey(last) === queryKey(next) ? last : next));
+    if (!next) setDismissed(undefined);
+  }, []);
+
+  const pick = useCallback(
+    (option: MentionOption) => {
+      if (!active) return;
+      setQuery(null);
+      choose(option, active);
+    },
+    [active, choose],
+  );
+
+  const state = useNewest({ key, at, current, offer, active });
+  /** Answers whether the pop-up took the key. */
+  const takeKey = useCallback(
+    (event: KeyboardEvent): boolean => {
+      const { key: typed, at: from, current: chosen, offer: offered, active: shown } = state();
+      const count = offered.options.length;
+      if (!shown || event.isComposing || (count === 0 && !offered.hasHint)) return false;
+      if (event.key === 'Escape') {
+        setDismissed(typed);
+      } else if (count > 0 && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
+        setHighlight({ key: typed, at: (from + (event.key === 'ArrowDown' ? 1 : count - 1)) % count });
+      } else if (chosen && !event.shiftKey && (event.key === 'Enter' || event.key === 'Tab')) {
+        pick(chosen);
+      } else {
+        return false;
+      }
+      event.preventDefault();
+      return true;
+    },
+    [state, pick],
+  );
+
+  const popup = active && offer.sections.length > 0 ? { trigger: active.trigger, sections: offer.sections } : undefined;
+  return { report, takeKey, pick, popup, active: popup && current?.key };
+}
+
+function queryKey(query: ComposerTrigger | null): string {
+  return query ? query.trigger + query.text : '';
+}
+
+interface Offer {
+  sections: MentionSection[];
+  /** In the order of the keys. */
+  options: MentionOption[];
+  hasHint: boolean;
+}
+
+const NOTHING: Offer = { sections: [], options: [], hasHint: false };
+
+function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
+  const { folder, hasProject, hasCanvases, activeCanvas, openFiles, blocks, commands, computer } = scope;
+  const trigger = query?.trigger;
+  const text = query?.text ?? '';
+  const search = text.toLowerCase();
+  const isMention = trigger === '@';
+  const canvasOnly = isMention && isCanvasOnly(search, hasCanvases);
+
+  const matches = useFileSearch(folder, isMention && !canvasOnly && text !== '' ? text : undefined);
+  const skills = useSkills(folder, trigger === '$');
+  const apps = useConnectedApps(folder, isMention && !canvasOnly);
+  const listed = useCanvasList(folder, isMention && hasProject);
+
+  return useMemo(() => {
+    if (trigger === undefined) return NOTHING;
+    if (trigger === '/') {
+      const options = commandOptions(search, commands);
+      return { options, sections: commandSections(options), hasHint: false };
+    }
+    const sections =
+      trigger === '$'
+        ? skillSections(search, skills)
+        : mentionSections({
+            search,
+            folder,
+            openFiles,
+            matches,
+            canvases: hasCanvases ? { active: activeCanvas, listed } : undefined,
+            apps,
+            mentionedApps: new Set(blocks.flatMap((block) => (block.kind === 'app' ? [block.app.id] : []))),
+            computer,
+          });
+    return {
+      sections,
+      options: sections.flatMap((section) => section.options),
+      hasHint: sections.some(({ hint }) => hint !== undefined),
+    };
+  }, [
+    trigger,
+    search,
+    commands,
+    skills,
+    folder,
+    openFiles,
+    matches,
+    hasCanvases,
+    activeCanvas,
+    listed,
+    apps,
+    blocks,
+    computer,
+  ]);
+}
+
+/** Read anew each time "@" is typed; the most recently changed first. */
+function useCanvasList(folder: string, enabled: boolean): readonly NamedCanvas[] {
+  const [canvases, setCanvases] = useState<readonly NamedCanvas[]>([]);
+  useEffect(() => {
+    if (!enabled) return;
+    let live = true;
+    desktop.canvas
+      .list(folder)
+      .then((list) => live && setCanvases((list ?? []).map(({ id, name }) => ({ canvasId: id, name }))))
+      .catch(() => live && setCanvases([]));
+    return () => {
+      live = false;
+    };
+  }, [folder, enabled]);
+  return canvases;
+}
