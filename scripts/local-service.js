@@ -10,7 +10,7 @@ const RESTART_MS = 1000;
 export async function startLocalService(programs) {
   if (process.env.VARNOK_DESKTOP_API) return { variables: {}, restart: () => {} };
   let service;
-  const origin = await new Promise((resolve, reject) => {
+  const origin = await new Promise((resolve) => {
     let ready = false;
     const start = () => {
       service = spawn(process.execPath, [join(programs, 'service.js')], {
@@ -22,8 +22,9 @@ export async function startLocalService(programs) {
       });
       service.on('exit', () => {
         // It comes back at the same address.
-        if (ready) setTimeout(start, RESTART_MS);
-        else reject(new Error('The local service did not start.'));
+        if (ready) return setTimeout(start, RESTART_MS);
+        console.error('The local service did not start; see above.');
+        process.exit(1);
       });
     };
     start();

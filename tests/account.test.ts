@@ -65,3 +65,18 @@ test('a session that was ended elsewhere leads back to the sign-in', async () =>
   }, session.token);
   await page.getByText('Your session ended. Sign in again.').waitFor();
 });
+
+test('a deletion whose answer was lost is found out through the window', async () => {
+  running = await startApplication({ env: service.env });
+  const { page } = running;
+  await signIn(running);
+  service.loseAnswer('POST /api/account/delete');
+  const answers = await page.evaluate(async () => {
+    const operation = crypto.randomUUID();
+    const body = JSON.stringify({ password: 'correct horse', operation });
+    const first = await fetch('/api/account/delete', { method: 'POST', body });
+    const state = await fetch('/api/account/delete', { headers: { 'x-deletion-operation': operation } });
+    return [first.status, await state.json(), await window.varnokDesktop.account.status()];
+  });
+  expect(answers).toEqual([503, { state: 'deleted' }, { signedIn: false }]);
+});

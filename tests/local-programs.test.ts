@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -35,21 +37,24 @@ async function startProgram(): Promise<{ service: ChildProcess; origin: string }
 
 test('what the service has confirmed outlives a kill at any moment', async () => {
   const headers = { authorization: 'Bearer seeded' };
-  let confirmed = 'ada@example.com';
+  let count = 0;
+  let confirmed = 'ada';
+  let sent = confirmed;
   for (let round = 0; round < 8; round++) {
     const { service, origin } = await startProgram();
     const session = await (await fetch(`${origin}/api/auth/get-session`, { headers })).json();
     // The change under way at the kill may have been stored or not.
-    expect([confirmed, `${round - 1}.${Number(confirmed.split('.')[1] ?? -1) + 1}`]).toContain(session.user.name);
+    expect([confirmed, sent]).toContain(session.user.name);
     void wait(20 + 15 * round).then(() => service.kill('SIGKILL'));
-    for (let change = 0; ; change++) {
-      const name = `${round}.${change}`;
-      const body = JSON.stringify({ name });
+    for (;;) {
+      sent = String(++count);
+      const body = JSON.stringify({ name: sent });
       const stored = await fetch(`${origin}/api/auth/update-user`, { method: 'POST', headers, body }).catch(() => {});
       if (!stored) break;
-      confirmed = name;
+      confirmed = sent;
     }
   }
+  expect(count).toBeGreaterThan(8);
   await startProgram();
   expect((await readdir(join(userData, 'service'))).toSorted()).toEqual(['accounts.json', 'port']);
 });
@@ -63,6 +68,19 @@ test('one service a folder: a second one leaves it alone and takes its place whe
   await once(second.service, 'message');
   const headers = { authorization: 'Bearer seeded' };
   expect((await fetch(`${first.origin}/api/quota`, { headers })).status).toBe(200);
+});
+
+test('a port that another program has taken meanwhile is given up for good', async () => {
+  const other = createServer((_, response) => response.end('Hello')).listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  const { port } = other.address() as AddressInfo;
+  await mkdir(join(userData, 'service'));
+  await writeFile(join(userData, 'service/port'), String(port));
+  const { service, origin } = await startProgram();
+  expect(origin).not.toContain(String(port));
+  other.close();
+  service.kill('SIGKILL');
+  expect((await startProgram()).origin).toBe(origin);
 });
 
 test('the core speaks in lines, skips nonsense and ends with its input', async () => {

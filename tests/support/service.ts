@@ -41,7 +41,7 @@ export interface TestService {
 interface Disturbance {
   request: string;
   times: number;
-  act: (response: ServerResponse) => 'answered' | 'goes on';
+  act: (request: IncomingMessage, response: ServerResponse) => 'answered' | 'goes on';
 }
 
 /** The real service with failures on demand. */
@@ -75,7 +75,7 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     if (!found) return 'goes on';
     found.times--;
     disturbances = disturbances.filter(({ times }) => times > 0);
-    return found.act(response);
+    return found.act(request, response);
   }
 
   const ask: TestService['ask'] = (request, { body, token = account.token } = {}) => {
@@ -95,16 +95,19 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     account,
     folder,
     refuse(request, status, body, times = 1) {
-      const act = (response: ServerResponse) => {
-        response.writeHead(status, { 'content-type': 'application/json' }).end(body && JSON.stringify(body));
-        return 'answered' as const;
+      const act: Disturbance['act'] = (asked, response) => {
+        // An answer before the end of an upload would break it.
+        asked.resume().on('end', () => {
+          response.writeHead(status, { 'content-type': 'application/json' }).end(body && JSON.stringify(body));
+        });
+        return 'answered';
       };
       disturbances.push({ request, times, act });
     },
     loseAnswer(request, times = 1) {
-      const act = (response: ServerResponse) => {
+      const act: Disturbance['act'] = (_, response) => {
         response.writeHead = () => response.destroy();
-        return 'goes on' as const;
+        return 'goes on';
       };
       disturbances.push({ request, times, act });
     },

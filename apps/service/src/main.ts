@@ -16,5 +16,6 @@ const folder = join(process.env.VARNOK_USER_DATA || defaultUserData(), 'service'
 /** An account that is there from the start, as JSON. */
 const seed: Seed | undefined = process.env.VARNOK_SERVICE_SEED && JSON.parse(process.env.VARNOK_SERVICE_SEED);
 
-const open = async (origin: string) => (await openService({ folder, origin, seed })).listener;
+const updateVersion = process.env.VARNOK_SERVICE_UPDATE || undefined;
+const open = async (origin: string) => (await openService({ folder, origin, seed, updateVersion })).listener;
 report(await takePlace(folder, open, report));

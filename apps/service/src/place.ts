@@ -10,8 +10,10 @@ const HOST = '127.0.0.1';
 const FIRST_PORT = 20_000;
 const PORTS = 12_000;
 const WHO = '/folder';
-const ASK_LIMIT_MS = 2000;
+const ASK_LIMIT_MS = 500;
 const RETRY_MS = 500;
+/** How often a taken port may stay silent: its service may be ending, or be busy. */
+const PATIENCE = 6;
 
 /**
  * Takes the loopback port that belongs to the folder, opens the service there and answers its origin.
@@ -28,6 +30,8 @@ export async function takePlace(
   const noted = join(folder, 'port');
   const last = Number(await readFile(noted, 'utf8').catch(() => ''));
   let port = last || FIRST_PORT + (Number.parseInt(name.slice(0, 8), 16) % PORTS);
+  let told = false;
+  let silences = 0;
   for (;;) {
     const origin = `http://${HOST}:${port}`;
     let opened: Promise<RequestListener> | undefined;
@@ -41,10 +45,17 @@ export async function takePlace(
       if (port !== last) await writeFileAtomically(noted, String(port));
       return origin;
     }
-    if ((await whoIsAt(origin)) === name) {
-      taken(origin);
-      await wait(RETRY_MS);
-    } else port = FIRST_PORT + ((port + 1 - FIRST_PORT) % PORTS);
+    const holder = await whoIsAt(origin);
+    if (holder === name) {
+      if (!told) taken(origin);
+      told = true;
+      silences = 0;
+    } else if (holder !== undefined || ++silences === PATIENCE) {
+      port = FIRST_PORT + ((port + 1 - FIRST_PORT) % PORTS);
+      silences = 0;
+      continue;
+    }
+    await wait(RETRY_MS);
   }
 }
 

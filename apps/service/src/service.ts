@@ -12,7 +12,7 @@ import { digestOf } from './account/secrets';
 import { sessionRoutes } from './account/sessions';
 import { signInPageRoutes } from './account/sign-in-page';
 import { openTranscriptions } from './files/transcriptions';
-import { Refusal } from './http/answer';
+import { json, Refusal } from './http/answer';
 import { createRouter } from './http/router';
 import { modelRoutes } from './models';
 import { type Transcribe, transcribe as transcribeWithSettings } from './results/transcript';
@@ -37,6 +37,8 @@ export interface ServiceOptions {
   seed?: Seed;
   now?: () => number;
   freshForMs?: number;
+  /** What development builds are told when they try out updating. */
+  updateVersion?: string;
   transcribe?: Transcribe;
   sendMail?: SendMail;
 }
@@ -96,6 +98,7 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       ...signInPageRoutes({ records, passwords, now }),
       ...emailChange.open,
       ...deletion.routes,
+      'GET /test-update': () => json({ version: options.updateVersion ?? '0.0.0' }),
     },
     signedIn: {
       ...sessionRoutes({ records, passwords, now, freshForMs }),

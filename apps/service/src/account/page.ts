@@ -36,7 +36,7 @@ export function page(title: string, content: Markup, status = 200): Answer {
   <head>
     <meta charset="utf-8">
     <meta name="viewport" content="width=device-width">
-    <title>${title} – Varnok</title>
+    <title>${title}</title>
     <link rel="icon" href="/pages/icon.svg">
     <link rel="stylesheet" href="/pages/style.css">
   </head>
