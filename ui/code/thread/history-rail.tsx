@@ -1,7 +1,7 @@
 import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Turn } from '../turns/turn';
 import { clipText, turnHeadline } from '../turns/turn-texts';
-import { distanceFromBottom } from './hold-place';
+import { distanceFromBottom } from './following';
 import { childrenBetween } from './shown-turns';
 import './history-rail.css';
 

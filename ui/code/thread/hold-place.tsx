@@ -1,9 +1,9 @@
 import { Component, type ReactNode, type RefObject } from 'react';
+import { type Following, noteScroll, scrollToEnd } from './following';
 
 interface HoldPlaceProps {
   scroller: RefObject<HTMLElement | null>;
-  /** True while the thread follows its newest content. */
-  following: RefObject<boolean>;
+  following: Following;
   /** After every change. */
   settled: () => void;
   children: ReactNode;
@@ -21,22 +21,28 @@ interface Place {
  * moment before React changes it.
  */
 export class HoldPlace extends Component<HoldPlaceProps> {
-  override getSnapshotBeforeUpdate(): Place | undefined {
-    const scroller = this.props.scroller.current;
-    if (!scroller) return undefined;
-    const { following } = this.props;
-    // A scroll that no event has told of yet: the user is on the way up.
-    if (following.current && distanceFromBottom(scroller) > 1) following.current = false;
-    return following.current ? undefined : readingPlace(scroller);
+  override componentDidMount() {
+    this.componentDidUpdate(this.props, undefined, null);
   }
 
-  override componentDidUpdate(_: HoldPlaceProps, __: unknown, place: Place | undefined) {
+  override getSnapshotBeforeUpdate(): Place | null {
+    const scroller = this.props.scroller.current;
+    if (!scroller) return null;
+    const { following } = this.props;
+    // No event may have told yet that the user is on the way up.
+    noteScroll(following, scroller);
+    return following.current ? null : readingPlace(scroller);
+  }
+
+  override componentDidUpdate(_: HoldPlaceProps, __: unknown, place: Place | null) {
     const scroller = this.props.scroller.current;
     if (!scroller) return;
-    if (this.props.following.current) scroller.scrollTop = scroller.scrollHeight;
+    const { following } = this.props;
+    if (following.current) scrollToEnd(following, scroller);
     else if (place?.element.isConnected) {
       const moved = topIn(scroller, place.element) - place.top;
       if (moved !== 0) scroller.scrollTop += moved;
+      following.top = scroller.scrollTop;
     }
     this.props.settled();
   }
@@ -46,15 +52,11 @@ export class HoldPlace extends Component<HoldPlaceProps> {
   }
 }
 
-export function distanceFromBottom({ scrollHeight, scrollTop, clientHeight }: Element): number {
-  return scrollHeight - scrollTop - clientHeight;
-}
-
 function topIn(scroller: Element, element: Element): number {
   return element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
 }
 
-function readingPlace(scroller: Element): Place | undefined {
+function readingPlace(scroller: Element): Place | null {
   const area = scroller.getBoundingClientRect();
   const middle = area.left + area.width / 2;
   // Between two turns there is nothing to hold on to, so look a little further down.
@@ -63,5 +65,5 @@ function readingPlace(scroller: Element): Place | undefined {
     const turn = element?.closest('.turn');
     if (element && turn && scroller.contains(turn)) return { element, top: topIn(scroller, element) };
   }
-  return undefined;
+  return null;
 }

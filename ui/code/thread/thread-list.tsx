@@ -5,8 +5,9 @@ import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
+import { distanceFromBottom, type Following, noteScroll, scrollToEnd, setFollowing } from './following';
 import { HistoryRail } from './history-rail';
-import { distanceFromBottom, HoldPlace } from './hold-place';
+import { HoldPlace } from './hold-place';
 import { useShownTurns } from './shown-turns';
 import { type Branch, BranchContext } from './steps/branch-context';
 import { type MessageActions, MessageActionsContext } from './turn-actions';
@@ -39,7 +40,7 @@ export function ThreadList(props: ThreadListProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const jumpShape = useRef<HTMLCanvasElement>(null);
-  const following = useRef(true);
+  const [following] = useState<Following>(() => ({ current: true, top: 0 }));
   const [showsJump, setShowsJump] = useState(false);
 
   const all = useMemo(() => withPending(turns, pending), [turns, pending]);
@@ -55,9 +56,6 @@ export function ThreadList(props: ThreadListProps) {
   const measure = useCallback(() => {
     if (scroller.current) setShowsJump(distanceFromBottom(scroller.current) >= JUMP_THRESHOLD);
   }, []);
-  const toEnd = useCallback(() => {
-    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
-  }, []);
 
   useEffect(() => {
     const area = scroller.current;
@@ -65,27 +63,21 @@ export function ThreadList(props: ThreadListProps) {
     if (!area || !content) return;
     const end = new AbortController();
     const { signal } = end;
-    const settle = () => {
-      following.current = distanceFromBottom(area) <= 1;
+    const scrolled = () => {
+      noteScroll(following, area);
       measure();
+      look();
     };
-    area.addEventListener('scroll', () => (settle(), look()), { signal, passive: true });
-    area.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && (following.current = false), {
-      signal,
-      passive: true,
-    });
+    area.addEventListener('scroll', scrolled, { signal, passive: true });
+    area.addEventListener('toggle', scrolled, { signal, capture: true });
     // Whoever unfolds a row wants to read it, not to be carried on.
-    area.addEventListener(
-      'click',
-      ({ target }) => {
-        if (target instanceof Element && target.closest('summary')) following.current = false;
-      },
-      { signal, capture: true },
-    );
-    area.addEventListener('toggle', settle, { signal, capture: true });
+    const unfolds = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('summary')) setFollowing(following, area, false);
+    };
+    area.addEventListener('click', unfolds, { signal, capture: true });
     // Pictures and colours come later than the text.
     const sizes = new ResizeObserver(() => {
-      if (following.current) toEnd();
+      if (following.current) scrollToEnd(following, area);
       measure();
       look();
     });
@@ -93,13 +85,13 @@ export function ThreadList(props: ThreadListProps) {
     sizes.observe(content);
     signal.addEventListener('abort', () => sizes.disconnect());
     return () => end.abort();
-  }, [look, measure, toEnd]);
+  }, [following, look, measure]);
 
   const jump = () => {
-    following.current = true;
     setShowsJump(false);
-    toEnd();
-    scroller.current?.focus({ preventScroll: true });
+    if (!scroller.current) return;
+    scrollToEnd(following, scroller.current);
+    scroller.current.focus({ preventScroll: true });
   };
 
   const isBusy = working || pending !== undefined;
@@ -139,9 +131,7 @@ export function ThreadList(props: ThreadListProps) {
             turns={all}
             scroller={scroller}
             list={list}
-            onJump={() => {
-              following.current = false;
-            }}
+            onJump={() => scroller.current && setFollowing(following, scroller.current, false)}
           />
         )}
         <button

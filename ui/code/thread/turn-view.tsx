@@ -5,10 +5,12 @@ import { contextMenuHandler, keepNativeMenu } from '@varnok/shell/menu/menu-stor
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { memo, type RefObject, useMemo, useRef } from 'react';
 import { viewInbox } from '../records/messages';
+import type { ToolStep } from '../steps/tool-step';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
 import type { TextBlock, Turn, TurnBlock } from '../turns/turn';
 import { AppSourceCards } from './app-sources';
+import type { Following } from './following';
 import { MarkdownText } from './markdown-text';
 import { Request } from './request';
 import { ImageViewerScope } from './steps/step-images';
@@ -32,7 +34,7 @@ export interface TurnViewProps {
   resume?: () => Promise<unknown> | void;
   /** Name of a model that answers for the first time. */
   intro?: string;
-  following: RefObject<boolean>;
+  following: Following;
   /** Second canvas of the working indicator. */
   jumpShape?: RefObject<HTMLCanvasElement | null>;
 }
@@ -45,7 +47,8 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   const images = useMemo(() => blocks.flatMap(stepsOf).flatMap((step) => step.images ?? []), [blocks]);
 
   const final = live ? undefined : finalReply(turn);
-  const work = final ? blocks.slice(0, -1) : blocks;
+  const running = live ? runningStep(turn) : undefined;
+  const work = useMemo(() => withoutStep(final ? blocks.slice(0, -1) : blocks, running), [blocks, final, running]);
   const onlyApps =
     final !== undefined && work.every((block) => block.kind === 'steps' && block.steps.every(({ app }) => app));
   const workRows = work.map((block) =>
@@ -76,7 +79,7 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
             {workRows}
           </TurnWork>
         ))}
-      {live && <LiveStatus text={statusLine(view, runningStep(turn), blocks.at(-1))} mirror={jumpShape} />}
+      {live && <LiveStatus text={statusLine(view, running, blocks.at(-1))} mirror={jumpShape} />}
       {final && <Answer ref={answer} block={final} directory={directory} />}
       {final && turn.sources && <AppSourceCards sources={turn.sources} directory={directory} />}
       {error && !live && <TurnError issue={error} resume={latest && canResume(view, turn) ? resume : undefined} />}
@@ -96,6 +99,16 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
     </ImageViewerScope>
   );
 });
+
+/** The status line tells of the step that runs; a subagent keeps its row, as it opens. */
+function withoutStep(blocks: readonly TurnBlock[], step: ToolStep | undefined): readonly TurnBlock[] {
+  if (!step || step.child) return blocks;
+  return blocks.flatMap((block) => {
+    if (block.kind !== 'steps' || !block.steps.includes(step)) return [block];
+    const steps = block.steps.filter((other) => other !== step);
+    return steps.length > 0 ? [{ ...block, steps }] : [];
+  });
+}
 
 function stepsOf(block: TurnBlock) {
   return block.kind === 'steps' ? block.steps : [];

@@ -1,7 +1,8 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { Turn, TurnBlock } from '../turns/turn';
 import { workDuration } from '../turns/turn-texts';
+import type { Following } from './following';
 
 interface TurnWorkProps {
   turn: Turn;
@@ -10,7 +11,7 @@ interface TurnWorkProps {
   /** All is in sight until there is an answer. */
   expanded: boolean;
   /** The thread follows new output; otherwise the user reads something. */
-  following: RefObject<boolean>;
+  following: Following;
   children: ReactNode;
 }
 

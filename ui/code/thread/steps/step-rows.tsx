@@ -51,6 +51,7 @@ export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
   const [only, ...more] = steps;
   if (only && more.length === 0) return <StepRow step={only} />;
   const onlyLooks = steps.every(({ shape, tool }) => (shape ? LOOKING.includes(shape) : tool === 'websearch'));
+  const sentence = summarizeStepGroup(steps);
   return (
     <Disclosure
       className="steps"
@@ -58,7 +59,9 @@ export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
       opened={!onlyLooks}
       summary={
         <>
-          {summarizeStepGroup(steps)}
+          <span className="cut" data-tooltip={sentence} data-tooltip-overflow="">
+            {sentence}
+          </span>
           <SmallIcon n="chevron-right" />
         </>
       }
@@ -88,7 +91,7 @@ export const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
     );
   }
   return (
-    <Disclosure summaryClass={className} summary={<StepRowContent row={row} expandable />}>
+    <Disclosure className="step-box" summaryClass={className} summary={<StepRowContent row={row} expandable />}>
       {() => <div className="step-detail">{row.detail}</div>}
     </Disclosure>
   );
