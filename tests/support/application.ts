@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright';
+import type { TestService } from './service';
 
 const program = fileURLToPath(new URL('../../dist/programs/desktop.js', import.meta.url));
 const START_LIMIT_MS = 30_000;
@@ -19,7 +20,9 @@ export interface ApplicationOptions {
   folder?: string;
   /** Arguments of the process, such as a deep link. */
   args?: readonly string[];
-  /** Further variables: the service to use, switches for tests. */
+  /** The service to use; a first run is signed in to it. */
+  service?: Pick<TestService, 'env' | 'signIn'>;
+  /** Further variables, such as switches for tests. */
   env?: Readonly<Record<string, string>>;
 }
 
@@ -45,13 +48,15 @@ export interface Application {
   close: (options?: { keep?: boolean }) => Promise<void>;
 }
 
-export async function startApplication({ folder, args = [], env }: ApplicationOptions = {}): Promise<Application> {
+export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
+  const { folder, args = [], service, env } = options;
   const base = folder ?? (await mkdtemp(join(tmpdir(), 'varnok-test-')));
   const userData = join(base, 'user-data');
   const codeHome = join(base, 'code');
   const browserLog = join(base, 'addresses.log');
   const noticeLog = join(base, 'notices.log');
   const port = await freePort();
+  if (!folder) await service?.signIn(userData);
   const variables = {
     ...process.env,
     VARNOK_HEADLESS: '1',
@@ -63,6 +68,7 @@ export async function startApplication({ folder, args = [], env }: ApplicationOp
     // Nothing listens there, so that no test depends on the network.
     VARNOK_DESKTOP_API: 'http://127.0.0.1:9',
     VARNOK_ACCOUNT_URL: 'http://127.0.0.1:9',
+    ...service?.env,
     ...env,
   };
   const run = (values: readonly string[]) =>
@@ -125,7 +131,11 @@ async function connect(port: number): Promise<[Browser, Page]> {
       while (Date.now() < limit) {
         const pages = browser.contexts().flatMap((context) => context.pages());
         const page = pages.find((open) => open.url().startsWith(APP_ORIGIN));
-        if (page) return [browser, page];
+        if (page) {
+          // Closing a page that still loads asks nobody.
+          await page.waitForLoadState();
+          return [browser, page];
+        }
         await wait(20);
       }
       throw new Error('No page was opened');
