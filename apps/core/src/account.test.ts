@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, readFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createAccountMethods } from './account';
 import type { AccountService, TokenAnswer, UserAnswer } from './device-sign-in';
 
@@ -11,6 +11,7 @@ const away = () => Promise.reject(new Error('away'));
 
 async function setUp(service: Partial<AccountService> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'varnok-core-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const full: AccountService = {
     requestCode: async () => code,
     requestToken: async () => ({ token: 't' }),
