@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { desktop } from '../bridge';
+import { prefersReducedMotion } from '../lib/use-reduced-motion';
 import { playLogoIntro } from './logo-intro';
-import { openPage, prefersStillness, splashMark } from './splash-fade';
+import { openPage, splashMark } from './splash-fade';
 import './sign-in.css';
 
 export type SignInStep = 'signedOut' | 'waiting';
@@ -21,12 +22,12 @@ export function AuthScreen({ step, children }: { step: SignInStep; children: Rea
   const content = useRef<HTMLElement>(null);
   const startOpacity = useRef(1);
   const [scene, setScene] = useState<Scene>(() =>
-    document.getElementById('desktop-startup') && !prefersStillness() ? 'pending' : 'still',
+    document.getElementById('desktop-startup') && !prefersReducedMotion() ? 'pending' : 'still',
   );
 
   useLayoutEffect(() => {
     // The mark may be in the middle of a pulse.
-    if (splashMark?.isConnected && !prefersStillness())
+    if (splashMark?.isConnected && !prefersReducedMotion())
       startOpacity.current = Number(getComputedStyle(splashMark).opacity);
     if (splashMark && mark.current) {
       mark.current.append(splashMark);
@@ -63,7 +64,7 @@ export function AuthScreen({ step, children }: { step: SignInStep; children: Rea
   }, []);
 
   useEffect(() => {
-    if (step !== 'waiting' || prefersStillness()) return;
+    if (step !== 'waiting' || prefersReducedMotion()) return;
     content.current?.animate({ opacity: [0.55, 1] }, { duration: 140, easing: 'ease-out' });
   }, [step]);
 

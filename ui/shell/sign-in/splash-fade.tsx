@@ -1,9 +1,8 @@
 import { useLayoutEffect } from 'react';
+import { prefersReducedMotion } from '../lib/use-reduced-motion';
 
 /** The mark of the splash. The sign-in page takes over this very element, so that it never jumps. */
 export const splashMark = document.querySelector<SVGElement>('#desktop-startup svg');
-
-export const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** The page may be used from now on. Answers the splash while it is still there. */
 export function openPage(): HTMLElement | null {
@@ -18,7 +17,7 @@ export function SplashFade() {
     if (!splash) return;
     splash.ariaHidden = 'true';
     splash.style.pointerEvents = 'none';
-    if (prefersStillness()) return splash.remove();
+    if (prefersReducedMotion()) return splash.remove();
     const fade = splash.animate({ opacity: [1, 0] }, { duration: 140, fill: 'forwards' });
     fade.onfinish = () => splash.remove();
     fade.oncancel = () => splash.remove();

@@ -1,0 +1,14 @@
+import { useSyncExternalStore } from 'react';
+
+const preference = () => matchMedia('(prefers-reduced-motion: reduce)');
+
+function listen(changed: () => void) {
+  const query = preference();
+  query.addEventListener('change', changed);
+  return () => query.removeEventListener('change', changed);
+}
+
+export const prefersReducedMotion = () => preference().matches;
+
+/** True while the user wants nothing to move. */
+export const useReducedMotion = () => useSyncExternalStore(listen, prefersReducedMotion);
