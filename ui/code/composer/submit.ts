@@ -3,6 +3,7 @@ import { code, desktop, failure } from '@varnok/shell/bridge';
 import { isPlainObject } from '../records/messages';
 import { pruneDraftImages } from './attachments/image-drafts';
 import type { ComposerAttachments, TakenAttachments } from './attachments/use-attachments';
+import { leaveForSession, stayInDraft } from './following-draft';
 import { type SlashCommand, typedCommand } from './slash-commands';
 import type { Draft } from './use-draft';
 import { injectCanvasBlocks } from './value/canvas-blocks';
@@ -77,6 +78,7 @@ export function createSubmit(dock: () => SubmittingDock) {
     setSending(true);
     draft.leave(value);
     attachments.detach(taken);
+    if (!dock().session) leaveForSession(id, { draft, attachments });
     const accepted = await dock()
       .send(payload, choice, taken, mode ?? 'normal', id)
       .catch((error: unknown) => {
@@ -90,6 +92,7 @@ export function createSubmit(dock: () => SubmittingDock) {
       if (payload.kind === 'goal') goalSent();
       attachments.consume(taken);
     } else {
+      stayInDraft(id);
       attachments.reattach(taken);
       draft.comeBack();
     }

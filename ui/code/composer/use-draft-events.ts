@@ -2,12 +2,16 @@ import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
 import type { ComposerAttachments } from './attachments/use-attachments';
 import type { ComposerDockProps } from './composer-dock';
+import { takeFollowing } from './following-draft';
 import { useNewest } from './newest';
 import { restoredValue } from './restored-draft';
 import type { Draft } from './use-draft';
-import { readStoredValue, sameValue, withoutBlocks } from './value/composer-value';
+import { joinValues, readStoredValue, sameValue, withoutBlocks } from './value/composer-value';
 
-type DraftEvents = Pick<ComposerDockProps, 'draftDirectory' | 'session' | 'restore' | 'onDraft' | 'onCanvasRefs'> & {
+type DraftEvents = Pick<
+  ComposerDockProps,
+  'draftDirectory' | 'session' | 'lastTurn' | 'restore' | 'onDraft' | 'onCanvasRefs'
+> & {
   draft: Draft;
   attachments: ComposerAttachments;
   mode: string;
@@ -50,6 +54,17 @@ export function useDraftEvents(events: DraftEvents) {
     editor()?.focus();
     draftToRestore.onRestore();
   }, [stamp, newest, set, editor]);
+
+  const lastMessage = events.lastTurn?.id;
+  useEffect(() => {
+    const { attachments } = newest();
+    const following = lastMessage === undefined ? undefined : takeFollowing(lastMessage, { draft, attachments });
+    if (!following) return;
+    attachments.reattach(following);
+    // The user may be in the middle of a word.
+    set(joinValues(following.value, read(), ''));
+    // oxlint-disable-next-line react/exhaustive-deps -- a message is followed once
+  }, [lastMessage, read, set, newest]);
 
   useEffect(() => newest().onDraft(isEmpty), [isEmpty, newest]);
 

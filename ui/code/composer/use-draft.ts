@@ -62,7 +62,7 @@ export function createDraft(key: string, initial: ComposerValue, owner: DraftOwn
   };
   return {
     /** For the `ref` of the editor. */
-    attach(handle: ComposerEditorHandle | null) {
+    attach: (handle: ComposerEditorHandle | null) => {
       editor = handle;
     },
     /** Nothing once the dock is gone. */
@@ -70,7 +70,7 @@ export function createDraft(key: string, initial: ComposerValue, owner: DraftOwn
     /** Records tell drafts apart: the same words typed anew are another record. */
     read: () => newest,
     /** From the editor, which also repeats what was set. */
-    change(value: ComposerValue) {
+    change: (value: ComposerValue) => {
       if (!sameValue(value, newest)) adopt(value);
     },
     set,

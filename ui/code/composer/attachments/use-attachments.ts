@@ -18,6 +18,9 @@ import {
 
 export const MAX_DRAFT_IMAGES = 8;
 
+/** Characters. A longer text would make every key press slow, so it becomes a file that the agent opens. */
+export const MAX_PASTED_TEXT = 100_000;
+
 /** What leaves a draft with a message, and comes back when the message fails. */
 export interface TakenAttachments {
   images: DraftImage[];
@@ -145,7 +148,13 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
       images,
       documents,
       add,
-      paste: (event: ClipboardEvent) => takeFiles(event, event.clipboardData),
+      paste: (event: ClipboardEvent) => {
+        takeFiles(event, event.clipboardData);
+        const text = event.clipboardData?.getData('text/plain') ?? '';
+        if (event.defaultPrevented || text.length <= MAX_PASTED_TEXT) return;
+        event.preventDefault();
+        void add([new File([text], 'Pasted text.txt', { type: 'text/plain' })]);
+      },
       drop: (event: { preventDefault(): void; dataTransfer: DataTransfer | null }) =>
         takeFiles(event, event.dataTransfer),
       remove(id: string) {

@@ -96,14 +96,14 @@ export function trimComposerValue(value: ComposerValue): ComposerValue {
 }
 
 /** One draft behind another, on a line of its own. A goal can only come first: a second one stays as text. */
-export function joinValues(first: ComposerValue, second: ComposerValue): ComposerValue {
+export function joinValues(first: ComposerValue, second: ComposerValue, between = '\n'): ComposerValue {
   if (second.text === '') return first;
   if (first.text === '') return second;
-  const from = first.text.length + 1;
+  const from = first.text.length + between.length;
   const moved = second.blocks
     .filter(({ kind }) => kind !== 'goal')
     .map((block) => ({ ...block, start: block.start + from, end: block.end + from }));
-  return { text: `${first.text}\n${second.text}`, blocks: [...first.blocks, ...moved] };
+  return { text: first.text + between + second.text, blocks: [...first.blocks, ...moved] };
 }
 
 /** Cuts every block of a kind out, with the blank behind it. */

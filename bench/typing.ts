@@ -1,0 +1,75 @@
+import type { Page } from 'playwright';
+
+export interface TypingFigures {
+  /** Work of the page for one key press, up to its picture, in milliseconds. */
+  median: number;
+  p95: number;
+  longest: number;
+  /** Share of the key presses that were on screen in the next frame. */
+  inNextFrame: number;
+}
+
+/** At 60 frames a second. */
+const FRAME = 1000 / 60;
+
+/**
+ * Types into whatever has the focus and measures each key press: handling it,
+ * then laying out and painting the frame that shows it.
+ */
+export async function measureTyping(page: Page, keys = 200): Promise<TypingFigures> {
+  await page.evaluate(() => {
+    const work: number[] = [];
+    Object.assign(window, { typingWork: work });
+    window.addEventListener(
+      'keydown',
+      () => {
+        const pressed = performance.now();
+        // Runs when the key's default action and everything that follows it at once are done.
+        const handled = new MessageChannel();
+        handled.port1.onmessage = () => {
+          const spent = performance.now() - pressed;
+          requestAnimationFrame(() => {
+            const frame = performance.now();
+            const painted = new MessageChannel();
+            painted.port1.onmessage = () => work.push(spent + performance.now() - frame);
+            painted.port2.postMessage(null);
+          });
+        };
+        handled.port2.postMessage(null);
+      },
+      true,
+    );
+  });
+  for (let at = 0; at < keys; at += 1) {
+    await page.keyboard.press(at % 6 === 5 ? 'Space' : 'e');
+    await page.waitForTimeout(2 * FRAME);
+  }
+  const work = await page.evaluate(() => Reflect.get(window, 'typingWork') as number[]);
+  return figures(work);
+}
+
+export function figures(work: readonly number[]): TypingFigures {
+  const sorted = work.toSorted((a, b) => a - b);
+  const at = (share: number) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
+  return {
+    median: at(0.5),
+    p95: at(0.95),
+    longest: at(1),
+    inNextFrame: sorted.filter((time) => time <= FRAME).length / Math.max(1, sorted.length),
+  };
+}
+
+/** A draft as long as the figure asks for: 20,000 characters with 50 tokens, in the form it is stored in. */
+export function longDraft(): { text: string; blocks: unknown[] } {
+  const blocks: unknown[] = [];
+  let text = '';
+  for (let at = 0; at < 50; at += 1) {
+    const name = `src/orders/part-${at}.ts`;
+    const start = text.length;
+    text += `@${name}`;
+    blocks.push({ kind: 'file', file: { uri: `file:///work/${name}`, name }, start, end: text.length });
+    text += ' keeps each order until the server has answered, and tries again later. '.repeat(5).padEnd(377, 'x');
+    text += at % 2 === 0 ? '\n' : ' ';
+  }
+  return { text, blocks };
+}
