@@ -31,6 +31,8 @@ const RETRY_MS = [500, 2000, 5000];
 const MAX_RETRY_MS = 30_000;
 /** The page parses streamed arguments anew with every piece, so they come in larger ones. */
 const DELTA_MS = 40;
+/** A long reply is kept now and then while it comes, ever more rarely: each time it is written whole. */
+const KEEP_MS = 2000;
 
 /** Lets the model work until it has nothing more to do. Throws when it fails or is stopped. */
 export async function runTurn(turn: Turn): Promise<void> {
@@ -87,7 +89,7 @@ async function askModel(
         failReply(session, message, error);
         throw error;
       }
-      session.dropShown(message.id);
+      session.keepIfPossible({ cut: message.id });
       host.emit('canvas.step.discarded', { assistantMessageID: message.id, sessionID: session.id });
       if (overflow) {
         shortened = true;
@@ -135,6 +137,7 @@ async function streamReply(
     call.toldAt = performance.now();
   };
   session.showMessage(message);
+  let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
   for await (const piece of host.models.reply(request, task, signal)) {
     signal.throwIfAborted();
     session.live.updated = Date.now();
@@ -148,6 +151,12 @@ async function streamReply(
       session.live.text[key] = text;
       if (part === last) session.show({});
       else session.showMessage(message);
+      if (performance.now() > keepAt) {
+        settleText(session, message);
+        session.keep({ message });
+        pause *= 1.5;
+        keepAt = performance.now() + pause;
+      }
     } else if (piece.type === 'reasoning') {
       const key = partKey(message.id, 'reasoning');
       session.show({ reasoning: { [key]: (session.live.reasoning[key] ?? '') + piece.text } });
@@ -217,7 +226,7 @@ function tellArguments(host: CodeHost, session: Session, message: string, part: 
 
 /** A reply that failed for good keeps its words, but none of its unfinished calls. */
 function failReply(session: Session, message: AssistantMessage, error: unknown): void {
-  if (!(error instanceof ModelError)) return session.dropShown(message.id);
+  if (!(error instanceof ModelError)) return session.keepIfPossible({ cut: message.id });
   settleText(session, message);
   message.content = message.content.filter((part) => part.type === 'text' && part.text);
   if (error.message) message.content.push({ type: 'text', id: NOTICE_PART, text: error.message });

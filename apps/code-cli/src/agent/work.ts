@@ -1,6 +1,6 @@
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
-import { newMessageId, type Session } from '../sessions/session';
+import { newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
 import type { ToolCall } from '../tools/tool';
 import { runTurn, settleText, type Turn } from './agent-loop';
@@ -111,8 +111,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const [next, ...rest] = queue;
     if (next && outcome !== 'failed') {
       try {
-        session.keep({ set: { queue: rest } });
-        session.keep({ message: { ...next, time: { created: Date.now() } } });
+        session.keep({ set: { queue: rest } }, { message: { ...next, time: { created: Date.now() } } });
         return start(session);
       } catch (error) {
         session.show({ error: readFailure(error).sentence, executionFailed: true });
@@ -126,8 +125,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     running: () => [...runs.values()].map(({ session }) => session),
     begin(session, message) {
       if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
-      forgetHidden(session);
-      session.keep({ message });
+      session.keep(...withoutHidden(session), { message });
       start(session);
     },
     resume(session) {
@@ -136,13 +134,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       const last = messages.at(-1);
       const open = last?.type !== 'idle' || last.outcome !== 'succeeded' || session.records.goal?.status === 'active';
       if (!last || !open) throw new Error('There is nothing to resume. Send a message instead.');
-      forgetHidden(session);
-      dropEnd(session);
-      const end = session.messages.at(-1);
-      if (end?.type === 'assistant' && end.content.every((part) => part.type === 'text')) {
-        const text = 'Go on where you stopped.';
-        session.keep({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
-      }
+      session.keep(...withoutHidden(session), ...withoutEnd(session));
       start(session);
     },
     interrupt(session) {
@@ -199,25 +191,27 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
 }
 
 /** A new message ends the time in which a step back can be undone. */
-function forgetHidden(session: Session): void {
+function withoutHidden(session: Session): SessionChange[] {
   const hidden = session.records.stepsBack.at(-1);
-  if (!hidden) return;
-  session.keep({ cut: hidden.message });
-  session.keep({ set: { stepsBack: [] } });
+  return hidden ? [{ cut: hidden.message }, { set: { stepsBack: [] } }] : [];
 }
 
-/** Takes away how the turn ended: it goes on. */
-function dropEnd(session: Session): void {
+/** Takes away how the last turn ended, and asks the model to go on if it had the last word. */
+function withoutEnd(session: Session): SessionChange[] {
   const messages = session.visible();
-  let first = messages.length;
-  for (; first > 0; first--) {
-    const message = messages[first - 1];
+  const end = messages.findLastIndex((message) => {
     const empty =
-      message?.type === 'assistant' && message.error && message.content.every((part) => part.id === NOTICE_PART);
-    if (message?.type !== 'idle' && !empty) break;
+      message.type === 'assistant' && message.error && message.content.every((part) => part.id === NOTICE_PART);
+    return message.type !== 'idle' && !empty;
+  });
+  const first = messages[end + 1];
+  const last = messages[end];
+  const changes: SessionChange[] = first ? [{ cut: first.id }] : [];
+  if (last?.type === 'assistant' && last.content.every((part) => part.type === 'text')) {
+    const text = 'Go on where you stopped.';
+    changes.push({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
   }
-  const cut = messages[first];
-  if (cut) session.keep({ cut: cut.id });
+  return changes;
 }
 
 function endOfTurn(outcome: Outcome, failure?: TurnFailure): IdleMessage {

@@ -32,13 +32,16 @@ export async function runDesktopHost(): Promise<void> {
     'data',
     createLineReader((line) => void answer(line)),
   );
-  process.stdin.on('end', () => {
+  const leave = () => {
     setTimeout(() => process.exit(0), END_MS).unref();
     end().then(
       () => process.exit(0),
       () => process.exit(1),
     );
-  });
+  };
+  process.stdin.on('end', leave);
+  // Commands have groups of their own, so a signal to this one wouldn't reach them.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
   write({ event: 'ready' });
   await host.waitingSends.send();
 }

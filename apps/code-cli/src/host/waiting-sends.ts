@@ -7,6 +7,7 @@ import type { Session } from '../sessions/session';
 import { saveJson } from '../shared/atomic-file';
 import { createSerialQueue } from '../shared/serial-queue';
 import type { CodeHost } from './code-host';
+import { mustBeFolder } from './projects';
 
 /** Messages that wait until no other task uses their folder. They survive a restart. */
 export interface WaitingSends {
@@ -50,6 +51,7 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
     const sending = update(entry.id, { state: 'sending', error: undefined });
     try {
       const session = await host.sessions.open(entry.session);
+      await mustBeFolder(session.directory);
       await deliver(host, session, entry.message, entry.choice);
       await sending;
       await change(entries.filter(({ id }) => id !== entry.id));

@@ -2,8 +2,8 @@ import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
-import type { FileChange, Session } from './session';
-import { bringBack, changesAsDiffs, waysBack } from './snapshots';
+import type { FileChange, Session, StepBack } from './session';
+import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -22,8 +22,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
     );
   }
-  const ways = waysBack(changesOf(session, turns));
-  const files = await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+  const files = await moveFiles(host, session, waysBack(changesOf(session, turns)));
   session.keep({ set: { stepsBack: [...session.records.stepsBack, { message: id, files }] } });
   return restoredDraft(message);
 }
@@ -39,8 +38,11 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
   mustRest(host, session);
-  const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
-  await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+  await moveFiles(
+    host,
+    session,
+    step.files.map(({ path, from, to }) => ({ path, from: to, to: from })),
+  );
   session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1) } });
 }
 
@@ -55,6 +57,19 @@ export async function fork(host: CodeHost, session: Session, id: string): Promis
 export function changesBetween(host: CodeHost, session: Session, from: string, to?: string): Promise<DiffFile[]> {
   const turns = to === undefined ? new Set([from]) : turnsFrom(session, from, to);
   return changesAsDiffs(host.sessions.filesFolder(session.id), session.directory, changesOf(session, turns));
+}
+
+const moving = new WeakSet<Session>();
+/** While files are restored, nothing else may begin in the session. */
+export const isMoving = (session: Session) => moving.has(session);
+
+async function moveFiles(host: CodeHost, session: Session, ways: Return[]): Promise<StepBack['files']> {
+  moving.add(session);
+  try {
+    return await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+  } finally {
+    moving.delete(session);
+  }
 }
 
 function visibleRequest(session: Session, id: string): UserMessage {
@@ -76,4 +91,5 @@ const changesOf = (session: Session, turns: Set<string>): FileChange[] =>
 
 function mustRest(host: CodeHost, session: Session): void {
   if (host.work.running().includes(session)) throw new Error('Stop the task first, or wait until it has ended.');
+  if (isMoving(session)) throw new Error('Wait until the files are restored.');
 }

@@ -1,6 +1,7 @@
 import type { ModelChoice, SentImage } from '@varnok/desktop/shared/code-records';
 import type { AttachedFile, SkillRef, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
+import { isMoving } from './history';
 import { markedName } from './restored-draft';
 import { newMessageId, type Session } from './session';
 
@@ -51,6 +52,7 @@ export function titleFrom(text: string, message?: UserMessage): string {
 /** Gives a session its next message. One that came already, as after a lost answer, is not added again. */
 export async function deliver(host: CodeHost, session: Session, message: UserMessage, choice: ModelChoice) {
   if (session.message(message.id) || session.records.queue.some(({ id }) => id === message.id)) return;
+  if (isMoving(session)) throw new Error('Wait until the files are restored.');
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });
   host.work.begin(session, message);

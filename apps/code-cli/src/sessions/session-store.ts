@@ -1,5 +1,5 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
-import { cp, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { appendFileSync, constants, existsSync, mkdirSync } from 'node:fs';
+import { cp, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { saveJson } from '../shared/atomic-file';
@@ -41,6 +41,8 @@ export interface SessionStore {
   settled(): Promise<void>;
 }
 
+const KEPT_MS = 15 * 60_000;
+
 interface StoreOptions {
   /** The folder of all sessions. */
   root: string;
@@ -54,6 +56,7 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
   const rows = new Map<string, SessionSummary>();
   const loaded = new Map<string, Session>();
   const opening = new Map<string, Promise<Session>>();
+  const used = new Map<string, number>();
   const writes = createSerialQueue();
   const folderOf = (id: string) => join(root, id);
 
@@ -74,10 +77,10 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
     const file = join(folderOf(records.id), 'log.jsonl');
     let broken = torn;
     let described = JSON.stringify(describe(records));
-    const log = (change: SessionChange) => {
+    const log = (changes: SessionChange[]) => {
       // In one go, so that what the user has seen is on disk already.
       try {
-        appendFileSync(file, `${broken ? '\n' : ''}${JSON.stringify(change)}\n`);
+        appendFileSync(file, `${broken ? '\n' : ''}${JSON.stringify(changes.length === 1 ? changes[0] : changes)}\n`);
         broken = false;
       } catch (error) {
         broken = true;
@@ -104,12 +107,27 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
     return session;
   };
 
-  const open = async (id: string): Promise<Session> => {
+  const openSession = async (id: string): Promise<Session> => {
+    used.set(id, Date.now());
+    forgetOld();
     const known = loaded.get(id) ?? opening.get(id);
     if (known) return known;
     const reading = read(id).finally(() => opening.delete(id));
     opening.set(id, reading);
     return reading;
+  };
+
+  /** A long session takes much memory; one that rests can be read again. */
+  const forgetOld = () => {
+    for (const { id, live } of loaded.values()) {
+      if (!live.working && Date.now() - (used.get(id) ?? 0) > KEPT_MS) loaded.delete(id);
+    }
+  };
+
+  const remove = async (id: string) => {
+    rows.delete(id);
+    loaded.delete(id);
+    await writes.run(id, () => rm(folderOf(id), { recursive: true, force: true }));
   };
 
   const read = async (id: string): Promise<Session> => {
@@ -130,10 +148,10 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
     },
     create: (given) =>
       make({ ...given, id: newSessionId(), created: Date.now(), queue: [], stepsBack: [], goal: null, unguarded: [] }),
-    open,
+    open: openSession,
     loaded: (id) => loaded.get(id),
     async copy(id, title, until) {
-      const from = await open(id);
+      const from = await openSession(id);
       const end = until === undefined ? from.messages.length : from.messages.findIndex((each) => each.id === until);
       const messages = structuredClone(from.messages.slice(0, Math.max(0, end)));
       const turns = new Set(messages.map((message) => message.id));
@@ -147,20 +165,19 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
         stepsBack: [],
         digest: from.records.digest && turns.has(from.records.digest.after) ? from.records.digest : undefined,
       });
-      for (const message of messages) session.keep({ message });
-      for (const file of from.changes) if (turns.has(file.turn)) session.keep({ file });
-      await cp(join(folderOf(id), 'files'), join(folderOf(session.id), 'files'), { recursive: true }).catch(
-        (error: NodeJS.ErrnoException) => {
-          if (error.code !== 'ENOENT') throw error;
-        },
-      );
-      return session;
+      try {
+        for (const message of messages) session.keep({ message });
+        for (const file of from.changes) if (turns.has(file.turn)) session.keep({ file });
+        const files = join(folderOf(id), 'files');
+        const options = { recursive: true, mode: constants.COPYFILE_FICLONE };
+        if (existsSync(files)) await cp(files, join(folderOf(session.id), 'files'), options);
+        return session;
+      } catch (error) {
+        await remove(session.id);
+        throw error;
+      }
     },
-    async remove(id) {
-      rows.delete(id);
-      loaded.delete(id);
-      await writes.run(id, () => rm(folderOf(id), { recursive: true, force: true }));
-    },
+    remove,
     filesFolder: (id) => join(folderOf(id), 'files'),
     settled: () => writes.settled(),
   };
@@ -201,20 +218,38 @@ async function readLog(file: string): Promise<{ records?: SessionRecords; lines:
   const lines: SessionChange[] = [];
   let records: SessionRecords | undefined;
   // Bytes, not one text: a long session with pictures is more than a text can hold.
-  const bytes = await readFile(file).catch(() => Buffer.alloc(0));
+  const bytes = await readWhole(file).catch(() => Buffer.alloc(0));
   for (let start = 0, end = 0; start < bytes.length; start = end + 1) {
     end = bytes.indexOf(10, start);
     if (end < 0) end = bytes.length;
-    let change: SessionChange;
+    let line: SessionChange | SessionChange[];
     try {
-      change = JSON.parse(bytes.toString('utf8', start, end));
+      line = JSON.parse(bytes.toString('utf8', start, end));
     } catch {
       continue;
     }
-    if (typeof change !== 'object' || change === null) continue;
-    // The first line makes the session.
-    if (records) lines.push(change);
-    else if ('set' in change && change.set.id) records = change.set as SessionRecords;
+    for (const change of Array.isArray(line) ? line : [line]) {
+      if (typeof change !== 'object' || change === null) continue;
+      // The first one makes the session.
+      if (records) lines.push(change);
+      else if ('set' in change && change.set.id) records = change.set as SessionRecords;
+    }
   }
   return { records, lines, torn: bytes.length > 0 && bytes.at(-1) !== 10 };
+}
+
+/** In one piece, which takes a fraction of the time that Node's own many small reads take. */
+async function readWhole(path: string): Promise<Buffer> {
+  const file = await open(path, 'r');
+  try {
+    const { size } = await file.stat();
+    const bytes = Buffer.allocUnsafe(size);
+    let length = 0;
+    for (let read = -1; length < size && read !== 0; length += read) {
+      read = (await file.read(bytes, length, size - length, length)).bytesRead;
+    }
+    return bytes.subarray(0, length);
+  } finally {
+    await file.close();
+  }
 }

@@ -55,7 +55,7 @@ export interface SessionRecords {
   unguarded: string[];
 }
 
-/** One line of a session's log. */
+/** What a line of a session's log says; a line may hold several that belong together. */
 export type SessionChange =
   | { set: Partial<SessionRecords> }
   /** A new message, or a new state of the one with this id. */
@@ -116,7 +116,7 @@ export class Session {
 
   constructor(
     records: SessionRecords,
-    private readonly log: (change: SessionChange) => void,
+    private readonly log: (changes: SessionChange[]) => void,
     private readonly changed: (session: Session, messages: ChangedMessages) => void,
   ) {
     this.records = records;
@@ -130,19 +130,20 @@ export class Session {
     return this.records.directory;
   }
 
-  /** Changes what is kept. Throws, and changes nothing, when it can't be written. */
-  keep(change: SessionChange): void {
-    this.log(change);
-    this.changed(this, this.apply(change));
+  /** Changes what is kept, all or nothing. Throws when it can't be written. */
+  keep(...changes: SessionChange[]): void {
+    this.log(changes);
+    this.applyAll(changes);
   }
 
   /** Like `keep`, for the last word on a turn: it counts until the next start even on a full disk. */
-  keepIfPossible(change: SessionChange): void {
+  keepIfPossible(...changes: SessionChange[]): void {
     try {
-      this.keep(change);
+      this.log(changes);
     } catch {
-      this.changed(this, this.apply(change));
+      // Told by the request that needs the disk next.
     }
+    this.applyAll(changes);
   }
 
   /** Changes what is only shown; `messages` names those that changed with it. */
@@ -156,9 +157,8 @@ export class Session {
     this.changed(this, this.apply({ message }));
   }
 
-  /** Takes back a message that was only shown. */
-  dropShown(id: string): void {
-    if (this.places.has(id)) this.changed(this, this.apply({ cut: id }));
+  private applyAll(changes: SessionChange[]): void {
+    for (const change of changes) this.changed(this, this.apply(change));
   }
 
   message(id: string): Message | undefined {
