@@ -1,11 +1,11 @@
-import { chmod, mkdir, mkdtemp, rm, stat, symlink } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, rm, stat, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { codePaths } from './code-paths';
 import { conversationWorkspaces, isManagedWorktree } from './conversation-workspaces';
+import { testFolder } from './test-folder';
 
-const home = async () => codePaths(await mkdtemp(join(tmpdir(), 'varnok-home-')));
+const home = async () => codePaths(await testFolder());
 
 test('conversation folders are private and known by their place', async () => {
   const paths = await home();

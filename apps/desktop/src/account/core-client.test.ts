@@ -1,12 +1,12 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test } from 'vitest';
 import { CoreClient, coreExecutable } from './core-client';
 
 /** A core that runs `script` with a function `answer` and a listener for each request. */
 async function startCore(script: string): Promise<CoreClient> {
-  const file = join(await mkdtemp(join(tmpdir(), 'varnok-core-')), 'varnok-core');
+  const file = join(await testFolder(), 'varnok-core');
   const frame = `#!${process.execPath}
 const answer = (value) => console.log(JSON.stringify(value));
 let on = () => {};

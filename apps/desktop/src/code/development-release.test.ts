@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CODE_VERSION, ENGINE_VERSION } from '@varnok/code-cli/shared/code-versions';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { afterEach, expect, test, vi } from 'vitest';
 import { developmentRelease } from './development-release';
 
@@ -16,7 +16,7 @@ async function makeRelease(folder: string, version: object) {
 }
 
 test('the built release goes before the installed one; a chosen one stands alone', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'varnok-release-'));
+  const home = await testFolder();
   const folder = join(home, 'dist');
   const built = join(home, `artifacts/code-production/release-${CODE_VERSION}/linux-${process.arch}`);
   const installed = join(home, 'code/releases', CODE_VERSION);

@@ -1,13 +1,12 @@
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { codePaths } from '@varnok/code-cli/shared/code-paths';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test } from 'vitest';
 import type { FileChoice, MainWindow } from '../host/application-host';
 import { createFolders, folderKey } from './folders';
 
 async function setUp({ known = [] as string[], chosen = '', packaged = false } = {}) {
-  const home = await mkdtemp(join(tmpdir(), 'varnok-folders-'));
+  const home = await testFolder();
   const paths = codePaths(join(home, 'code'));
   const projects: string[] = [home, join(home, 'gone')];
   const hidden = ['/hidden'];

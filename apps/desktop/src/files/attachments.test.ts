@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test } from 'vitest';
 import { createAttachments, safeFileName } from './attachments';
 
@@ -24,7 +24,7 @@ test.each([
 });
 
 test('attachments of one name lie side by side; old ones go', async () => {
-  const root = join(await mkdtemp(join(tmpdir(), 'varnok-attachments-')), 'code-attachments');
+  const root = join(await testFolder(), 'code-attachments');
   const attachments = createAttachments(root);
   await attachments.pruneAttachments();
   const saved = [

@@ -1,6 +1,6 @@
-import { mkdtemp, readdir, readFile, truncate, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import type { MainWindow } from '../host/application-host';
 import { defaultPreferences, type PreferencesChange, readPreferences } from '../shared/preferences';
@@ -11,7 +11,7 @@ const PNG = Buffer.from('\x89PNG\r\n\x1a\n....IHDR', 'latin1');
 const webp = (flags: number) => Buffer.concat([Buffer.from('RIFF....WEBPVP8X....'), Buffer.from([flags])]);
 
 async function setUp() {
-  const base = await mkdtemp(join(tmpdir(), 'varnok-backgrounds-'));
+  const base = await testFolder();
   const root = join(base, 'code-backgrounds');
   const toJpeg = vi.fn(async () => new Uint8Array([1, 2, 3]));
   const files = createCodeBackgroundFiles(root, toJpeg);

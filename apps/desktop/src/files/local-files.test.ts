@@ -1,12 +1,12 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, stat, symlink, truncate, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readdir, readFile, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import { createLocalFiles } from './local-files';
 
 /** A project folder with a service over it, and a folder outside. */
 async function setUp() {
-  const base = await mkdtemp(join(tmpdir(), 'varnok-files-'));
+  const base = await testFolder();
   const [project, outside] = [join(base, 'project'), join(base, 'outside')];
   await mkdir(project);
   await mkdir(outside);

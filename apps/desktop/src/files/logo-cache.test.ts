@@ -1,6 +1,6 @@
-import { mkdtemp, readdir, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import { createAppLogoCache } from './logo-cache';
 import { fetchAppLogo, isAppLogoImage } from './logo-image';
@@ -57,7 +57,7 @@ test('an endless logo is given up', async () => {
 });
 
 test('the cache keeps what it has when the service fails or sends a script', async () => {
-  const root = join(await mkdtemp(join(tmpdir(), 'varnok-logos-')), 'code-app-logos');
+  const root = join(await testFolder(), 'code-app-logos');
   const fetch = vi.fn(async () => answer(svg, 'image/svg+xml; charset=utf-8'));
   const source = `${origin}/api/linear`;
   const cache = createAppLogoCache(root, { origin, fetch });
@@ -84,7 +84,7 @@ test('the cache keeps what it has when the service fails or sends a script', asy
 });
 
 test('of more than 128 logos the oldest goes', async () => {
-  const root = await mkdtemp(join(tmpdir(), 'varnok-logos-'));
+  const root = await testFolder();
   for (let i = 0; i < 128; i++) {
     const file = join(root, `app-${i}.json`);
     await writeFile(file, '{}');

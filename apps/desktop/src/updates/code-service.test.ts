@@ -1,8 +1,8 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { afterEach, expect, test } from 'vitest';
 import { createCodeService } from './code-service';
 
@@ -20,7 +20,7 @@ async function setUp(answer: RequestListener, control?: string) {
   servers.push(server);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
-  const state = await mkdtemp(join(tmpdir(), 'varnok-state-'));
+  const state = await testFolder();
   const registration = { control: control?.replace('PORT', String(port)) ?? `http://127.0.0.1:${port}`, password: 'p' };
   await writeFile(join(state, 'service.json'), JSON.stringify(registration));
   const log: string[] = [];

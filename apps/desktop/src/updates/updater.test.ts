@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import type { UpdateSource, WorkerProcess } from '../host/application-host';
 import type { FeedEntry } from './feed';
@@ -21,7 +21,7 @@ type Release = [type: 'Full' | 'Delta', version: string];
 
 /** A signed feed folder and an updater for it at version 1.0.0; `worker` answers what the installer would. */
 async function setUp(releases: Release[], manifest: object = {}) {
-  const base = await mkdtemp(join(tmpdir(), 'varnok-updates-'));
+  const base = await testFolder();
   const [feed, userData] = [join(base, 'releases'), join(base, 'data')];
   await mkdir(feed);
   const publish = async (changes: object = {}, signed = keys.privateKey) => {
