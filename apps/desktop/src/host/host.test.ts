@@ -151,6 +151,38 @@ test('links to elsewhere and new windows are the application’s to open', async
   stop.forEach((end) => end());
 });
 
+test('a frame of foreign content gets no bridge, no window and no say over the page', async () => {
+  const asked: string[] = [];
+  const stop = main.onWindowRequest(({ url }) => asked.push(url));
+  await page.evaluate(() => {
+    const frame = document.createElement('iframe');
+    frame.setAttribute('sandbox', 'allow-scripts allow-popups');
+    frame.srcdoc = '<a href="https://example.com/frame" target="_blank">Out</a>';
+    document.body.append(frame);
+  });
+  const frame = page.frameLocator('iframe');
+  await frame.getByText('Out').click();
+  await expect.poll(() => asked).toEqual(['https://example.com/frame']);
+  expect(await frame.locator('a').evaluate(() => 'bridge' in window)).toBe(false);
+  const request = () =>
+    fetch('https://app.varnok.localhost/').then(
+      (answer) => answer.status,
+      () => 'refused',
+    );
+  expect(await frame.locator('a').evaluate(request)).toBe('refused');
+  await expect.poll(() => browser.contexts()[0]?.pages().length).toBe(1);
+  await page.evaluate(() => document.querySelector('iframe')?.remove());
+  stop();
+});
+
+test('the page has the permissions it was granted and no others', async () => {
+  const states = await page.evaluate(async () => {
+    const names = ['clipboard-write', 'geolocation', 'notifications', 'microphone'] as PermissionName[];
+    return await Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));
+  });
+  expect(states).toEqual(['granted', 'denied', 'denied', 'denied']);
+});
+
 test('a question is answered by keys, which the page does not see', async () => {
   await page.evaluate(() => {
     document.title = '';

@@ -14,10 +14,12 @@ export interface SystemTheme extends Pick<Desktop, 'dark' | 'onThemeChange' | 's
 export function systemTheme(): SystemTheme {
   const changed = signal();
   let theme: Theme = 'system';
+  let systemDark = false;
   let dark = false;
   let page: Session | undefined;
 
-  function report(next: boolean): void {
+  function update(): void {
+    const next = theme === 'system' ? systemDark : theme === 'dark';
     if (next === dark) return;
     dark = next;
     changed.emit();
@@ -25,7 +27,6 @@ export function systemTheme(): SystemTheme {
   function apply(next: Session): void {
     page = next;
     const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }];
-    // The page answers by reporting its colours.
     page.send('Emulation.setEmulatedMedia', { features }).catch(() => undefined);
   }
   return {
@@ -33,12 +34,16 @@ export function systemTheme(): SystemTheme {
       return dark;
     },
     onThemeChange: changed.on,
-    report,
+    report(next) {
+      // Otherwise the page only repeats the user's choice, and perhaps the one before.
+      if (theme === 'system') systemDark = next;
+      update();
+    },
     apply,
     setTheme(next) {
       theme = next;
       if (page) apply(page);
-      if (next !== 'system') report(next === 'dark');
+      update();
     },
   };
 }
