@@ -7,7 +7,7 @@ import { createSessionStore } from '../sessions/session-store';
 import { codePaths } from '../shared/code-paths';
 import { conversationWorkspaces } from '../shared/conversation-workspaces';
 import { modelServer } from '../shared/model-client';
-import { stopAllCommands, stopOrphans } from '../tools/run-command';
+import { stopAllPrograms, stopOrphans } from '../tools/started-programs';
 import { providers } from '../tools/tool-table';
 import { type CodeHost, perHost } from './code-host';
 import { createConversations } from './conversations';
@@ -31,7 +31,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);
-  const ends: (() => void | Promise<void>)[] = [stopAllCommands];
+  const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 
   // These need the host themselves, so each is made at its first use.
   const folders = perHost(createFolders);

@@ -1,9 +1,7 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
-import { readdir, readFile, stat } from 'node:fs/promises';
-import { setTimeout as wait } from 'node:timers/promises';
-import { promisify } from 'node:util';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { stat } from 'node:fs/promises';
 import { behindLinks, fileError, reachFile } from './file-access';
+import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
 
 const DEFAULT_SECONDS = 120;
@@ -14,12 +12,6 @@ const PROGRESS_MS = 200;
 const PROGRESS_OUTPUT = 8000;
 /** After the shell has ended a program it left in the background may keep its output open. */
 const DRAIN_MS = 200;
-const KILL_MS = 1000;
-
-/** Marks every process of a command, also those that left its group: the host's process, a colon, the command. */
-const MARK = 'VARNOK_COMMAND';
-/** Process groups of ended commands that left something running, where marks can't be read. */
-const leftBehind = new Set<number>();
 
 export const runCommand: Tool = {
   name: 'shell',
@@ -84,11 +76,11 @@ interface Execution {
 }
 
 async function execute(shell: string, command: string, { cwd, signal, limitMs, onOutput }: Execution) {
-  const mark = `${process.pid}:${randomUUID()}`;
+  const mark = newMark();
   const windows = process.platform === 'win32' && !/bash/i.test(shell);
   const child = spawn(shell, windows ? ['-NoProfile', '-Command', command] : ['-c', command], {
     cwd,
-    env: { ...commandEnvironment(), [MARK]: mark },
+    env: programEnvironment(mark),
     stdio: ['ignore', 'pipe', 'pipe'],
     // A group of its own, so that all of it can be stopped together.
     detached: process.platform !== 'win32',
@@ -96,7 +88,7 @@ async function execute(shell: string, command: string, { cwd, signal, limitMs, o
   });
   const output = collectOutput(child, onOutput);
   let late = false;
-  const stop = () => void stopCommand(mark, child);
+  const stop = () => void stopProgram(mark, child.pid);
   const timer = setTimeout(() => {
     late = true;
     stop();
@@ -113,15 +105,8 @@ async function execute(shell: string, command: string, { cwd, signal, limitMs, o
   } finally {
     clearTimeout(timer);
     signal.removeEventListener('abort', stop);
-    if (process.platform === 'darwin' && child.pid && sendTo(-child.pid, 0)) leftBehind.add(-child.pid);
+    rememberGroup(child.pid);
   }
-}
-
-/** What a command may see: everything but the secrets of Varnok's own programs. */
-export function commandEnvironment(): NodeJS.ProcessEnv {
-  return Object.fromEntries(
-    Object.entries(process.env).filter(([name]) => !/^VARNOK_(MODEL|DESKTOP_TOKEN)/.test(name)),
-  );
 }
 
 /** Keeps beginning and end of a long output, where the cause and the result stand. */
@@ -143,54 +128,4 @@ function collectOutput(child: ChildProcess, changed: (text: string) => void): ()
     });
   }
   return text;
-}
-
-/** Ends a command with all that it started, kindly first. */
-async function stopCommand(mark: string, child: ChildProcess): Promise<void> {
-  if (process.platform === 'win32') {
-    await promisify(execFile)('taskkill', ['/pid', String(child.pid), '/T', '/F']).catch(() => {});
-    return;
-  }
-  const group = child.pid ? [-child.pid] : [];
-  await endKindly(async () => [...group, ...(await markedProcesses(mark))]);
-}
-
-/** Ends whatever commands left running; the host is about to end. */
-export async function stopAllCommands(): Promise<void> {
-  await endKindly(async () => [...leftBehind, ...(await markedProcesses(`${process.pid}:`))]);
-}
-
-/** Ends commands of a host that was killed; a resumed task would run them a second time beside them. */
-export async function stopOrphans(): Promise<void> {
-  await endKindly(() => markedProcesses('', (host) => host !== process.pid && !sendTo(host, 0)));
-}
-
-async function endKindly(find: () => Promise<number[]>): Promise<void> {
-  const told = (await find()).filter((id) => sendTo(id, 'SIGTERM'));
-  for (let waited = 0; told.some((id) => sendTo(id, 0)); waited += 50) {
-    if (waited >= KILL_MS) return void (await find()).map((id) => sendTo(id, 'SIGKILL'));
-    await wait(50);
-  }
-}
-
-/** Whether there was a process, or a group for a negative id, to take the signal. */
-function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(id, signal);
-  } catch {
-    return false;
-  }
-}
-
-async function markedProcesses(mark: string, ofHost = (_: number) => true): Promise<number[]> {
-  if (process.platform !== 'linux') return [];
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = await Promise.all(
-    ids.map(async (id) => {
-      const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
-      const [, value = '', host] = new RegExp(`(?:^|\0)${MARK}=((\\d+):[^\0]*)`).exec(environment) ?? [];
-      return value.startsWith(mark) && host && ofHost(Number(host)) ? [Number(id)] : [];
-    }),
-  );
-  return found.flat();
 }

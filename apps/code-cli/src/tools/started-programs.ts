@@ -1,0 +1,80 @@
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+/*
+ * Programs the host starts: commands, terminals, servers. Each has a mark in its
+ * environment, which all its children inherit, so that the whole family can be
+ * ended, also those that left its process group.
+ */
+
+const KILL_MS = 1000;
+/** The host's process, a colon, the program. */
+const MARK = 'VARNOK_COMMAND';
+/** Process groups of ended programs that left something running, where marks can't be read. */
+const leftBehind = new Set<number>();
+
+export const newMark = () => `${process.pid}:${randomUUID()}`;
+
+/** What a started program may see: everything but the secrets of Varnok's own programs. */
+export function programEnvironment(mark: string): NodeJS.ProcessEnv {
+  const seen = Object.entries(process.env).filter(([name]) => !/^VARNOK_(MODEL|DESKTOP_TOKEN)/.test(name));
+  return { ...Object.fromEntries(seen), [MARK]: mark };
+}
+
+/** To be called when a program has ended by itself: what it left behind ends with the host. */
+export function rememberGroup(id: number | undefined): void {
+  if (process.platform === 'darwin' && id && sendTo(-id, 0)) leftBehind.add(-id);
+}
+
+/** Ends a program with all that it started, kindly first. `id` also leads its process group. */
+export async function stopProgram(mark: string, id: number | undefined): Promise<void> {
+  if (process.platform === 'win32') {
+    await promisify(execFile)('taskkill', ['/pid', String(id), '/T', '/F']).catch(() => {});
+    return;
+  }
+  const group = id ? [-id] : [];
+  await endKindly(async () => [...group, ...(await markedProcesses(mark))]);
+}
+
+/** Ends whatever was started and still runs; the host is about to end. */
+export async function stopAllPrograms(): Promise<void> {
+  await endKindly(async () => [...leftBehind, ...(await markedProcesses(`${process.pid}:`))]);
+}
+
+/** Ends programs of a host that was killed; a resumed task would run them a second time beside them. */
+export async function stopOrphans(): Promise<void> {
+  await endKindly(() => markedProcesses('', (host) => host !== process.pid && !sendTo(host, 0)));
+}
+
+async function endKindly(find: () => Promise<number[]>): Promise<void> {
+  const told = (await find()).filter((id) => sendTo(id, 'SIGTERM'));
+  for (let waited = 0; told.some((id) => sendTo(id, 0)); waited += 50) {
+    if (waited >= KILL_MS) return void (await find()).map((id) => sendTo(id, 'SIGKILL'));
+    await wait(50);
+  }
+}
+
+/** Whether there was a process, or a group for a negative id, to take the signal. */
+function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(id, signal);
+  } catch {
+    return false;
+  }
+}
+
+async function markedProcesses(mark: string, ofHost = (_: number) => true): Promise<number[]> {
+  if (process.platform !== 'linux') return [];
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const found = await Promise.all(
+    ids.map(async (id) => {
+      const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
+      const [, value = '', host] = new RegExp(`(?:^|\0)${MARK}=((\\d+):[^\0]*)`).exec(environment) ?? [];
+      return value.startsWith(mark) && host && ofHost(Number(host)) ? [Number(id)] : [];
+    }),
+  );
+  return found.flat();
+}
