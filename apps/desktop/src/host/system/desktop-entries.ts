@@ -41,7 +41,7 @@ export function desktopEntry(folder: string, more: readonly string[]): string {
     'Type=Application',
     'Name=Varnok',
     `Exec=${quoted(join(folder, 'varnok'))} %u`,
-    `Icon=${escaped(join(folder, 'page/brand/varnok-black.svg'))}`,
+    `Icon=${escaped(join(folder, 'page/brand/varnok.png'))}`,
     'Categories=Development;',
     'StartupWMClass=Varnok',
     ...more,
