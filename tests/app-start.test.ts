@@ -149,3 +149,16 @@ test('other programs get 403, and paths that climb out of the interface nothing'
   });
   expect(statuses).toEqual([404, 404, 404]);
 });
+
+test('a crashed page comes back; after a crash of the whole application the next start works', async () => {
+  const first = await start();
+  const session = await first.page.context().newCDPSession(first.page);
+  void session.send('Page.crash').catch(() => {});
+  await first.page.waitForEvent('crash');
+  const page = await first.connectAgain();
+  expect(await page.evaluate(() => window.varnokDesktop.platform)).toBe(process.platform);
+  first.process.kill('SIGKILL');
+  await first.ended;
+  const second = await start({ folder: first.folder });
+  await expect.poll(() => route(second)).toBe('/chat');
+});

@@ -35,6 +35,8 @@ export interface Application {
   userData: string;
   codeHome: string;
   process: ChildProcess;
+  /** Connects anew, when the page had crashed. */
+  connectAgain: () => Promise<Page>;
   /** What it wrote to its output so far. */
   output: () => string;
   /** Addresses that would have opened in the system browser, and notices that would have been shown. */
@@ -99,6 +101,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     userData,
     codeHome,
     process: child,
+    async connectAgain() {
+      await browser.close();
+      [browser, page] = await connect(port);
+      return page;
+    },
     output: () => output,
     openedAddresses: () => lines(browserLog),
     notices: async () => (await lines(noticeLog)).map((line) => JSON.parse(line)),

@@ -50,7 +50,12 @@ async function start(environment: Environment): Promise<void> {
   if (!(await host.app.takeLock())) return;
   if (packaged) host.app.setDefaultHandler(SCHEME, true).catch(() => {});
   await host.app.ready;
-  await run(host, environment, shell);
+  try {
+    await run(host, environment, shell);
+  } catch (error) {
+    // Whoever quits at once takes the browser away from under the first window.
+    if (!shell.quitting) throw error;
+  }
 }
 
 /** Everything that must stand before the page asks for it, then the window. */
