@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Turn } from '../turns/turn';
 import { clipText, turnHeadline } from '../turns/turn-texts';
 import { distanceFromBottom } from './following';
@@ -19,13 +19,13 @@ const READING = 40;
 const JUMP_GAP = 24;
 
 /** One bar a turn: shows where the reader is and leads to any turn. */
-export function HistoryRail({ turns, scroller, list, onJump }: HistoryRailProps) {
+export const HistoryRail = memo(function HistoryRail({ turns, scroller, list, onJump }: HistoryRailProps) {
   const rail = useRef<HTMLDivElement>(null);
   const [current, setCurrent] = useState(turns.at(-1)?.id);
   const [hovered, setHovered] = useState<string>();
   const [focused, setFocused] = useState<string>();
   const previewed = hovered ?? focused;
-  const marks = useMarks(turns);
+  const marks = useMemo(() => turns.map((turn) => ({ id: turn.id, headline: turnHeadline(turn) })), [turns]);
 
   useLayoutEffect(() => {
     const area = scroller.current;
@@ -106,16 +106,14 @@ export function HistoryRail({ turns, scroller, list, onJump }: HistoryRailProps)
       {turn && <Preview turn={turn} position={at} count={marks.length} rail={rail} />}
     </nav>
   );
-}
+}, showsSame);
 
-/** Stays the same list while only the work on a turn goes on. */
-function useMarks(turns: readonly Turn[]): readonly { id: string; headline: string }[] {
-  const last = useRef<{ turns: readonly Turn[]; marks: { id: string; headline: string }[] }>({ turns: [], marks: [] });
-  const isSame =
-    turns.length === last.current.turns.length &&
-    turns.every(({ id, text }, at) => id === last.current.turns[at]?.id && text === last.current.turns[at]?.text);
-  if (!isSame) last.current = { turns, marks: turns.map((turn) => ({ id: turn.id, headline: turnHeadline(turn) })) };
-  return last.current.marks;
+/** The marks stay the same while only the work on a turn goes on. */
+function showsSame(last: HistoryRailProps, next: HistoryRailProps): boolean {
+  return (
+    last.turns.length === next.turns.length &&
+    next.turns.every(({ id, text }, at) => id === last.turns[at]?.id && text === last.turns[at]?.text)
+  );
 }
 
 function readingPosition(area: Element, list: Element): number {

@@ -1,7 +1,7 @@
 import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
-import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
@@ -31,6 +31,7 @@ export interface ThreadListProps {
   currentChanges?: readonly DiffFile[];
 }
 
+const FIRST_TURNS = 12;
 /** From this distance to its end the thread offers the way back. */
 const JUMP_THRESHOLD = 80;
 
@@ -43,7 +44,13 @@ export function ThreadList(props: ThreadListProps) {
   const [following] = useState<Following>(() => ({ current: true, top: 0 }));
   const [showsJump, setShowsJump] = useState(false);
 
-  const all = useMemo(() => withPending(turns, pending), [turns, pending]);
+  // A long session first shows its end; its whole length and the history follow a moment later.
+  const [isWhole, setWhole] = useState(turns.length <= FIRST_TURNS);
+  useEffect(() => startTransition(() => setWhole(true)), []);
+  const all = useMemo(() => {
+    const listed = withPending(turns, pending);
+    return isWhole ? listed : listed.slice(-FIRST_TURNS);
+  }, [turns, pending, isWhole]);
   const ids = useMemo(() => all.map(({ id }) => id), [all]);
   const { isShown, look } = useShownTurns(ids, scroller, list);
   const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
@@ -125,7 +132,7 @@ export function ThreadList(props: ThreadListProps) {
             </div>
           </div>
         </HoldPlace>
-        {all.length > 1 && (
+        {isWhole && all.length > 1 && (
           <HistoryRail
             key={view?.session?.id}
             turns={all}

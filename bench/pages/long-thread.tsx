@@ -1,0 +1,138 @@
+import { ThreadList } from '@varnok/code/thread/thread-list';
+import { buildTurns } from '@varnok/code/turns/build-turns';
+import type { Turn } from '@varnok/code/turns/turn';
+import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import '@varnok/shell/tokens.css';
+import '@varnok/shell/base.css';
+import '@varnok/shell/kit/controls.css';
+import { useMemo, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { answer, longSession, viewEvent } from '../long-session';
+
+/** Turns drawn since they were last counted, by id. */
+const drawn = new Map<string, number>();
+
+/** Only the drawing of a request reads this member, once each time. */
+function countDrawing(turns: readonly Turn[]) {
+  for (const turn of turns) {
+    if (!Object.getOwnPropertyDescriptor(turn, 'parts')?.writable) continue;
+    const { parts, id } = turn;
+    Object.defineProperty(turn, 'parts', {
+      get: () => {
+        drawn.set(id, (drawn.get(id) ?? 0) + 1);
+        return parts;
+      },
+    });
+  }
+  return turns;
+}
+
+let show: (event: CodeViewEvent) => void = () => undefined;
+
+function Session({ first }: { first: CodeViewEvent }) {
+  const [event, setEvent] = useState(first);
+  show = setEvent;
+  const { view, working, directory } = event;
+  const turns = useMemo(() => countDrawing(buildTurns(view, directory)), [view, directory]);
+  const branch = useMemo(() => ({ directory, session: 's', children: [], avatars: new Map() }), [directory]);
+  const ignore = () => undefined;
+  return (
+    <div className="pane" style={{ display: 'flex', flexDirection: 'column', height: '100vh', position: 'relative' }}>
+      <ThreadList
+        turns={turns}
+        working={working}
+        view={view}
+        models={[]}
+        openReview={ignore}
+        actions={{ rewind: ignore, fork: ignore }}
+        branch={branch}
+      />
+    </div>
+  );
+}
+
+/** Milliseconds of work from `start` until the picture that shows it is painted, without waiting for the frame. */
+async function workOf(start: () => void): Promise<number> {
+  const soon = () =>
+    new Promise<void>((resolve) => {
+      const channel = new MessageChannel();
+      channel.port1.onmessage = () => resolve();
+      channel.port2.postMessage(null);
+    });
+  const from = performance.now();
+  start();
+  await soon();
+  const spent = performance.now() - from;
+  const frame = await new Promise<number>((resolve) => requestAnimationFrame(() => resolve(performance.now())));
+  await soon();
+  return spent + performance.now() - frame;
+}
+
+const frames = (count: number) =>
+  new Promise<void>((resolve) => {
+    const next = (left: number) => (left === 0 ? resolve() : requestAnimationFrame(() => next(left - 1)));
+    next(count);
+  });
+
+async function measure(turns: number, steps: number, updates: number) {
+  let event = viewEvent(longSession(turns, steps));
+  const newest = () => document.getElementById(`code-turn-msg_${turns - 1}`)?.querySelector('.answer');
+
+  // The application already runs when a session is opened.
+  const root = createRoot(document.body.appendChild(document.createElement('main')));
+  for (const size of [3, 5, 4]) {
+    root.render(<Session key={size} first={viewEvent(longSession(size, size * 6))} />);
+    await frames(30);
+  }
+  const from = performance.now();
+  root.render(<Session key="long" first={event} />);
+  let openFrames = 0;
+  while (!newest()) {
+    await frames(1);
+    openFrames += 1;
+  }
+  const open = performance.now() - from;
+  const openNodes = document.querySelectorAll('*').length;
+  await frames(60);
+
+  // A new request, then its answer word by word, each as the host sends it.
+  const asked = { type: 'user' as const, id: 'msg_new', text: 'And now?', time: { created: 1 } };
+  event = applyViewPart(event, viewEvent([asked], {}, true));
+  show(event);
+  await frames(5);
+  drawn.clear();
+  const words = Array.from({ length: 8 }, (_, at) => answer(at))
+    .join('\n')
+    .split(/(?<=\s)/);
+  const work: number[] = [];
+  for (let at = 1; at <= updates; at += 1) {
+    const text = words.slice(0, at * 2).join('');
+    const message = {
+      type: 'assistant' as const,
+      id: 'a_new',
+      content: [{ type: 'text' as const, id: 't', text: '' }],
+      time: {},
+    };
+    const line = JSON.stringify(viewEvent([message], { liveText: { 'a_new:t': text } }, true));
+    work.push(
+      await workOf(() => {
+        event = applyViewPart(event, JSON.parse(line));
+        show(event);
+      }),
+    );
+  }
+  work.sort((a, b) => a - b);
+  const redrawn = [...drawn.keys()].filter((id) => id !== 'msg_new').length;
+  const p95 = work[Math.floor(updates * 0.95)] ?? 0;
+  return {
+    open,
+    openFrames,
+    openNodes,
+    median: work[Math.floor(updates / 2)] ?? 0,
+    p95,
+    longest: work.at(-1) ?? 0,
+    redrawn,
+  };
+}
+
+Object.assign(window, { measure });
