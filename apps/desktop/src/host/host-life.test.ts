@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { MainWindow } from './application-host';
-import { openTestWindow, type TestWindow } from './test-window';
+import { openTestWindow, TEST_WINDOW, type TestWindow } from './test-window';
 
 const open: TestWindow[] = [];
 const start = async (options?: Parameters<typeof openTestWindow>[0]) => {
@@ -54,6 +54,16 @@ test('a window that refuses to close keeps the application', async () => {
   main.close();
   expect(main.destroyed).toBe(false);
   stop();
+});
+
+test('a closed window can be followed by another', async () => {
+  const { host, main } = await start();
+  const closed = heard(main.onClosed);
+  main.close();
+  await closed;
+  const next = await host.pages.openMainWindow(TEST_WINDOW);
+  await next.load(host.pages.appOrigin);
+  expect([main.destroyed, next.destroyed, next.url]).toEqual([true, false, `${host.pages.appOrigin}/`]);
 });
 
 test('a browser that dies closes the window', async () => {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ApplicationHost, BridgeClient, MainWindow } from './application-host';
+import type { ApplicationHost, BridgeClient, MainWindow, MainWindowOptions } from './application-host';
 import { startHost } from './start-host';
 
 declare global {
@@ -13,6 +13,14 @@ declare global {
 
 const PAGE = `<!doctype html><title>Test</title><input id="field" value="typed">
   <a id="link" href="https://example.com/a" target="_blank">Link</a><input id="file" type="file">`;
+
+export const TEST_WINDOW: MainWindowOptions = {
+  size: { width: 1280, height: 820 },
+  minimumSize: { width: 720, height: 520 },
+  title: 'Varnok',
+  frame: { background: '#000000', symbols: '#ebebeb', titleBarHeight: 56 },
+  bridgeScript: 'window.bridge = bridgeClient;',
+};
 
 export interface TestWindow {
   host: ApplicationHost;
@@ -46,13 +54,7 @@ export async function openTestWindow(
   const page = () => new Response(PAGE, { headers: { 'content-type': 'text/html' } });
   host.pages.serve(async (request) => options.serve?.(request) ?? page());
   await host.pages.grant(['clipboard-write']);
-  const main = await host.pages.openMainWindow({
-    size: { width: 1280, height: 820 },
-    minimumSize: { width: 720, height: 520 },
-    title: 'Varnok',
-    frame: { background: '#000000', symbols: '#ebebeb', titleBarHeight: 56 },
-    bridgeScript: 'window.bridge = bridgeClient;',
-  });
+  const main = await host.pages.openMainWindow(TEST_WINDOW);
   const painted = new Promise<void>((resolve) => main.onFirstFrame(resolve));
   await main.load(`${host.pages.appOrigin}/first?a=1#b`);
   await painted;
@@ -64,7 +66,7 @@ export async function openTestWindow(
     async end() {
       host.app.quit();
       await exited;
-      await rm(folder, { recursive: true, force: true });
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

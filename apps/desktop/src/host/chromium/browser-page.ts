@@ -16,14 +16,18 @@ export class BrowserPage {
   readonly processGone = signal();
   readonly closed = signal();
   readonly #devTools: DevToolsPipe;
+  #used = false;
+  #document = '';
 
   constructor(devTools: DevToolsPipe, { session, targetId }: FirstPage) {
     this.#devTools = devTools;
     this.session = session;
     this.targetId = targetId;
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId) return;
+      // What Chromium shows before the first load is nobody's document.
+      if (frame.parentId || !this.#used) return;
       this.url = frame.url + (frame.urlFragment ?? '');
+      this.#document = frame.loaderId;
       this.newDocument.emit();
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -46,9 +50,23 @@ export class BrowserPage {
     ]);
   }
 
+  /** Completes when the document has taken the place of the old one. */
   async load(url: string): Promise<void> {
-    const { errorText } = await this.session.send('Page.navigate', { url });
+    this.#used = true;
+    const { errorText, loaderId } = await this.session.send('Page.navigate', { url });
     if (errorText) throw new Error(`Could not load ${url}: ${errorText}`);
+    // Within the same document there is no loader, and the news of a new one may come later.
+    if (loaderId && loaderId !== this.#document) await this.#nextDocument();
+  }
+
+  #nextDocument(): Promise<void> {
+    return new Promise((resolve) => {
+      const stop = [this.newDocument.on(() => end()), this.closed.on(() => end())];
+      const end = () => {
+        for (const each of stop) each();
+        resolve();
+      };
+    });
   }
 
   focus(): void {

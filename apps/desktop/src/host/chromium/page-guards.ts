@@ -53,7 +53,7 @@ export function onlyOnePage(devTools: DevToolsPipe): Promise<FirstPage> {
   });
 }
 
-/** Runs a script in frames that have a process of their own, before theirs, and tells what windows they ask for. */
+/** Runs a script in all frames of the page before theirs, and tells what windows they ask for. */
 export async function guardFrames(
   devTools: DevToolsPipe,
   page: Session,
@@ -76,7 +76,8 @@ export async function guardFrames(
       frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
     ]);
   };
-  await follow(page);
+  const inFrames = `if (window !== top) {${source}}`;
+  await Promise.all([follow(page), page.send('Page.addScriptToEvaluateOnNewDocument', { source: inFrames })]);
 }
 
 const NAMES = {

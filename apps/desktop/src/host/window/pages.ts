@@ -27,26 +27,30 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
   let keys = menuKeys([]);
   let running: Promise<WindowBrowser> | undefined;
   let window: BrowserWindow | undefined;
-  let endServer = () => undefined as void;
+  /** The profile is free again only when the browser before has ended. */
+  let ending: Promise<void> = Promise.resolve();
 
   async function begin(): Promise<WindowBrowser> {
+    await ending;
     const server = await startAppServer((socket) => bridge.accept(socket));
-    endServer = () => server.close();
     server.serve((request) => handler?.(request) ?? Promise.resolve(new Response(null, { status: 503 })));
-    const browser = await startBrowser(server, options);
-    void browser.chromium.exited.then(() => {
+    try {
+      const browser = await startBrowser(server, options);
+      browser.page.closed.on(() => {
+        running = undefined;
+        ending = browser.chromium.end();
+        server.close();
+      });
+      theme.apply(browser.page.session);
+      return browser;
+    } catch (error) {
       running = undefined;
       server.close();
-    });
-    theme.apply(browser.page.session);
-    return browser;
+      throw error;
+    }
   }
   function browser(): Promise<WindowBrowser> {
-    running ??= begin().catch((error: unknown) => {
-      running = undefined;
-      endServer();
-      throw error;
-    });
+    running ??= begin();
     return running;
   }
 
@@ -125,8 +129,9 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     },
     async end() {
       const last = await running?.catch(() => undefined);
+      last?.page.close();
       await last?.chromium.end();
-      endServer();
+      await ending;
     },
   };
 }
