@@ -33,6 +33,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
   const [info, setInfo] = useState<string>();
   const picker = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
+  const byKeyboard = useRef(false);
 
   const id = choice.kind === 'auto' ? 'auto' : choice.id;
   const model = models.find((entry) => entry.id === id);
@@ -79,7 +80,17 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
   useOutsidePress(picker, view !== undefined, close);
 
   return (
-    <div className="model-picker" ref={picker} onKeyDown={onKeyDown}>
+    <div
+      className="model-picker"
+      ref={picker}
+      onKeyDown={onKeyDown}
+      onKeyDownCapture={() => {
+        byKeyboard.current = true;
+      }}
+      onPointerDownCapture={() => {
+        byKeyboard.current = false;
+      }}
+    >
       <button
         ref={trigger}
         type="button"
@@ -98,7 +109,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
         {tuning && <small>{effortLabel(tuning.value)}</small>}
       </button>
       {shown && (
-        <PickerPopover picker={picker} view={shown}>
+        <PickerPopover picker={picker} view={shown} byKeyboard={byKeyboard}>
           {shown === 'info' ? (
             <ModelInfoView
               model={models.find((entry) => entry.id === info)}
@@ -148,11 +159,13 @@ const GAP = 8;
 interface PickerPopoverProps {
   picker: RefObject<HTMLElement | null>;
   view: string;
+  /** How the picker was last used. */
+  byKeyboard: RefObject<boolean>;
   children: ReactNode;
 }
 
 /** Stands on the composer, its right edge on the composer's. */
-function PickerPopover({ picker, view, children }: PickerPopoverProps) {
+function PickerPopover({ picker, view, byKeyboard, children }: PickerPopoverProps) {
   const popover = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
@@ -175,6 +188,8 @@ function PickerPopover({ picker, view, children }: PickerPopoverProps) {
     place();
     const resized = new ResizeObserver(place);
     resized.observe(anchor);
+    // The name of a new choice moves the button that the place is counted from.
+    resized.observe(origin);
     window.addEventListener('resize', place);
     return () => {
       resized.disconnect();
@@ -186,10 +201,9 @@ function PickerPopover({ picker, view, children }: PickerPopoverProps) {
   useEffect(() => {
     const element = popover.current;
     const first = element?.querySelector<HTMLElement>('input, [data-back]');
-    const byPointer = !picker.current?.matches(':has(:focus-visible)');
-    if (view !== 'list' && byPointer) element?.focus({ preventScroll: true });
+    if (view !== 'list' && !byKeyboard.current) element?.focus({ preventScroll: true });
     else first?.focus({ preventScroll: true });
-  }, [picker, view]);
+  }, [byKeyboard, view]);
 
   return (
     <div ref={popover} className="popover model-popover" role="dialog" aria-label="Choose model" tabIndex={-1}>

@@ -1,6 +1,6 @@
 import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { PERMISSION_MODES } from './permissions-menu';
 
 interface ComposerBarProps {
@@ -9,6 +9,7 @@ interface ComposerBarProps {
   permissions: PermissionProfile | undefined;
   /** Set while the session's permissions are not in step: "pending", or any other text when they can't be read. */
   permissionSync: string | undefined;
+  permissionsButton: Ref<HTMLButtonElement>;
   permissionsOpen: boolean;
   togglePermissions: () => void;
   /** The model picker. */
@@ -33,6 +34,7 @@ export function ComposerBar(props: ComposerBarProps) {
       </button>
       {permissions && (
         <button
+          ref={props.permissionsButton}
           type="button"
           className="chip"
           aria-expanded={permissionsOpen}

@@ -110,6 +110,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const [goalRevision, setGoalRevision] = useState(0);
   const composer = useRef<HTMLDivElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
+  const permissionsButton = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
 
   const draft = useDraft(draftDirectory, notify);
@@ -242,7 +243,9 @@ export function ComposerDock(props: ComposerDockProps) {
       await openProject(folder, session);
     });
     isChanging.current = false;
-    if (profile.mode !== 'custom') setPopover((open) => (open === 'permissions' ? undefined : open));
+    if (profile.mode === 'custom') return;
+    setPopover((open) => (open === 'permissions' ? undefined : open));
+    editor()?.focus();
   };
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
@@ -310,7 +313,10 @@ export function ComposerDock(props: ComposerDockProps) {
             <PermissionsMenu
               permissions={permissions}
               change={(profile) => void changePermissions(profile)}
-              close={() => setPopover(undefined)}
+              close={() => {
+                setPopover(undefined);
+                permissionsButton.current?.focus();
+              }}
             />
           )}
           {popover === 'add' && (
@@ -380,6 +386,7 @@ export function ComposerDock(props: ComposerDockProps) {
           switchMode={switchMode}
           permissions={permissions}
           permissionSync={permissionSync}
+          permissionsButton={permissionsButton}
           permissionsOpen={popover === 'permissions'}
           togglePermissions={() => setPopover(popover === 'permissions' ? undefined : 'permissions')}
         >

@@ -28,7 +28,9 @@ export function ModelList({ current, models, hasImages, choose, showInfo }: Mode
   const columns = Math.min(6, Math.ceil((groups.length + 1) / 2));
 
   // oxlint-disable-next-line react/exhaustive-deps -- another search begins at the top
-  useEffect(() => list.current?.scrollTo({ top: 0 }), [query, family]);
+  useEffect(() => {
+    list.current?.scrollTo({ top: 0 });
+  }, [query, family]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;

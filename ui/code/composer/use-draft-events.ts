@@ -66,7 +66,9 @@ export function useDraftEvents(events: DraftEvents) {
     // oxlint-disable-next-line react/exhaustive-deps -- a message is followed once
   }, [lastMessage, read, set, newest]);
 
-  useEffect(() => newest().onDraft(isEmpty), [isEmpty, newest]);
+  useEffect(() => {
+    newest().onDraft(isEmpty);
+  }, [isEmpty, newest]);
 
   const canvases = JSON.stringify(
     blocks.flatMap((block) =>
@@ -75,5 +77,7 @@ export function useDraftEvents(events: DraftEvents) {
         : [],
     ),
   );
-  useEffect(() => newest().onCanvasRefs(JSON.parse(canvases)), [canvases, newest]);
+  useEffect(() => {
+    newest().onCanvasRefs(JSON.parse(canvases));
+  }, [canvases, newest]);
 }

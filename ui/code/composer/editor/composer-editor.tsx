@@ -162,6 +162,7 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       { discrete: true },
     );
     editor.focus();
+    requestAnimationFrame(() => showCaret(editor.getRootElement()));
   };
   return {
     focus: () => editor.focus(),
@@ -201,6 +202,16 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
     insertText: (text) => atCaret(() => insertSpacedText(text)),
     clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
   };
+}
+
+/** The editor looks before its tokens are drawn, when all of them still fit on one line. */
+function showCaret(root: HTMLElement | null) {
+  const selection = document.getSelection();
+  if (!root || !selection?.rangeCount || !root.contains(selection.anchorNode)) return;
+  const caret = selection.getRangeAt(0).getBoundingClientRect();
+  const { top, bottom } = root.getBoundingClientRect();
+  if (caret.bottom > bottom) root.scrollTop += caret.bottom - bottom;
+  else if (caret.height > 0 && caret.top < top) root.scrollTop += caret.top - top;
 }
 
 function attachmentKey(block: AttachmentBlock): string {

@@ -1,0 +1,295 @@
+import '@varnok/shell/testing/set-up';
+import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent, SessionView } from '@varnok/desktop/shared/session-records';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ComposerDock, type ComposerDockProps } from './composer-dock';
+import type { SendMessage } from './submit';
+
+const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
+const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;
+const auto: ModelChoice = { kind: 'auto', profile: 'balanced' };
+
+let root: Root;
+let calls: [method: string, params?: Record<string, unknown>][];
+let answers: Record<string, unknown>;
+let props: ComposerDockProps;
+const notify = vi.fn();
+const send = vi.fn<SendMessage>();
+
+beforeEach(() => {
+  localStorage.clear();
+  calls = [];
+  answers = { 'project.execution': { blocked: false }, 'session.goal': null };
+  bridge.code.call = async (method, params) => {
+    calls.push([method, params]);
+    return answers[method];
+  };
+  notify.mockReset();
+  send.mockReset();
+  send.mockResolvedValue(true);
+  props = {
+    folder: '/work/shop',
+    session: 'ses_1',
+    // Pictures of a draft outlive a test, so each test has its own.
+    draftDirectory: crypto.randomUUID(),
+    draftPending: false,
+    standaloneDraft: false,
+    opening: false,
+    project: { models: [], mode: 'build', permissions, goal: false, current: null },
+    live: undefined,
+    working: false,
+    lastTurn: undefined,
+    rewinding: undefined,
+    choice: auto,
+    setChoice: vi.fn(),
+    shots: [],
+    removeShot: vi.fn(),
+    notes: [],
+    removeNote: vi.fn(),
+    activeCanvas: undefined,
+    canvasAtSend: null,
+    openFiles: ['/work/shop/src/cart.ts'],
+    restore: undefined,
+    taskSlot: undefined,
+    send,
+    run: async (action) => action().catch((error: unknown) => notify(String(error))),
+    notify,
+    openProject: async () => {},
+    refreshModels: vi.fn(),
+    onSubmittedCommand: vi.fn(),
+    ask: vi.fn(),
+    review: vi.fn(),
+    undo: vi.fn(),
+    redo: vi.fn(),
+    onDraft: vi.fn(),
+    onCanvasRefs: vi.fn(),
+    onOpenCanvas: undefined,
+  };
+  const place = document.createElement('div');
+  place.style.cssText = 'position: fixed; inset: 60% 20px 0';
+  document.body.append(place);
+  root = createRoot(place);
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+async function show(change: Partial<ComposerDockProps> = {}) {
+  props = { ...props, ...change };
+  root.render(<ComposerDock key={props.draftDirectory} {...props} />);
+  if (!props.live?.view.permissions.length) await expect.element(field).toBeVisible();
+}
+
+async function write(keys: string) {
+  await userEvent.click(field);
+  await userEvent.keyboard(keys);
+}
+
+function live(view: Partial<SessionView>): CodeViewEvent {
+  return {
+    directory: props.folder,
+    working: false,
+    busy: false,
+    mode: 'build',
+    permissions,
+    view: {
+      status: 'ready',
+      session: { id: 'ses_1', title: '' },
+      messages: [],
+      liveText: {},
+      liveReasoning: {},
+      toolProgress: {},
+      permissions: [],
+      forms: [],
+      inbox: [],
+      retrying: false,
+      compacting: false,
+      compactionFailed: false,
+      executionFailed: false,
+      admissionUncertain: false,
+      ...view,
+    },
+  };
+}
+
+/** Answers when the test says so. */
+function heldSend() {
+  let settle: (accepted: boolean) => void = () => {};
+  send.mockImplementationOnce(() => new Promise((resolve) => (settle = resolve)));
+  return (accepted: boolean) => settle(accepted);
+}
+
+test('a file is a few keys away and goes out as a mention', async () => {
+  answers['files.find'] = [{ path: 'src/order.ts', uri: 'file:///work/shop/src/order.ts' }];
+  await show();
+  await write('Fix @ord');
+  await expect.element(page.getByRole('option', { name: 'order.ts' })).toBeVisible();
+  await userEvent.keyboard('{Enter}please{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  const [payload, choice, , mode, id] = send.mock.calls[0] ?? [];
+  expect(payload).toMatchObject({
+    text: 'Fix @src/order.ts please',
+    files: [{ name: 'src/order.ts', mention: { start: 4, end: 17, text: '@src/order.ts' } }],
+  });
+  expect([choice, mode, id]).toEqual([auto, 'normal', expect.stringMatching(/^msg_[\da-f]{32}$/)]);
+  await expect.element(field).toHaveTextContent('');
+});
+
+test('commands run instead of being sent, chosen or typed', async () => {
+  await show();
+  await write('/com{Enter}');
+  await write('/REVIEW the tests{Enter}');
+  await write('/nothing{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  expect(send.mock.calls[0]?.[0].text).toBe('/nothing');
+  expect(calls).toContainEqual(['session.compact', { directory: '/work/shop', session: 'ses_1' }]);
+  expect(calls).toContainEqual([
+    'session.command',
+    { directory: '/work/shop', session: 'ses_1', name: 'review', choice: auto, args: 'the tests' },
+  ]);
+});
+
+test('a refused message comes back in front of what was typed since, with its tokens', async () => {
+  answers['skills.list'] = [{ id: 't', name: 'testing', path: '/t', available: true, disabled: false }];
+  const settle = heldSend();
+  await show();
+  await write('Run $test');
+  await expect.element(page.getByRole('option')).toBeVisible();
+  await userEvent.keyboard('{Tab}now{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  await userEvent.keyboard('and then');
+  settle(false);
+  await expect.poll(() => field.element().textContent).toBe('Run testing nowand then');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(2);
+  expect(send.mock.calls[1]?.[0]).toMatchObject({ text: 'Run $testing now\nand then', skills: [{ id: 't' }] });
+});
+
+test('only an unchanged message is sent again under its id', async () => {
+  send.mockResolvedValue(false);
+  await show();
+  await write('go{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  await expect.element(field).toHaveTextContent('go');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(2);
+  await expect.element(field).toHaveTextContent('go');
+  await userEvent.keyboard('!{Backspace}{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(3);
+  const [first, second, third] = send.mock.calls.map((call) => call[4]);
+  expect(second).toBe(first);
+  expect(third).not.toBe(first);
+});
+
+test('a draft outlives its dock, also in the middle of a send', async () => {
+  const settle = heldSend();
+  await show();
+  await write('first{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  await userEvent.keyboard('second');
+  const key = props.draftDirectory;
+  await show({ draftDirectory: 'another' });
+  await expect.element(field).toHaveTextContent('');
+  await show({ draftDirectory: key, draftPending: true });
+  await expect.poll(() => field.element().textContent).toBe('firstsecond');
+  settle(true);
+  await expect.element(field).toHaveTextContent(/^second$/);
+});
+
+test('what is typed during the first message follows the new conversation', async () => {
+  const settle = heldSend();
+  await show({ session: undefined });
+  await write('first{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  await userEvent.keyboard('sec');
+  const [, , , , id = ''] = send.mock.calls[0] ?? [];
+  const old = props.draftDirectory;
+  await show({ session: 'ses_2', draftDirectory: 'ses_2' });
+  await userEvent.keyboard('ond');
+  await show({
+    lastTurn: { id, text: 'first', parts: [], pictures: [], files: [], documents: [], blocks: [] } as never,
+  });
+  settle(true);
+  await expect.element(field).toHaveTextContent(/^second$/);
+  await expect.poll(() => localStorage.getItem(`varnok-code-draft:${old}`)).toBe('{"text":"","blocks":[]}');
+});
+
+test('a busy folder asks how the message shall run', async () => {
+  answers['project.execution'] = { blocked: true, worktree: true };
+  await show();
+  await write('go{Enter}');
+  await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
+  await expect.poll(() => send.mock.calls[0]?.[3]).toBe('worktree');
+});
+
+test('pictures stay with their tokens, eight at the most, also after a reload', async () => {
+  await show();
+  await userEvent.click(field);
+  const clipboardData = new DataTransfer();
+  const bytes = Uint8Array.from([137, 80, 78, 71]);
+  for (let at = 0; at < 10; at += 1) clipboardData.items.add(new File([bytes], `${at}.png`, { type: 'image/png' }));
+  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  const pictures = page.getByRole('group', { name: 'Attachments' }).getByRole('img');
+  await expect.poll(() => pictures.elements().length).toBe(8);
+  expect(notify).toHaveBeenCalledWith('Attach up to 8 images per message. 2 images were left out.');
+
+  await userEvent.keyboard('{Backspace}{Backspace}');
+  await expect.poll(() => pictures.elements().length).toBe(7);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.poll(() => pictures.elements().length).toBe(8);
+
+  root.render(null);
+  await show();
+  await expect.poll(() => pictures.elements().length).toBe(8);
+  await userEvent.click(page.getByRole('button', { name: 'Send' }));
+  await expect.poll(() => send.mock.calls[0]?.[2].images.length).toBe(8);
+});
+
+test('a paste too long to edit becomes a file', async () => {
+  bridge.files.pathOf = async () => '';
+  bridge.files.save = async (name) => `/attachments/${name}`;
+  await show();
+  await userEvent.click(field);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'a line of a log\n'.repeat(320_000));
+  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  await expect.element(page.getByRole('button', { name: 'Open Pasted text.txt' })).toBeVisible();
+  await userEvent.keyboard('why?{Enter}');
+  await expect
+    .poll(() => send.mock.calls[0]?.[0])
+    .toMatchObject({
+      text: 'Pasted text.txt why?',
+      documents: [{ path: '/attachments/Pasted text.txt', size: 5_120_000 }],
+    });
+});
+
+test('keys meant for the message never answer a permission request', async () => {
+  const question = live({ permissions: [{ id: 'p1', action: 'shell', resources: ['rm -r build'] }] });
+  await show();
+  await write('one more');
+  await show({ live: question });
+  const allow = page.getByRole('button', { name: 'Allow once' });
+  await expect.element(allow).toHaveFocus();
+  await userEvent.keyboard(' 1{Enter}');
+  const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
+  await new Promise((resolve) => setTimeout(resolve, 450));
+  expect(replies()).toEqual([]);
+  await userEvent.keyboard('2');
+  await expect.poll(replies).toEqual(['reject']);
+  await show({ live: live({}) });
+  await expect.element(field).toHaveFocus();
+  await expect.element(field).toHaveTextContent('one more');
+});
+
+test('Shift+Tab changes the mode, Escape stops the work', async () => {
+  await show({ working: true });
+  await write('{Shift>}{Tab}{/Shift}{Escape}');
+  expect(calls.slice(-2)).toEqual([
+    ['session.setMode', { directory: '/work/shop', session: 'ses_1', mode: 'plan' }],
+    ['session.interrupt', { directory: '/work/shop', session: 'ses_1' }],
+  ]);
+});
