@@ -13,6 +13,13 @@ const program = fileURLToPath(new URL('../../dist/programs/desktop.js', import.m
 const START_LIMIT_MS = 30_000;
 const END_LIMIT_MS = 15_000;
 
+/** A test that fails before it closes its application must not leave it behind. */
+const running = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const child of running) child.kill('SIGKILL');
+});
+process.on('SIGTERM', () => process.exit());
+
 export const APP_ORIGIN = 'https://app.varnok.localhost';
 
 export interface ApplicationOptions {
@@ -84,6 +91,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     });
   }
   const ended = once(child, 'exit').then(() => {});
+  running.add(child);
+  void ended.then(() => running.delete(child));
 
   let browser: Browser;
   let page: Page;
