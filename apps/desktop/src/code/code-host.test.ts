@@ -107,3 +107,13 @@ test('the next request starts a new host, and everyone hears that the old one st
   await codeHosts.close();
   expect(codeHosts.current).toBeUndefined();
 });
+
+test('an event reaches the page as it was read, parsed once', async () => {
+  const parse = vi.spyOn(JSON, 'parse');
+  const { events } = startHost(`
+    say({ event: 'ready' });
+    for (let i = 0; i < 100; i++) say({ event: 'view', data: { text: 'x'.repeat(10000) } });`);
+  await vi.waitFor(() => expect(events).toHaveLength(100));
+  expect(parse).toHaveBeenCalledTimes(101);
+  parse.mockRestore();
+});

@@ -1,0 +1,39 @@
+import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startApplication } from '../tests/support/application';
+
+const PART_BYTES = 64 * 1024 ** 2;
+
+/** Megabytes that the shell's process grows by, at most, while the page reads a file of 1 GB in ranges. */
+export async function measureLargeFile(): Promise<number> {
+  const folder = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
+  const file = join(folder, 'film.mp4');
+  await writeFile(file, '');
+  await truncate(file, 1024 ** 3);
+  const application = await startApplication();
+  const memory = async () => {
+    const status = await readFile(`/proc/${application.process.pid}/status`, 'utf8');
+    return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
+  };
+  try {
+    await application.page.evaluate((project) => window.varnokDesktop.code.addFolder(project), folder);
+    const before = await memory();
+    let most = before;
+    for (let start = 0; start < 1024 ** 3; start += PART_BYTES) {
+      const length = await application.page.evaluate(
+        async ([path, range]) => {
+          const answer = await fetch(`/local-file?path=${encodeURIComponent(path)}`, { headers: { range } });
+          return (await answer.arrayBuffer()).byteLength;
+        },
+        [file, `bytes=${start}-${start + PART_BYTES - 1}`] as const,
+      );
+      if (length !== PART_BYTES) throw new Error(`A range of ${length} bytes`);
+      most = Math.max(most, await memory());
+    }
+    return most - before;
+  } finally {
+    await application.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
