@@ -8,7 +8,7 @@ import { appChannels } from './ipc/app-channels';
 import bridgeScript from './ipc/bridge-script.ts?script';
 import { canvasChannels } from './ipc/canvas-channels';
 import { codeChannels } from './ipc/code-channels';
-import { notAvailable, registerIpc } from './ipc/register';
+import { type Handlers, notAvailable, registerIpc } from './ipc/register';
 import { createLog } from './log-file';
 import { createApiProxy } from './pages/api-proxy';
 import { createAppHandler } from './pages/app-scheme';
@@ -18,6 +18,7 @@ import { createQuit } from './quit';
 import { createServices, type Services } from './services';
 import { changePreferences } from './settings/preference-changes';
 import { loadSettings, type Settings } from './settings/settings-file';
+import type { RequestChannel } from './shared/channels';
 import { createShellState, type ShellState } from './shell-state';
 import { startUpdates } from './updates/start-updates';
 import { applicationMenu } from './window/application-menu';
@@ -127,7 +128,7 @@ async function run(host: ApplicationHost, environment: Environment, shell: Shell
     },
   });
 
-  registerIpc(pages, {
+  const handlers: Handlers<Exclude<RequestChannel, 'appshot:test'>> = {
     ...appChannels({
       ...services,
       host,
@@ -150,8 +151,8 @@ async function run(host: ApplicationHost, environment: Environment, shell: Shell
       allowedFolder: (folder) => folders.allowedFolder(folder),
       attach: (directory) => canvas.attachProject(directory, (method, params) => code.call(method, params)),
     }),
-    ...(development.appshotTest && { 'appshot:test': notAvailable }),
-  });
+  };
+  registerIpc(pages, development.appshotTest ? { ...handlers, 'appshot:test': notAvailable } : handlers);
 
   void services.attachments.pruneAttachments();
   desktop.onThemeChange(() => windows.updateFrame());
