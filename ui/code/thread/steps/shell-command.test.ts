@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { shellTokens } from './shell-command';
 
 it.each([
-  ['git status && make test > log.txt', 'cmd:git arg:status op:&& cmd:make arg:test op:> cmd:log.txt'],
+  ['git status && make test > log.txt', 'cmd:git arg:status op:&& cmd:make arg:test op:> arg:log.txt'],
   ['ls -la --all "$HOME dir" $HOME', 'cmd:ls flag:-la flag:--all str:"$HOME dir" var:$HOME'],
   ['a && -x', 'cmd:a op:&& cmd:-x'],
   [`say "it's`, `cmd:say ?:" arg:it ?:' arg:s`],

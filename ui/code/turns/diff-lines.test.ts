@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import { parseUnifiedDiff } from './diff-lines';
+
+const shown = (patch: string, limit?: number) =>
+  parseUnifiedDiff(patch, limit).map(({ kind, number, text }) => `${kind} ${number ?? ''} ${text}`);
+
+it('numbers lines by the file they stand in', () => {
+  const patch = `diff --git a/a b/a
+--- a/a
++++ b/a
+@@ -10,3 +20,3 @@ function
+ same
+-old
++new
+\\ No newline at end of file
+ end
+@@ -30 +40,2 @@
+ x
++y`;
+  expect(shown(patch)).toEqual([
+    'hunk  @@ -10,3 +20,3 @@ function',
+    'context 20 same',
+    'del 11 old',
+    'add 21 new',
+    'context 22 end',
+    'hunk  @@ -30 +40,2 @@',
+    'context 40 x',
+    'add 41 y',
+  ]);
+});
+
+it('keeps content that looks like a header', () => {
+  const patch = '--- a\n+++ b\n@@ -1,4 +1,3 @@\n--- note\n--\n+++ counter\n\n ===\n=\n--- c\n+++ d\n';
+  expect(shown(patch).slice(1)).toEqual([
+    'del 1 -- note',
+    'del 2 -',
+    'add 1 ++ counter',
+    'context 2 ',
+    'context 3 ===',
+  ]);
+});
+
+it('takes a written file without hunks as new from its first line', () => {
+  expect(shown('+++i;\n+\n+b')).toEqual(['add 1 ++i;', 'add 2 ', 'add 3 b']);
+  expect(shown('')).toEqual([]);
+});
+
+it('reads no more of a huge diff than is shown', () => {
+  const patch = `@@ -0,0 +1,200000 @@\n${'+line\n'.repeat(200_000)}`;
+  const start = performance.now();
+  expect(parseUnifiedDiff(patch, 400)).toHaveLength(400);
+  expect(performance.now() - start).toBeLessThan(20);
+});
