@@ -100,7 +100,9 @@ test('file tools stay inside the folder, whatever links and paths say', async ()
         { tool: 'write', input: { path: 'link/new.txt', content: 'x' } },
         { tool: 'write', input: { path: '.git/hooks/pre-commit', content: 'x' } },
         { tool: 'shell', input: { command: 'echo' } },
-        { tool: 'write', input: { path: 'allowed.txt', content: 'x' } },
+        { tool: 'write', input: { path: 'allowed.txt', content: `${'a'.repeat(40)}b` } },
+        // A search that would never end must not stop everything else.
+        { tool: 'grep', input: { pattern: '^(a+)+$' } },
       ],
     },
     {},
@@ -108,7 +110,7 @@ test('file tools stay inside the folder, whatever links and paths say', async ()
   await host.call('session.setPermissions', { directory: folder, profile: deny });
   const session = await host.send(folder, 'Look elsewhere');
   const states = tools(await host.rest(session)).map(({ state }) => state.status);
-  expect(states).toEqual(['error', 'error', 'error', 'error', 'error', 'error', 'completed']);
+  expect(states).toEqual([...Array.from({ length: 6 }, () => 'error'), 'completed', 'error']);
   await rm(secret, { recursive: true });
 });
 
@@ -238,6 +240,20 @@ test('an interrupt ends a command with all its children at once', async () => {
   expect(stopped.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'interrupted' });
   expect(tools(stopped)[0]?.state.status).toBe('error');
   await expect.poll(running, { timeout: 3000 }).toHaveLength(0);
+});
+
+test('without any model the guide looks around and says what it found', async () => {
+  await writeFile(file('package.json'), '{\n  "name": "teashop"\n}\n');
+  await writeFile(file('cart.js'), 'export function cartTotal() {}\n');
+  const host = await startCodeHost();
+  hosts.push(host);
+  const session = await host.send(folder, 'Why is the cart empty?');
+  const done = await host.rest(session);
+  expect(tools(done).map(({ name, state }) => `${name} ${state.status}`)).toContain('grep completed');
+  const answer = JSON.stringify(done.view.messages[1]);
+  expect(answer).toMatch(
+    /\*\*teashop\*\* is a JavaScript project with 2 files\..*`cart\.js`, which has `cartTotal`.*VARNOK_MODEL_URL/,
+  );
 });
 
 test('a folder without permission and a missing one', async () => {

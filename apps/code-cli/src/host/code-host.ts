@@ -26,6 +26,8 @@ export interface CodeHost {
   readonly work: Work;
   readonly providers: ToolProvider[];
   emit: (event: string, data?: unknown) => void;
+  /** Bytes of answers and events that the desktop has not read yet. */
+  waitingBytes: () => number;
   /** Runs when the host ends, before the process does. */
   atEnd(task: () => void | Promise<void>): void;
 }

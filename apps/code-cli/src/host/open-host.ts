@@ -52,6 +52,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
     views,
     providers,
     emit: options.emit,
+    waitingBytes: options.waitingBytes,
     workspaces: conversationWorkspaces(paths),
     models: createModels(source, { key: server?.key, preferred: scriptFile ? undefined : server?.model }),
     get folders() {

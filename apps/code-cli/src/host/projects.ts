@@ -2,9 +2,10 @@ import { readdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { ProjectState } from '@varnok/desktop/shared/code-records';
 import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/session-records';
-import { findRepository, git } from '../sessions/git';
+import { findRepository } from '../sessions/git';
 import type { Session } from '../sessions/session';
 import { draftEvent } from '../sessions/session-view';
+import { isCommitted } from '../workspace/version-control';
 import type { CodeHost } from './code-host';
 
 /** What the next new session of a folder starts with. */
@@ -28,6 +29,8 @@ export interface Folders {
   isBusy(directory: string, except?: string): boolean;
   /** A worktree was made for a project; a session given moves there. */
   useWorktree(directory: string, project: string, session?: Session): void;
+  /** The project that a worktree belongs to; any other folder stands for itself. */
+  projectOf(directory: string): string;
   known(): { directory: string }[];
 }
 
@@ -46,7 +49,7 @@ export function createFolders(host: CodeHost): Folders {
   const permissions = (directory: string) => draft(directory).permissions ?? host.settings.current.permissions;
   const tellDraft = (directory: string) =>
     host.emit('view', draftEvent(directory, draft(directory).mode, permissions(directory)));
-  const projectOf = (directory: string) =>
+  const projectOfWorktree = (directory: string) =>
     projects.get(folderKey(directory)) ??
     host.sessions.summaries().find((row) => row.project && folderKey(row.directory) === folderKey(directory))?.project;
 
@@ -79,7 +82,7 @@ export function createFolders(host: CodeHost): Folders {
       tellDraft(directory);
     },
     createSession(directory, title) {
-      const project = projectOf(directory);
+      const project = projectOfWorktree(directory);
       const session = host.sessions.create({
         directory,
         title,
@@ -96,10 +99,10 @@ export function createFolders(host: CodeHost): Folders {
     },
     async execution(directory, session) {
       if (!folders.isBusy(directory, session)) return { blocked: false, worktree: false };
-      const repository = await findRepository(directory);
-      const commit =
-        repository && (await git(['rev-parse', '-q', '--verify', 'HEAD'], { cwd: directory }).catch(() => undefined));
-      return { blocked: true, worktree: commit !== undefined };
+      return {
+        blocked: true,
+        worktree: (await findRepository(directory)) !== undefined && (await isCommitted(directory)),
+      };
     },
     isBusy: (directory, except) =>
       host.work
@@ -111,8 +114,12 @@ export function createFolders(host: CodeHost): Folders {
     useWorktree(directory, project, session) {
       projects.set(folderKey(directory), project);
       drafts.set(folderKey(directory), draft(project));
-      session?.keep({ set: { directory, project } });
+      if (!session) return;
+      const left = folderKey(session.directory);
+      if (current.get(left) === session.id) current.delete(left);
+      session.keep({ set: { directory, project } });
     },
+    projectOf: (directory) => projectOfWorktree(directory) ?? directory,
     known() {
       const own = host.sessions.summaries().filter((row) => !row.parent && !row.standalone && !row.archived);
       const found = new Map(own.map((row) => [folderKey(row.project ?? row.directory), row.project ?? row.directory]));

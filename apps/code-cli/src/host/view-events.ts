@@ -77,7 +77,7 @@ export function createViewEvents({ emit, waitingBytes }: ViewEventOptions): View
       if (session.records.parent) return;
       const waiting = due.get(session);
       if (!waiting) {
-        const from = Math.max(performance.now(), (last.get(session.id) ?? 0) + pause(session));
+        const from = Math.max(performance.now(), (last.get(session.id) ?? Number.NEGATIVE_INFINITY) + pause(session));
         due.set(session, { messages: messages === 'all' ? 'all' : new Set(messages), from });
         // Runs after the changes of this moment, so that they share an event.
         wake(from);

@@ -56,7 +56,7 @@ export const runCommand: Tool = {
       });
       const note = late ? `\n(Stopped after ${limit} seconds.)` : exit === 0 ? '' : `\n(Exit code ${exit})`;
       return {
-        content: `${output.trimEnd()}${note}`.trim() || '(No output)',
+        content: `${output.trimEnd()}${note}` || '(No output)',
         metadata: { exit },
         changed: await keepChanges(),
       };

@@ -1,0 +1,29 @@
+import type { ModelProfile } from '@varnok/desktop/shared/code-records';
+import { expect, test } from 'vitest';
+import { autoEffort, createModels } from './models';
+
+test.each<[string[] | undefined, ModelProfile, string | undefined]>([
+  [['none', 'low', 'medium', 'high', 'max'], 'savings', 'low'],
+  [['none', 'low', 'medium', 'high', 'max'], 'power', 'high'],
+  [['none', 'max'], 'balanced', 'none'],
+  [['default'], 'balanced', undefined],
+  [undefined, 'balanced', undefined],
+])('of the efforts %j, "%s" takes %s', (efforts, profile, effort) => {
+  expect(autoEffort({ id: 'm', name: 'M', efforts }, profile)).toBe(effort);
+});
+
+test('Auto takes the preferred model, else the first that can work', async () => {
+  const entries = [
+    { id: 'a', name: 'A', unavailable: true },
+    { id: 'b', name: 'B', tools: false },
+    { id: 'c', name: 'C' },
+  ];
+  const source = { list: async () => entries, reply: async function* () {} };
+  const auto = { kind: 'auto', profile: 'balanced' } as const;
+  expect((await createModels(source, {}).choose(auto)).id).toBe('c');
+  expect((await createModels(source, { preferred: 'x' }).choose(auto)).id).toBe('x');
+  expect(await createModels(source, {}).choose({ kind: 'manual', id: 'a', effort: 'high' })).toMatchObject({
+    id: 'a',
+    effort: 'high',
+  });
+});

@@ -1,0 +1,33 @@
+import type { PermissionProfile } from '@varnok/desktop/shared/session-records';
+import { expect, test } from 'vitest';
+import { decide } from './permissions';
+
+const custom = { edit: 'allow', shell: 'deny', external_directory: 'ask' } as const;
+const rules = [
+  { id: '1', directory: '/p', action: 'shell', resource: 'npm test' },
+  { id: '2', directory: '/p', action: 'external_directory', resource: '/data' },
+  { id: '3', directory: null, action: 'webfetch', resource: 'https://a.example/' },
+];
+
+test.each<[PermissionProfile['mode'], string, string[], string]>([
+  ['ask', 'edit', ['/p/a.txt'], 'ask'],
+  ['ask', 'shell', ['npm test'], 'allow'],
+  ['ask', 'shell', ['npm test && rm -rf /'], 'ask'],
+  ['ask', 'external_directory', ['/data/sub'], 'allow'],
+  ['ask', 'external_directory', ['/data-2'], 'ask'],
+  ['ask', 'external_directory', ['/data', '/etc'], 'ask'],
+  ['ask', 'webfetch', ['https://a.example/'], 'allow'],
+  ['yolo', 'shell', ['anything'], 'allow'],
+  ['custom', 'write', ['/p/a.txt'], 'allow'],
+  // A rule saved earlier doesn't soften a refusal.
+  ['custom', 'shell', ['npm test'], 'deny'],
+  ['custom', 'tracker_create_issue', ['x'], 'ask'],
+  ['custom', 'constructor', [], 'ask'],
+])('%s: %s %j is %s', (mode, action, resources, decision) => {
+  expect(decide({ action, resources, directory: '/p', profile: { mode, custom }, rules })).toBe(decision);
+});
+
+test('a rule of one project says nothing about another', () => {
+  const request = { action: 'shell', resources: ['npm test'], profile: { mode: 'ask', custom }, rules } as const;
+  expect(decide({ ...request, resources: ['npm test'], directory: '/other' })).toBe('ask');
+});

@@ -1,0 +1,63 @@
+import { appendFile, mkdtemp, readdir, rm, truncate, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createSessionStore } from './session-store';
+
+let root: string;
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'varnok-sessions-'));
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const openStore = () => createSessionStore({ root, changed() {}, opened() {} });
+const message = (id: string): UserMessage => ({ type: 'user', id, text: `${id}\u2028`, time: { created: 1 } });
+
+async function makeSession(): Promise<string> {
+  const store = await openStore();
+  const session = store.create({
+    directory: '/p',
+    title: 'First',
+    mode: 'build',
+    permissions: { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
+    choice: { kind: 'auto', profile: 'balanced' },
+  });
+  for (const id of ['a', 'b', 'c']) session.keep({ message: message(id) });
+  session.keep({ cut: 'c' }, { message: message('d') }, { set: { title: 'Second' } });
+  await store.settled();
+  return session.id;
+}
+
+test('a log cut off anywhere gives everything before the cut, and goes on', async () => {
+  const id = await makeSession();
+  const log = join(root, id, 'log.jsonl');
+  // A kill in the middle of the last line, which holds three changes.
+  await appendFile(log, '');
+  await truncate(log, (await import('node:fs')).statSync(log).size - 20);
+  const session = await (await openStore()).open(id);
+  expect(session.messages.map((each) => each.id)).toEqual(['a', 'b', 'c']);
+  session.keep({ message: message('e') });
+  const again = await (await openStore()).open(id);
+  expect(again.messages.map((each) => each.id)).toEqual(['a', 'b', 'c', 'e']);
+  expect(again.messages[0]).toEqual(message('a'));
+});
+
+test('the list needs the summaries only, and does without them', async () => {
+  const id = await makeSession();
+  expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'Second' }]);
+  await writeFile(join(root, id, 'summary.json'), '{"id":');
+  expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'First' }]);
+});
+
+test('a copy stands by itself, and a removed session is gone for good', async () => {
+  const id = await makeSession();
+  const store = await openStore();
+  const copy = await store.copy(id, 'Copy', 'b');
+  await store.remove(id);
+  copy.keep({ set: { title: 'Later' } });
+  await store.settled();
+  expect(await readdir(root)).toEqual([copy.id]);
+  expect((await (await openStore()).open(copy.id)).messages).toHaveLength(1);
+  await expect((await openStore()).open(id)).rejects.toThrow('no longer exists');
+});

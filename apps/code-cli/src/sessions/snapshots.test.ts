@@ -1,0 +1,71 @@
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readContent } from './folder-memory';
+import type { FileChange, Session, SessionChange } from './session';
+import { bringBack, createCheckpoints, waysBack } from './snapshots';
+
+let folder: string;
+let store: string;
+let changes: FileChange[];
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'varnok-files-'));
+  store = join(folder, '.store');
+  changes = [];
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const file = (name: string) => join(folder, name);
+const read = (name: string) => readFile(file(name), 'utf8');
+
+/** An agent's change of a file, with its checkpoint. */
+async function change(name: string, content: string | null): Promise<void> {
+  const keep = ({ ...each }: SessionChange) => void ('file' in each && changes.push(each.file));
+  const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const before = (await readContent(file(name))) ?? null;
+  await checkpoints.of(
+    file(name),
+    before,
+    content === null ? null : { content: Buffer.from(content), mode: before?.mode ?? 0o644 },
+  );
+  if (content === null) await rm(file(name));
+  else await writeFile(file(name), content);
+}
+
+test('files come back with content and mode; a file of the turn goes', async () => {
+  await writeFile(file('run.sh'), 'one\n');
+  await chmod(file('run.sh'), 0o755);
+  await writeFile(file('gone.txt'), 'kept');
+  await change('run.sh', 'two\n');
+  await change('run.sh', 'three\n');
+  await change('gone.txt', null);
+  await change('new.txt', 'new');
+  const done = await bringBack(store, folder, waysBack(changes));
+  expect(await read('run.sh')).toBe('one\n');
+  expect((await stat(file('run.sh'))).mode & 0o777).toBe(0o755);
+  expect(await read('gone.txt')).toBe('kept');
+  await expect(read('new.txt')).rejects.toThrow('ENOENT');
+  // And forward again.
+  await bringBack(
+    store,
+    folder,
+    done.map(({ path, from, to }) => ({ path, from: to, to: from })),
+  );
+  expect([await read('run.sh'), await read('new.txt')]).toEqual(['three\n', 'new']);
+});
+
+test('what someone else wrote in the same lines since is never overwritten, and then nothing is', async () => {
+  await writeFile(file('a.txt'), 'a\n');
+  await writeFile(file('b.txt'), 'b\n');
+  await change('a.txt', 'A\n');
+  await change('b.txt', 'B\n');
+  await writeFile(file('b.txt'), 'mine\n');
+  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow('“b.txt” was changed since');
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['A\n', 'mine\n']);
+  // A mere by-product of a command stays as it is and holds nothing up.
+  const ways = waysBack(changes.map((each) => ({ ...each, command: true as const })));
+  await bringBack(store, folder, ways);
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['a\n', 'mine\n']);
+});

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { globPattern, rankFiles } from './project-files';
+
+test.each<[string, string[], string[]]>([
+  ['*.ts', ['a.ts', 'src/deep/b.ts'], ['a.tsx', 'ts']],
+  ['src/*.ts', ['src/a.ts'], ['src/deep/a.ts', 'a.ts']],
+  ['src/**/*.{ts,tsx}', ['src/a.ts', 'src/x/y/b.tsx'], ['src/a.js', 'lib/src/a.ts']],
+  ['./docs/**', ['docs/a', 'docs/b/c'], ['docs2/a']],
+  ['file-[ab]?.txt', ['file-a1.txt'], ['file-c1.txt', 'file-a.txt']],
+  ['a+b(1).txt', ['a+b(1).txt'], ['aab1.txt']],
+])('the pattern %s', (pattern, yes, no) => {
+  const matcher = globPattern(pattern);
+  expect([...yes, ...no].filter((path) => matcher.test(path))).toEqual(yes);
+});
+
+test('the best file matches come first', () => {
+  const files = ['docs/composer-notes.md', 'src/compose.ts', 'src/composer.ts', 'src/com/pose/r.ts', 'README.md'];
+  expect(rankFiles(files, 'composer', 3)).toEqual(['src/composer.ts', 'docs/composer-notes.md', 'src/com/pose/r.ts']);
+  expect(rankFiles(files, '', 2)).toEqual(['README.md', 'src/compose.ts']);
+  expect(rankFiles(files, 'xyz', 9)).toEqual([]);
+});

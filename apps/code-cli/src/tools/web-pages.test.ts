@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { pageText } from './web-pages';
+
+test('a page becomes its words', () => {
+  const html = `<!doctype html><head><title>No</title></head><body><!-- no --><script>if (a < b) no()</script>
+    <h2>Tea &amp; more</h2><p>Read
+    <a class="x" href="https://tea.example/a">this</a>.</p><ul><li>One<li>T&#119;o</ul><style>no</style>`;
+  expect(pageText(html)).toBe('## Tea & more\n\nRead this (https://tea.example/a).\n\n- One\n- Two');
+});
+
+test.each(['<script>', '<a href="', '<!--', '<', '&#'])('a page full of %s takes no time', (piece) => {
+  const from = performance.now();
+  pageText(piece.repeat(300_000));
+  expect(performance.now() - from).toBeLessThan(500);
+});
