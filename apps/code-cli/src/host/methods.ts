@@ -1,4 +1,7 @@
 import { sessionMethods } from '../sessions/session-methods';
+import { terminalMethods } from '../workspace/terminals';
+import { versionControlMethods } from '../workspace/version-control';
+import { worktreeMethods } from '../workspace/worktrees';
 import type { CodeHost } from './code-host';
 import { hostMethods } from './host-methods';
 import { type MethodGroup, method, none } from './method';
@@ -22,7 +25,14 @@ const unused: MethodGroup = {
   'skills.create': method(none, () => null),
 };
 
-const groups: MethodGroup[] = [unused, hostMethods, sessionMethods];
+const groups: MethodGroup[] = [
+  unused,
+  hostMethods,
+  sessionMethods,
+  terminalMethods,
+  versionControlMethods,
+  worktreeMethods,
+];
 
 const methods = new Map(groups.flatMap((group) => Object.entries(group)));
 

@@ -1,6 +1,7 @@
 import { proposeConnection, question } from '../agent/questions';
 import { goalTool } from '../sessions/goals';
 import { subagentTool } from '../sessions/subagents';
+import { namedFiles } from '../workspace/worktrees';
 import { editFile, patchFiles, writeFile } from './change-files';
 import { todoWrite } from './plan';
 import { readFile } from './read-file';
@@ -39,7 +40,7 @@ const ownTools: ToolProvider = {
   ],
 };
 
-export const providers: ToolProvider[] = [ownTools];
+export const providers: ToolProvider[] = [ownTools, namedFiles];
 
 /** All tools for the next model step; the first of a name counts. */
 export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {

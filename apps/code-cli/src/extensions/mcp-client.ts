@@ -1,0 +1,172 @@
+import type { ToolContent } from '@varnok/desktop/shared/session-records';
+import { isRecord } from '@varnok/desktop/shared/values';
+
+/*
+ * The part of the Model Context Protocol that an agent needs: a server's tools,
+ * and calling them. How messages travel is the transport's business.
+ */
+
+export interface McpTransport {
+  /** One request; completes with its result. Raising the signal tells the server to stop. */
+  request(method: string, params: object, signal: AbortSignal): Promise<unknown>;
+  notify(method: string, params?: object): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** What a server may say unasked. */
+export interface McpListener {
+  toolsChanged(): void;
+  /** The connection is gone; calls fail from now on. */
+  ended(): void;
+}
+
+export interface McpTool {
+  name: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+  /** The server says that calls change nothing. */
+  readOnly: boolean;
+}
+
+export interface McpClient {
+  readonly instructions: string | undefined;
+  readonly tools: readonly McpTool[];
+  /** Completes with what the tool answered; `failed` when the tool itself says so. */
+  call(name: string, args: object, options: CallOptions): Promise<{ content: ToolContent[]; failed: boolean }>;
+  close(): Promise<void>;
+}
+
+export interface CallOptions {
+  signal: AbortSignal;
+  meta?: Record<string, string>;
+}
+
+/** A failure of the connection, as a sentence for the user. */
+export class McpError extends Error {
+  override name = 'McpError';
+  constructor(
+    message: string,
+    readonly about: {
+      /** What the server asks for before it lets anyone in, from its "WWW-Authenticate" header. */
+      challenge?: string;
+      /** The server has forgotten us and did nothing; a new connection may do better. */
+      forgotten?: true;
+    } = {},
+  ) {
+    super(message);
+  }
+}
+
+export const PROTOCOL_VERSION = '2025-11-25';
+const CONNECT_MS = 30_000;
+const MAX_PAGES = 100;
+/** More than the page would show and a model could read. */
+const MAX_TEXT = 400_000;
+const MAX_IMAGE = 7_000_000;
+
+export async function connectMcp(open: (listener: McpListener) => McpTransport, ended = () => {}): Promise<McpClient> {
+  let tools: McpTool[] = [];
+  const transport = open({
+    ended,
+    toolsChanged: () =>
+      void listTools(transport)
+        .then((list) => (tools = list))
+        .catch(() => {}),
+  });
+  try {
+    const signal = AbortSignal.timeout(CONNECT_MS);
+    const answer = await transport.request(
+      'initialize',
+      { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo: { name: 'varnok', version: '1.0.0' } },
+      signal,
+    );
+    await transport.notify('notifications/initialized');
+    tools = await listTools(transport);
+    const instructions = isRecord(answer) && typeof answer.instructions === 'string' ? answer.instructions : undefined;
+    return {
+      instructions,
+      get tools() {
+        return tools;
+      },
+      async call(name, args, { signal: stop, meta }) {
+        const params = { name, arguments: args, ...(meta ? { _meta: meta } : {}) };
+        return readResult(await transport.request('tools/call', params, stop));
+      },
+      close: () => transport.close(),
+    };
+  } catch (error) {
+    await transport.close();
+    if (error instanceof Error && error.name === 'TimeoutError') throw new McpError('It did not answer in time.');
+    throw error;
+  }
+}
+
+async function listTools(transport: McpTransport): Promise<McpTool[]> {
+  const tools: McpTool[] = [];
+  let cursor: unknown;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const signal = AbortSignal.timeout(CONNECT_MS);
+    const answer = await transport.request('tools/list', cursor === undefined ? {} : { cursor }, signal);
+    if (!isRecord(answer) || !Array.isArray(answer.tools)) break;
+    tools.push(...answer.tools.flatMap(readTool));
+    cursor = answer.nextCursor;
+    if (typeof cursor !== 'string') break;
+  }
+  return tools;
+}
+
+function readTool(value: unknown): McpTool[] {
+  if (!isRecord(value) || typeof value.name !== 'string') return [];
+  const { name, description, inputSchema, annotations } = value;
+  return [
+    {
+      name,
+      description: typeof description === 'string' ? description : '',
+      inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object' },
+      readOnly: isRecord(annotations) && annotations.readOnlyHint === true,
+    },
+  ];
+}
+
+function readResult(value: unknown): { content: ToolContent[]; failed: boolean } {
+  const result = isRecord(value) ? value : {};
+  const content = Array.isArray(result.content) ? result.content.flatMap(readContent) : [];
+  if (content.length === 0 && result.structuredContent !== undefined) {
+    content.push(text(JSON.stringify(result.structuredContent)));
+  }
+  return { content, failed: result.isError === true };
+}
+
+const text = (value: string): ToolContent => ({
+  type: 'text',
+  text: value.length > MAX_TEXT ? `${value.slice(0, MAX_TEXT)}\n(The answer goes on.)` : value,
+});
+
+function readContent(item: unknown): ToolContent[] {
+  if (!isRecord(item)) return [];
+  if (item.type === 'text' && typeof item.text === 'string') return [text(item.text)];
+  if (item.type === 'image' && typeof item.data === 'string' && typeof item.mimeType === 'string') {
+    if (item.data.length > MAX_IMAGE) return [text('(A picture that is too large to be shown.)')];
+    return [{ type: 'file', uri: `data:${item.mimeType};base64,${item.data}` }];
+  }
+  if (item.type === 'resource_link') return [text(`${String(item.name ?? 'Resource')}: ${String(item.uri)}`)];
+  if (item.type === 'resource' && isRecord(item.resource)) {
+    const { uri, text: content } = item.resource;
+    return [text(typeof content === 'string' ? content : `(The resource ${String(uri)} is no text.)`)];
+  }
+  return [text(`(Content of the kind “${String(item.type)}” can’t be shown.)`)];
+}
+
+/** The answer to a request that a server sends to us: we offer it nothing but a sign of life. */
+export function answerServer(message: Record<string, unknown>): object {
+  const { id, method } = message;
+  if (method === 'ping') return { jsonrpc: '2.0', id, result: {} };
+  return { jsonrpc: '2.0', id, error: { code: -32601, message: 'Method not found' } };
+}
+
+/** The result in a response; a refusal becomes a sentence. */
+export function readResponse(message: Record<string, unknown>): unknown {
+  if (!('error' in message) || message.error === undefined) return message.result;
+  const said = isRecord(message.error) ? message.error.message : undefined;
+  throw new McpError(typeof said === 'string' && said ? said : 'The server refused the request.');
+}

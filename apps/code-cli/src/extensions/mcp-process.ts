@@ -1,0 +1,111 @@
+import { spawn } from 'node:child_process';
+import { isRecord } from '@varnok/desktop/shared/values';
+import { createLineReader } from '../shared/line-reader';
+import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
+import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
+
+export interface ServerProgram {
+  command: readonly string[];
+  cwd: string;
+  env: Readonly<Record<string, string>>;
+}
+
+/** How much of a program's last words is kept, in characters. */
+const MAX_ERRORS = 2000;
+
+/** An MCP server that runs as a program of ours: one JSON object a line, both ways. */
+export function startServerProgram({ command, cwd, env }: ServerProgram, listener: McpListener): McpTransport {
+  const [program = '', ...args] = command;
+  const mark = newMark();
+  const child = spawn(program, args, {
+    cwd,
+    env: { ...programEnvironment(mark), ...env },
+    stdio: ['pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>();
+  let counter = 0;
+  let errors = '';
+  let ended: McpError | undefined;
+
+  const end = (error: McpError) => {
+    if (ended) return;
+    ended = error;
+    for (const { reject } of calls.values()) reject(error);
+    calls.clear();
+    listener.ended();
+  };
+  const send = (message: object) => {
+    if (ended) throw ended;
+    child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+  };
+  const read = (line: string) => {
+    const message = parse(line);
+    if (!message) return;
+    if (typeof message.method === 'string') {
+      if (message.id !== undefined) send(answerServer(message));
+      else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
+      return;
+    }
+    const call = typeof message.id === 'number' ? calls.get(message.id) : undefined;
+    try {
+      call?.resolve(readResponse(message));
+    } catch (error) {
+      call?.reject(error);
+    }
+  };
+
+  child.stdout.on('data', createLineReader(read));
+  child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+    errors = (errors + piece).slice(-MAX_ERRORS);
+  });
+  // A program that ended reads no more; its end says why.
+  child.stdin.on('error', () => {});
+  child.on('error', (error) => {
+    const missing = 'code' in error && error.code === 'ENOENT';
+    end(new McpError(missing ? `The program “${program}” was not found.` : `It can’t be started: ${error.message}`));
+  });
+  child.on('close', (code) => {
+    const said = errors.trim().split('\n').at(-1);
+    end(new McpError(`The program has ended${said ? `: ${said}` : code ? ` with code ${code}.` : '.'}`));
+  });
+
+  return {
+    async request(method, params, signal) {
+      signal.throwIfAborted();
+      const id = ++counter;
+      const cancel = () => {
+        if (!ended) send({ method: 'notifications/cancelled', params: { requestId: id } });
+        calls.get(id)?.reject(signal.reason);
+      };
+      try {
+        return await new Promise((resolve, reject) => {
+          calls.set(id, { resolve, reject });
+          signal.addEventListener('abort', cancel, { once: true });
+          send({ id, method, params });
+        });
+      } finally {
+        calls.delete(id);
+        signal.removeEventListener('abort', cancel);
+      }
+    },
+    async notify(method, params) {
+      send({ method, params });
+    },
+    async close() {
+      end(new McpError('The connection was closed.'));
+      child.stdin.end();
+      if (child.exitCode === null && child.signalCode === null) await stopProgram(mark, child.pid);
+    },
+  };
+}
+
+function parse(line: string): Record<string, unknown> | undefined {
+  try {
+    const message: unknown = JSON.parse(line);
+    return isRecord(message) ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}
