@@ -69,11 +69,12 @@ export const HistoryRail = memo(function HistoryRail({ turns, scroller, list, on
       setFocused(undefined);
       return;
     }
-    const from = marks.findIndex(({ id }) => id === focused);
-    const to = { ArrowUp: from - 1, ArrowDown: from + 1, Home: 0, End: marks.length - 1 }[event.key];
+    const buttons = [...(rail.current?.children ?? [])];
+    const from = buttons.findIndex((button) => button === document.activeElement);
+    const to = { ArrowUp: from - 1, ArrowDown: from + 1, Home: 0, End: buttons.length - 1 }[event.key];
     if (to === undefined || !rail.current) return;
     event.preventDefault();
-    const target = rail.current.children[Math.min(Math.max(to, 0), marks.length - 1)];
+    const target = buttons[Math.min(Math.max(to, 0), buttons.length - 1)];
     if (!(target instanceof HTMLElement)) return;
     revealChild(rail.current, target);
     target.focus({ preventScroll: true });

@@ -1,0 +1,175 @@
+import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { show } from '@varnok/shell/testing/show';
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { buildTurns } from '../turns/build-turns';
+import { ThreadList } from './thread-list';
+
+/* Messages oldest first, as they come to be. */
+
+type Raw = Record<string, unknown>;
+const time = { created: 60_000, completed: 125_000 };
+const asked = (id: string, text: string): Raw => ({ type: 'user', id: `msg_${id}`, text, time });
+const wrote = (id: string, text: string): Raw => {
+  return { type: 'assistant', id, content: [{ type: 'text', id: 't', text }], time };
+};
+const read = (id: string, ...paths: string[]): Raw => {
+  const content = paths.map((path) => ({
+    type: 'tool',
+    id: path,
+    name: 'read',
+    state: { status: 'completed', input: { path } },
+  }));
+  return { type: 'assistant', id, content, time };
+};
+const ended: Raw = { type: 'idle', outcome: 'succeeded', time: { created: 125_000 } };
+const lines = (count: number) => Array.from({ length: count }, (_, at) => `Line ${at + 1}.`).join('\n\n');
+
+const actions = { rewind: vi.fn(), fork: vi.fn(), resume: vi.fn(async () => undefined) };
+const branch = { directory: '/work', session: 's', children: [], avatars: new Map() };
+let update: (messages: Raw[], working?: boolean, more?: Raw) => void = () => undefined;
+
+function Session({ first }: { first: Raw[] }) {
+  const [state, setState] = useState({ messages: first, working: false, more: {} });
+  update = (messages, working = false, more = {}) => flushSync(() => setState({ messages, working, more }));
+  const empty = { status: 'ready', session: { id: 's' }, liveText: {}, toolProgress: {}, permissions: [], forms: [] };
+  const view = { ...empty, inbox: [], ...state.more, messages: state.messages.toReversed() } as unknown as SessionView;
+  return (
+    <div className="pane" style={{ display: 'flex', flexDirection: 'column', height: 400, position: 'relative' }}>
+      <ThreadList
+        turns={buildTurns(view, '/work')}
+        working={state.working}
+        view={view}
+        models={[]}
+        openReview={() => undefined}
+        actions={actions}
+        branch={branch}
+      />
+    </div>
+  );
+}
+
+const thread = () => document.querySelector<HTMLElement>('.thread') ?? document.body;
+const distance = () => thread().scrollHeight - thread().scrollTop - thread().clientHeight;
+const jump = page.getByRole('button', { name: 'Jump to latest' });
+const painted = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+/** Where a text stands on the screen. */
+const topOf = (text: string) => page.getByText(text, { exact: true }).element().getBoundingClientRect().top;
+
+beforeEach(() => vi.clearAllMocks());
+
+test('follows what is new until the user reads something else, and then never moves it', async () => {
+  const request = asked('1', 'Write');
+  await show(<Session first={[request, wrote('a', lines(40))]} />);
+  expect(distance()).toBeLessThanOrEqual(1);
+  update([request, wrote('a', lines(60))], true);
+  expect(distance()).toBeLessThanOrEqual(1);
+  await expect.element(jump).not.toBeInTheDocument();
+
+  thread().scrollTop -= 300;
+  await painted();
+  const before = topOf('Line 50.');
+  update([request, wrote('a', lines(90))], true);
+  await painted();
+  expect(topOf('Line 50.')).toBe(before);
+
+  // Something above what is read becomes longer, too.
+  update([asked('1', `Write\n${'and more\n'.repeat(9)}`), wrote('a', lines(90))], true);
+  await painted();
+  expect(topOf('Line 50.')).toBe(before);
+
+  await jump.click();
+  expect(distance()).toBeLessThanOrEqual(1);
+  expect(document.activeElement).toBe(thread());
+  update([request, wrote('a', lines(95))], true);
+  expect(distance()).toBeLessThanOrEqual(1);
+});
+
+test('folds the way to an answer once that is there', async () => {
+  const work = [asked('1', 'Why?'), wrote('a', 'Let me look.'), read('b', 'one.ts', 'two.ts')];
+  await show(<Session first={work} />);
+  update(work, true);
+  await expect.element(page.getByText('Let me look.')).toBeVisible();
+  await expect.element(page.getByText('Explored 2 files')).toBeVisible();
+
+  update([...work, wrote('c', 'Because.'), ended]);
+  await expect.element(page.getByText('Because.')).toBeVisible();
+  await expect.element(page.getByText('Let me look.')).not.toBeInTheDocument();
+  await page.getByText('Worked for 1m 5s').click();
+  await page.getByText('Explored 2 files').click();
+  await expect.element(page.getByText('one.ts')).toBeVisible();
+});
+
+test('leaves open what the user reads when the answer comes', async () => {
+  const work = [asked('1', 'Why?'), wrote('a', lines(60)), read('b', 'one.ts', 'two.ts')];
+  await show(<Session first={work} />);
+  update(work, true);
+  thread().scrollTop -= 400;
+  await painted();
+  const before = topOf('Line 50.');
+  update([...work, wrote('c', 'Because.'), ended]);
+  await painted();
+  expect(topOf('Line 50.')).toBe(before);
+});
+
+test('draws a long session as far as it is seen, without a jump on the way up', async () => {
+  const messages = Array.from({ length: 80 }, (_, at) => [
+    asked(`${at}`, `Request ${at}`),
+    wrote(`a${at}`, lines(at % 7)),
+    ended,
+  ]);
+  await show(<Session first={messages.flat()} />);
+  await expect.element(page.getByText('Request 79', { exact: true })).toBeVisible();
+  await expect.poll(() => document.querySelectorAll('.turn').length).toBe(80);
+  expect(document.querySelectorAll('.request').length).toBeLessThan(40);
+
+  for (let step = 0; step < 12; step += 1) {
+    const seen = [...document.querySelectorAll('.request')].find(
+      (request) => request.getBoundingClientRect().top > 100,
+    );
+    const top = seen?.getBoundingClientRect().top ?? 0;
+    thread().scrollTop -= 120;
+    await painted();
+    expect(Math.abs((seen?.getBoundingClientRect().top ?? 0) - top - 120)).toBeLessThanOrEqual(1);
+  }
+});
+
+test('leads to any turn by its mark, with the keyboard too', async () => {
+  const messages = Array.from({ length: 20 }, (_, at) => [
+    asked(`${at}`, `Request ${at}`),
+    wrote(`a${at}`, lines(9)),
+    ended,
+  ]);
+  await show(<Session first={messages.flat()} />);
+  const marks = page.getByRole('navigation', { name: 'Turns' }).getByRole('button');
+  await expect.element(marks.nth(19)).toHaveAttribute('aria-current', 'location');
+
+  await marks.nth(3).click();
+  await painted();
+  await expect.element(marks.nth(3)).toHaveAttribute('aria-current', 'location');
+  const turn = document.getElementById('code-turn-msg_3')?.getBoundingClientRect().top ?? 0;
+  expect(Math.round(turn - thread().getBoundingClientRect().top)).toBe(24);
+
+  await userEvent.keyboard('{End}{ArrowUp}');
+  await expect.element(marks.nth(18)).toHaveFocus();
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent('Request 18Line 1.');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('tooltip')).not.toBeInTheDocument();
+});
+
+test('offers to go on after a failure, and what can be done with a message only while nothing runs', async () => {
+  const error = { type: 'provider.timeout', code: 'varnok_timeout' };
+  const messages = [asked('1', 'Go'), { ...wrote('a', 'Half'), error }, { ...ended, outcome: 'failed' }];
+  await show(<Session first={messages} />);
+  await page.getByRole('button', { name: 'Retry' }).click();
+  expect(actions.resume).toHaveBeenCalledOnce();
+  await page.getByText('Go', { exact: true }).hover();
+  await page.getByRole('button', { name: 'Fork from this message' }).click();
+  expect(actions.fork).toHaveBeenCalledWith('msg_1');
+
+  update(messages, true);
+  await expect.element(page.getByRole('button', { name: 'Retry' })).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: 'Fork from this message' })).not.toBeInTheDocument();
+});
