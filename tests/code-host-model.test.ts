@@ -134,6 +134,14 @@ test.each<[string, Answer, RegExp, object]>([
   },
 );
 
+test('a model that only calls tools wrongly is stopped, and the thread says why', async () => {
+  answers = Array.from({ length: 20 }, () => call('no_such_tool', {}));
+  const session = await host.send(folder, 'Go');
+  const failed = await host.rest(session);
+  expect(lastText(failed)).toMatch('choose another model');
+  expect(answers).toHaveLength(12);
+});
+
 test('a full disk fails the request and costs nothing that was there', async () => {
   answers = [say('First.'), say('Second.')];
   const session = await host.send(folder, 'One');

@@ -3,10 +3,11 @@ import type { CodeHost } from '../host/code-host';
 import { newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
 import type { ToolCall } from '../tools/tool';
-import { runTurn, settleText, type Turn } from './agent-loop';
+import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { NOTICE_PART } from './prompt';
+import { settleText } from './reply';
 
 export type Outcome = IdleMessage['outcome'];
 
@@ -93,6 +94,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       const reason = failure?.sentence ?? 'You stopped the task.';
       session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason } } });
     }
+    if (failure) explain(session, failure);
     session.keepIfPossible({ message: endOfTurn(outcome, failure) });
     session.show({
       working: false,
@@ -212,6 +214,22 @@ function withoutEnd(session: Session): SessionChange[] {
     changes.push({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
   }
   return changes;
+}
+
+/** A failure between two replies has no message that could tell it. */
+function explain(session: Session, { sentence, failure }: TurnFailure): void {
+  const last = session.messages.at(-1);
+  if (last?.type === 'assistant' && last.error) return;
+  const now = Date.now();
+  session.keepIfPossible({
+    message: {
+      type: 'assistant',
+      id: newMessageId(),
+      content: [{ type: 'text', id: NOTICE_PART, text: sentence }],
+      error: failure,
+      time: { created: now, completed: now },
+    },
+  });
 }
 
 function endOfTurn(outcome: Outcome, failure?: TurnFailure): IdleMessage {

@@ -1,0 +1,138 @@
+import { randomUUID } from 'node:crypto';
+import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shared/session-records';
+import { isRecord } from '@varnok/desktop/shared/values';
+import { newMessageId, partKey, type Session } from '../sessions/session';
+import { type ChatRequest, ModelError } from '../shared/model-client';
+import type { Tool } from '../tools/tool';
+import type { Turn } from './agent-loop';
+import type { ChosenModel, ModelTask } from './models';
+import { NOTICE_PART } from './prompt';
+import { playResult, tellArguments } from './tool-calls';
+
+/** The page parses streamed arguments anew with every piece, so they come in larger ones. */
+const DELTA_MS = 40;
+/** A long reply is kept now and then while it comes, ever more rarely: each time it is written whole. */
+const KEEP_MS = 2000;
+
+export const newReply = ({ id, effort }: ChosenModel): AssistantMessage => ({
+  type: 'assistant',
+  id: newMessageId(),
+  model: { providerID: 'varnok', id, ...(effort ? { variant: effort } : {}) },
+  content: [],
+  time: { created: Date.now() },
+});
+
+interface StreamedCall {
+  part: ToolPart;
+  json: string;
+  /** Arguments not yet told to the page, and when it last was. */
+  untold: string;
+  toldAt: number;
+}
+
+/** Shows a reply while it comes, and keeps it when it is complete. */
+export async function streamReply(
+  { host, session, signal }: Turn,
+  request: ChatRequest,
+  message: AssistantMessage,
+  tools: Map<string, Tool>,
+  task: ModelTask,
+): Promise<void> {
+  const calls = new Map<number, StreamedCall>();
+  const follow = (call: StreamedCall, phase: string) => {
+    if (!tools.get(call.part.name)?.followed) return;
+    tellArguments(host, session, message.id, call.part, phase, call.untold);
+    call.untold = '';
+    call.toldAt = performance.now();
+  };
+  session.showMessage(message);
+  let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
+  for await (const piece of host.models.reply(request, task, signal)) {
+    signal.throwIfAborted();
+    session.live.updated = Date.now();
+    if (piece.type === 'text') {
+      const last = message.content.at(-1);
+      const part =
+        last?.type === 'text' ? last : { type: 'text' as const, id: `txt_${message.content.length}`, text: '' };
+      if (part !== last) message.content.push(part);
+      const key = partKey(message.id, part.id);
+      const text = (session.live.text[key] ?? '') + piece.text;
+      session.live.text[key] = text;
+      if (part === last) session.show({});
+      else session.showMessage(message);
+      if (performance.now() > keepAt) {
+        settleText(session, message);
+        session.keep({ message });
+        pause *= 1.5;
+        keepAt = performance.now() + pause;
+      }
+    } else if (piece.type === 'reasoning') {
+      const key = partKey(message.id, 'reasoning');
+      session.show({ reasoning: { [key]: (session.live.reasoning[key] ?? '') + piece.text } });
+    } else if (piece.type === 'call') {
+      let call = calls.get(piece.index);
+      if (!call) {
+        const state: ToolState = { status: 'streaming', input: {} };
+        const part: ToolPart = { type: 'tool', id: `call_${randomUUID().replaceAll('-', '')}`, name: '', state };
+        call = { part, json: '', untold: '', toldAt: 0 };
+        calls.set(piece.index, call);
+        message.content.push(part);
+      }
+      if (piece.name && !call.part.name) {
+        call.part.name = piece.name;
+        session.showMessage(message);
+      }
+      call.json += piece.arguments;
+      call.untold += piece.arguments;
+      if (performance.now() - call.toldAt > DELTA_MS) follow(call, 'streaming');
+    } else if (piece.type === 'played') {
+      const call = calls.get(piece.index);
+      if (call) playResult(call.part, piece.result);
+    } else if (piece.type === 'status') session.show({ status: piece.status });
+    else {
+      message.finish = calls.size > 0 ? 'tool_calls' : piece.finish;
+      message.tokens = piece.tokens;
+    }
+  }
+  signal.throwIfAborted();
+  settleText(session, message);
+  for (const call of calls.values()) {
+    follow(call, 'ended');
+    readArguments(call);
+  }
+  message.time.completed = Date.now();
+  session.keep({ message });
+}
+
+/** What was streamed becomes what is kept. */
+export function settleText(session: Session, message: AssistantMessage): void {
+  for (const part of message.content) {
+    if (part.type === 'text') part.text = session.live.text[partKey(message.id, part.id)] ?? part.text;
+  }
+}
+
+function readArguments({ part, json }: StreamedCall): void {
+  part.state.status = 'running';
+  try {
+    const input: unknown = json.trim() ? JSON.parse(json) : {};
+    if (isRecord(input) && !Array.isArray(input)) {
+      part.state.input = input;
+      return;
+    }
+  } catch {
+    // Told to the model below, which then writes them anew.
+  }
+  part.state.status = 'error';
+  part.state.error = { message: `The arguments are no JSON object: ${json.slice(0, 500)}` };
+}
+
+/** A reply that failed for good keeps its words, but none of its unfinished calls. */
+export function failReply(session: Session, message: AssistantMessage, error: unknown): void {
+  if (!(error instanceof ModelError)) return session.keepIfPossible({ cut: message.id });
+  settleText(session, message);
+  message.content = message.content.filter((part) => part.type === 'text' && part.text);
+  if (error.message) message.content.push({ type: 'text', id: NOTICE_PART, text: error.message });
+  message.error = error.failure;
+  message.time.completed = Date.now();
+  session.keepIfPossible({ message });
+}

@@ -1,0 +1,111 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
+import type { ToolPart } from '@varnok/desktop/shared/session-records';
+import type { CodeHost } from '../host/code-host';
+import { partKey, type Session, type SessionChange } from '../sessions/session';
+import { withoutKey } from '../shared/model-client';
+import { type Tool, type ToolCall, ToolError, type ToolResult } from '../tools/tool';
+import type { Turn } from './agent-loop';
+import type { PlayedResult } from './models';
+import { askPermission } from './permissions';
+
+const playedResults = new WeakMap<ToolPart, PlayedResult>();
+/** Gives a call its outcome beforehand. */
+export const playResult = (part: ToolPart, result: PlayedResult) => playedResults.set(part, result);
+
+/** Runs the calls of one reply in order; neighbours that allow it run together. */
+export async function runCalls(
+  turn: Turn,
+  message: string,
+  calls: ToolPart[],
+  tools: Map<string, Tool>,
+): Promise<void> {
+  for (let first = 0; first < calls.length; ) {
+    let end = first + 1;
+    const together = (place: number) => tools.get(calls[place]?.name ?? '')?.together === true;
+    if (together(first)) while (end < calls.length && together(end)) end++;
+    await Promise.all(calls.slice(first, end).map((part) => runCall(turn, message, part, tools.get(part.name))));
+    turn.signal.throwIfAborted();
+    first = end;
+  }
+}
+
+async function runCall(turn: Turn, message: string, part: ToolPart, tool: Tool | undefined): Promise<void> {
+  const { host, session, signal } = turn;
+  // A stopped turn has had its last word.
+  const keep = (change: SessionChange) => {
+    if (!signal.aborted) session.keep(change);
+  };
+  const key = partKey(message, part.id);
+  if (part.state.status !== 'error') {
+    const call: ToolCall = {
+      host,
+      session,
+      message,
+      part: part.id,
+      checkpoints: turn.checkpoints,
+      signal,
+      allow: (request) =>
+        askPermission(
+          session,
+          host.rules,
+          { ...request, source: { type: 'tool', messageID: message, id: part.id } },
+          signal,
+        ),
+      progress({ metadata, content }) {
+        if (signal.aborted) return;
+        session.live.updated = Date.now();
+        if (metadata) session.live.progress[key] = { ...session.live.progress[key], ...metadata };
+        if (content !== undefined) part.state.content = withoutKey(content, host.models.key);
+        session.show({}, [message]);
+      },
+    };
+    try {
+      const { changed, ...result } = await perform(part, tool, call);
+      const safe = withoutSecrets(result, host.models.key);
+      keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
+    } catch (error) {
+      signal.throwIfAborted();
+      const said = error instanceof Error ? error.message : String(error);
+      const text = error instanceof ToolError ? said : `The tool failed: ${said}`;
+      const state = { status: 'error', error: { message: withoutKey(text, host.models.key) }, content: undefined };
+      keep({ tool: { message, part: part.id, state } });
+    }
+  }
+  if (tool?.followed) tellArguments(host, session, message, part, 'settled');
+  delete session.live.progress[key];
+}
+
+async function perform(part: ToolPart, tool: Tool | undefined, call: ToolCall): Promise<ToolResult> {
+  const played = playedResults.get(part);
+  if (played) {
+    if (played.permission) await call.allow(played.permission);
+    if (played.metadata) call.progress({ metadata: played.metadata });
+    await wait(played.after ?? 0, undefined, { signal: call.signal });
+    if (played.error) throw new ToolError(played.error);
+    return { content: played.content ?? '', metadata: played.metadata };
+  }
+  if (!tool) throw new ToolError(`There is no tool “${part.name}” at the moment.`);
+  return tool.run(part.state.input, call);
+}
+
+function withoutSecrets<T>(value: T, key: string | undefined): T {
+  if (!key) return value;
+  const text = JSON.stringify(value);
+  const safe = withoutKey(text, key);
+  return safe === text ? value : JSON.parse(safe);
+}
+
+/** For tools whose arguments the page shows while they are written. */
+export function tellArguments(
+  host: CodeHost,
+  session: Session,
+  message: string,
+  part: ToolPart,
+  phase: string,
+  delta = '',
+) {
+  const { name: toolName, id: callID } = part;
+  const data: CanvasToolDelta = { toolName, callID, sessionID: session.id, assistantMessageID: message, phase, delta };
+  host.emit('canvas.tool.delta', data);
+}
