@@ -209,9 +209,13 @@ function serveInterface(
   );
 }
 
+// What fails beside the user's requests must not take the application with it.
+process.on('unhandledRejection', (reason) => console.error(reason));
+
 try {
   await start(readEnvironment(import.meta.dirname));
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  // Plain errors are sentences for the user; the others are mistakes, and show where they were made.
+  console.error(error instanceof Error && error.name === 'Error' ? error.message : error);
   process.exit(1);
 }
