@@ -141,6 +141,8 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     closeUnlessRefused() {
       if (page.destroyed) return true;
       if (!permitted(closeRequest, {})) return false;
+      // With developer tools open, Chromium asks once more.
+      leaving = true;
       page.close();
       return true;
     },
