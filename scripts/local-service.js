@@ -8,7 +8,9 @@ const RESTART_MS = 1000;
  * long as this process. `variables` tell the application where it is.
  */
 export async function startLocalService(programs) {
-  if (process.env.VARNOK_DESKTOP_API) return { variables: {}, restart: () => {} };
+  const { VARNOK_DESKTOP_API: named, VARNOK_LOCAL_SERVICE: last } = process.env;
+  // After an update the application is started by the one before it, whose service has ended.
+  if (named && named !== last) return { variables: {}, restart: () => {} };
   let service;
   const origin = await new Promise((resolve) => {
     let ready = false;
@@ -29,7 +31,8 @@ export async function startLocalService(programs) {
     };
     start();
   });
-  return { variables: { VARNOK_DESKTOP_API: origin, VARNOK_ACCOUNT_URL: origin }, restart: () => service.kill() };
+  const names = ['VARNOK_DESKTOP_API', 'VARNOK_ACCOUNT_URL', 'VARNOK_LOCAL_SERVICE'];
+  return { variables: Object.fromEntries(names.map((name) => [name, origin])), restart: () => service.kill() };
 }
 
 /** Runs the built application with its local service, and ends with it. */

@@ -139,7 +139,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   };
 }
 
-async function connect(port: number): Promise<[Browser, Page]> {
+export async function connect(port: number): Promise<[Browser, Page]> {
   const limit = Date.now() + START_LIMIT_MS;
   for (;;) {
     try {
