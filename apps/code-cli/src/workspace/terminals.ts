@@ -30,7 +30,8 @@ interface Terminals {
   open(directory: string, cols: number, rows: number): Promise<string>;
   write(id: string, data: string): void;
   resize(id: string, cols: number, rows: number): void;
-  close(id: string): Promise<void>;
+  /** Ends the terminal with all that was started in it; nobody has to wait for that. */
+  close(id: string): void;
 }
 
 function createTerminals(host: CodeHost): Terminals {
@@ -77,7 +78,9 @@ function createTerminals(host: CodeHost): Terminals {
     terminal.pty.kill();
     await stopProgram(terminal.mark, terminal.pty.pid);
   };
-  host.atEnd(async () => void (await Promise.all([...terminals.keys()].map(close))));
+  host.atEnd(async () => {
+    await Promise.all([...terminals.keys()].map(close));
+  });
 
   return {
     async open(cwd, cols, rows) {
@@ -114,7 +117,7 @@ function createTerminals(host: CodeHost): Terminals {
     },
     write: (id, data) => running(id)?.pty.write(data),
     resize: (id, cols, rows) => running(id)?.pty.resize(cols, rows),
-    close,
+    close: (id) => void close(id),
   };
 }
 

@@ -1,4 +1,5 @@
 import { Readable } from 'node:stream';
+import { html, type Markup } from '@varnok/code-cli/shared/markup';
 import base from '@varnok/shell/base.css?raw';
 import controls from '@varnok/shell/kit/controls.css?raw';
 import font from '@varnok/shell/public/fonts/manrope.woff2?inline';
@@ -7,10 +8,7 @@ import type { Answer, Routes } from '../http/answer';
 import horizon from './horizon.svg?raw';
 import pageStyle from './page.css?raw';
 
-/** Text that is markup already; everything else is escaped. */
-export interface Markup {
-  readonly markup: string;
-}
+export { html };
 
 const style = [tokens, base, controls, pageStyle].join('\n');
 const mark = '<path d="m4.6 4.8 6.7 14.4M19.4 4.8 15 14.2" stroke-width="3" stroke-linecap="round" fill="none"';
@@ -19,15 +17,6 @@ const icon = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="-4 -4 32 32"><rec
 /** Everything comes from this origin, nothing runs, and no other page can frame it or be sent the form. */
 const policy =
   "default-src 'none'; style-src 'self'; font-src 'self'; img-src 'self'; form-action 'self'; base-uri 'none'; frame-ancestors 'none'";
-
-/** Markup with its values put in safely. */
-export function html(parts: TemplateStringsArray, ...values: (string | Markup | undefined)[]): Markup {
-  const texts = values.map((value) => (typeof value === 'object' ? value.markup : escapeText(value ?? '')));
-  return { markup: String.raw({ raw: parts }, ...texts) };
-}
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-const escapeText = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? sign);
 
 /** One of the few pages that open in the user's browser. */
 export function page(title: string, content: Markup, status = 200): Answer {

@@ -1,0 +1,172 @@
+import { createHash, randomBytes } from 'node:crypto';
+import * as v from 'valibot';
+
+/*
+ * Signing in to a server that protects its tools with OAuth 2.1: finding out where,
+ * registering this application, and trading codes for tokens. Everything here is
+ * questions and answers; nothing is kept.
+ */
+
+const ASK_MS = 15_000;
+
+const resourceAnswer = v.object({
+  authorization_servers: v.optional(v.array(v.string())),
+  scopes_supported: v.optional(v.array(v.string())),
+});
+const serverAnswer = v.object({
+  issuer: v.optional(v.string()),
+  authorization_endpoint: v.string(),
+  token_endpoint: v.string(),
+  registration_endpoint: v.optional(v.string()),
+});
+const clientAnswer = v.object({ client_id: v.string(), client_secret: v.optional(v.string()) });
+const tokenAnswer = v.object({
+  access_token: v.string(),
+  refresh_token: v.optional(v.string()),
+  expires_in: v.optional(v.number()),
+});
+
+/** Where a server lets people sign in. */
+export interface Authority {
+  authorize: string;
+  token: string;
+  register?: string;
+  scope?: string;
+}
+/** This application, as the authority knows it. */
+export interface OAuthClient {
+  id: string;
+  secret?: string;
+}
+export interface Tokens {
+  access: string;
+  refresh?: string;
+  /** Milliseconds since the epoch. */
+  expires?: number;
+}
+
+/** Undefined when the server doesn't say where to sign in. */
+export async function findAuthority(server: string, challenge: string): Promise<Authority | undefined> {
+  const { origin, pathname } = new URL(server);
+  const named = /resource_metadata="([^"]+)"/i.exec(challenge)?.[1];
+  const path = pathname === '/' ? '' : pathname;
+  const resource = await firstJson(resourceAnswer, [
+    ...(named && URL.canParse(named, server) ? [new URL(named, server).href] : []),
+    `${origin}/.well-known/oauth-protected-resource${path}`,
+    `${origin}/.well-known/oauth-protected-resource`,
+  ]);
+  const issuer = new URL(resource?.authorization_servers?.[0] ?? origin);
+  const below = issuer.pathname === '/' ? '' : issuer.pathname.replace(/\/$/, '');
+  const found = await firstJson(serverAnswer, [
+    `${issuer.origin}/.well-known/oauth-authorization-server${below}`,
+    `${issuer.origin}/.well-known/openid-configuration${below}`,
+    `${issuer.origin}${below}/.well-known/openid-configuration`,
+  ]);
+  if (!found || ![found.authorization_endpoint, found.token_endpoint].every(isSafe)) return undefined;
+  const scope = /scope="([^"]+)"/i.exec(challenge)?.[1] ?? resource?.scopes_supported?.join(' ');
+  return {
+    authorize: found.authorization_endpoint,
+    token: found.token_endpoint,
+    ...(found.registration_endpoint && isSafe(found.registration_endpoint)
+      ? { register: found.registration_endpoint }
+      : {}),
+    ...(scope ? { scope } : {}),
+  };
+}
+
+/** Passwords and tokens go over encrypted connections, or stay on this computer. */
+export function isSafe(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  return protocol === 'https:' || (protocol === 'http:' && /^(127\.0\.0\.1|localhost|\[::1\])$/.test(hostname));
+}
+
+async function firstJson<Answer extends v.GenericSchema>(
+  answer: Answer,
+  addresses: readonly string[],
+): Promise<v.InferOutput<Answer> | undefined> {
+  for (const address of addresses.filter(isSafe)) {
+    const value: unknown = await fetch(address, {
+      headers: { accept: 'application/json' },
+      signal: AbortSignal.timeout(ASK_MS),
+    })
+      .then((response) => (response.ok ? response.json() : undefined))
+      .catch(() => undefined);
+    const read = v.safeParse(answer, value);
+    if (read.success) return read.output;
+  }
+  return undefined;
+}
+
+export async function registerClient(address: string, redirect: string): Promise<OAuthClient> {
+  const response = await fetch(address, {
+    method: 'POST',
+    redirect: 'error',
+    headers: { 'content-type': 'application/json', accept: 'application/json' },
+    signal: AbortSignal.timeout(ASK_MS),
+    body: JSON.stringify({
+      client_name: 'Varnok',
+      redirect_uris: [redirect],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+    }),
+  });
+  const read = v.safeParse(clientAnswer, await response.json().catch(() => undefined));
+  if (!response.ok || !read.success) throw new Error('The server did not accept Varnok as an application.');
+  const { client_id: id, client_secret: secret } = read.output;
+  return { id, ...(secret ? { secret } : {}) };
+}
+
+/** One attempt: the address to sign in at, and what proves that the answer belongs to it. */
+export interface Attempt {
+  url: string;
+  state: string;
+  verifier: string;
+}
+
+export function beginAttempt(
+  { authorize, scope }: Authority,
+  { id }: OAuthClient,
+  redirect: string,
+  resource: string,
+): Attempt {
+  const [state, verifier] = [randomBytes(24).toString('base64url'), randomBytes(48).toString('base64url')];
+  const url = new URL(authorize);
+  const values = {
+    response_type: 'code',
+    client_id: id,
+    redirect_uri: redirect,
+    state,
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge_method: 'S256',
+    resource,
+    ...(scope ? { scope } : {}),
+  };
+  for (const [name, value] of Object.entries(values)) url.searchParams.set(name, value);
+  return { url: url.href, state, verifier };
+}
+
+/** Trades a code or a refresh token for tokens; undefined when the authority refuses it. */
+export async function askForTokens(
+  address: string,
+  { id, secret }: OAuthClient,
+  values: Readonly<Record<string, string>>,
+): Promise<Tokens | undefined> {
+  const response = await fetch(address, {
+    method: 'POST',
+    redirect: 'error',
+    headers: { accept: 'application/json' },
+    signal: AbortSignal.timeout(ASK_MS),
+    body: new URLSearchParams({ ...values, client_id: id, ...(secret ? { client_secret: secret } : {}) }),
+  });
+  if (response.status >= 500) throw new Error('The sign-in service has a problem. Try again later.');
+  const read = v.safeParse(tokenAnswer, await response.json().catch(() => undefined));
+  if (!response.ok || !read.success) return undefined;
+  const { access_token: access, refresh_token: refresh, expires_in: seconds } = read.output;
+  return {
+    access,
+    ...(refresh ? { refresh } : {}),
+    ...(seconds ? { expires: Date.now() + seconds * 1000 } : {}),
+  };
+}

@@ -1,0 +1,186 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type CodeHostProcess, type HostOptions, removeCodeHost, startCodeHost } from './support/code-host';
+
+let folder: string;
+const hosts: CodeHostProcess[] = [];
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
+});
+afterEach(async () => {
+  for (const host of hosts.splice(0)) await removeCodeHost(host);
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(options: HostOptions = {}): Promise<CodeHostProcess> {
+  const host = await startCodeHost(options);
+  hosts.push(host);
+  return host;
+}
+
+const file = (...names: string[]) => join(folder, ...names);
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
+const running = (what: string) =>
+  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line === what).length;
+
+async function openTerminal(host: CodeHostProcess) {
+  const { id } = await host.call<{ id: string }>('terminal.open', { directory: folder, cols: 80, rows: 20 });
+  const events = (name: string) => host.events.filter(({ event, data }) => event === name && isOf(data, id));
+  return {
+    id,
+    type: (data: string) => host.call('terminal.write', { id, data }),
+    screen: () =>
+      Buffer.concat(events('terminal.data').map(({ data }) => Buffer.from((data as { data: string }).data, 'base64'))),
+    ended: () => events('terminal.exit').length > 0,
+  };
+}
+const isOf = (data: unknown, id: string) => typeof data === 'object' && data !== null && 'id' in data && data.id === id;
+
+test('a terminal is a real one: size, colours, bytes, interrupts, floods and its end', async () => {
+  const host = await start({ env: { PS1: 'ready> ', VARNOK_MODEL_KEY: 'sk-secret', HOME: folder } });
+  const terminal = await openTerminal(host);
+  // Nobody listens yet, so the prompt waits.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(terminal.screen()).toHaveLength(0);
+  await host.call('terminal.resize', { id: terminal.id, cols: 132, rows: 40 });
+  await expect.poll(() => terminal.screen().toString()).toMatch(/[>$#] $/);
+
+  await terminal.type('stty size; pwd; echo "$TERM ${VARNOK_MODEL_KEY-none}"; printf "Größe 🙂\\n"\r');
+  await expect
+    .poll(() => terminal.screen().toString())
+    .toMatch(new RegExp(`40 132\\r\\n${folder}\\r\\nxterm-256color none\\r\\nGröße 🙂`));
+
+  // Text that nobody reads, broken characters and impossible sizes harm nobody.
+  await terminal.type('sleep 30\r');
+  await terminal.type('\0\ud800\x1b[200~'.repeat(50_000));
+  await expect(host.call('terminal.resize', { id: terminal.id, cols: 0, rows: 40 })).rejects.toThrow('“cols”');
+  await expect(host.call('terminal.write', { id: terminal.id, data: 7 })).rejects.toThrow('“data”');
+  await terminal.type('\x03');
+  await terminal.type('\x03\x15');
+  await terminal.type('echo back; yes\r');
+  await expect.poll(() => terminal.screen().toString()).toContain('y\r\ny\r\n');
+  const from = performance.now();
+  await host.call('host.info');
+  expect(performance.now() - from).toBeLessThan(1000);
+  await terminal.type('\x03');
+  await terminal.type('exit\r');
+  await expect.poll(terminal.ended, { timeout: 10_000 }).toBe(true);
+  await terminal.type('nobody is there');
+});
+
+test('what was started in a terminal ends with it, and with the host', async () => {
+  const host = await start();
+  const [first, second] = [await openTerminal(host), await openTerminal(host)];
+  const command = (seconds: number) =>
+    `nohup sleep ${seconds} >/dev/null & setsid sleep ${seconds} & sleep ${seconds}\r`;
+  await first.type(command(81.25));
+  await second.type(command(82.25));
+  await expect.poll(() => [running('sleep 81.25'), running('sleep 82.25')]).toEqual([3, 3]);
+  await host.call('terminal.close', { id: first.id });
+  await expect.poll(() => running('sleep 81.25')).toBe(0);
+  expect(running('sleep 82.25')).toBe(3);
+  expect(await host.end()).toBe(0);
+  expect(running('sleep 82.25')).toBe(0);
+});
+
+test('a busy folder, and a worktree for the task; the repository stays as it was', async () => {
+  git('init', '-q', '-b', 'trunk');
+  await mkdir(file('app/.agents/skills/house-style'), { recursive: true });
+  await writeFile(file('app/main.txt'), 'committed');
+  await writeFile(file('app/.agents/skills/house-style/SKILL.md'), 'Write short sentences.');
+  git('add', '.');
+  git('commit', '-q', '-m', 'first');
+  await writeFile(file('.git/hooks/post-checkout'), `#!/bin/sh\ntouch ${file('hook-ran')}\n`);
+  await chmod(file('.git/hooks/post-checkout'), 0o755);
+  await writeFile(file('app/main.txt'), 'staged');
+  git('add', '.');
+  await writeFile(file('app/main.txt'), 'staged, then changed');
+  await writeFile(file('app/new name.txt'), 'untracked');
+  const state = async () => [
+    git('status', '--porcelain'),
+    git('for-each-ref'),
+    git('stash', 'list'),
+    (await readFile(file('.git/index'))).toString('base64'),
+    await readFile(file('.git/HEAD'), 'utf8'),
+  ];
+  const before = await state();
+
+  const turn = {
+    steps: [{ pace: 0, calls: [{ tool: 'read', input: { path: file('app/new name.txt') } }] }, { pace: 0 }],
+  };
+  const host = await start({
+    script: {
+      turns: [
+        { asked: 'Long', steps: [{ wait: 60_000 }] },
+        { ...turn, again: true },
+      ],
+    },
+  });
+  const directory = file('app');
+  expect(await host.call('vcs.branch', { directory })).toBe('trunk');
+  const busy = await host.send(directory, 'Long task');
+  await host.until(busy, ({ working }) => working);
+  const other = await host.call<string>('session.duplicate', { directory, id: busy });
+  expect(await host.call('project.execution', { directory, session: other })).toEqual({
+    blocked: true,
+    worktree: true,
+  });
+  await expect(host.call('project.worktree', { directory, session: busy })).rejects.toThrow('Stop the task first');
+
+  const uri = (path: string) => pathToFileURL(path).href;
+  const skill = { id: 'house-style', path: file('app/.agents/skills/house-style') };
+  const moved = await host.call<{ directory: string; project: string; files: { uri: string }[]; skills: object[] }>(
+    'project.worktree',
+    {
+      directory,
+      session: other,
+      files: [
+        { uri: uri(file('app/main.txt')), name: 'main.txt' },
+        { uri: uri(file('app/new name.txt')), name: 'new name.txt' },
+        { uri: 'data:text/plain;base64,eA==', name: 'Browser comment 1.txt' },
+      ],
+      skills: [skill],
+    },
+  );
+  expect(moved.directory).toMatch(new RegExp(`^${host.home}/data/worktrees/run-[0-9a-f-]{36}/app$`));
+  expect(moved.project).toBe(directory);
+  expect(moved.files.map((each) => each.uri)).toEqual([
+    uri(join(moved.directory, 'main.txt')),
+    uri(file('app/new name.txt')),
+    'data:text/plain;base64,eA==',
+  ]);
+  expect(moved.skills).toEqual([{ ...skill, path: join(moved.directory, '.agents/skills/house-style') }]);
+  expect(await readFile(join(moved.directory, 'main.txt'), 'utf8')).toBe('committed');
+  expect(await state()).toEqual(before);
+  await expect(readFile(file('hook-ran'))).rejects.toThrow('ENOENT');
+
+  const opened = await host.call<ProjectState>('project.open', { directory: moved.directory, session: other });
+  expect(opened.current).toBe(other);
+  const rows = await host.call<ConversationEntry[]>('conversations.list');
+  expect(rows.find(({ id }) => id === other)).toMatchObject({ directory: moved.directory, project: directory });
+  // The project itself is back at what else is there.
+  expect((await host.call<ProjectState>('project.open', { directory })).current).not.toBe(other);
+  // The file that was named stays readable, though it isn't in the worktree.
+  await host.send(moved.directory, 'Go', { session: other, files: moved.files });
+  const { view } = await host.until(
+    other,
+    (now) => !now.working && now.view.messages[0]?.type === 'idle' && now.view.messages.length > 3,
+  );
+  expect(JSON.stringify(view.messages)).toContain('1  untracked');
+});
+
+test('folders that can have no worktree say why', async () => {
+  const host = await start();
+  await expect(host.call('vcs.branch', { directory: folder })).rejects.toThrow('belongs to no Git repository');
+  await expect(host.call('project.worktree', { directory: folder })).rejects.toThrow('needs a Git repository');
+  git('init', '-q');
+  await expect(host.call('project.worktree', { directory: folder })).rejects.toThrow('Commit it first');
+});
