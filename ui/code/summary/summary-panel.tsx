@@ -67,7 +67,7 @@ export function SummaryPanel(props: SummaryPanelProps) {
       className="sum-float popover"
       role="dialog"
       aria-label="Summary"
-      aria-hidden={away || undefined}
+      inert={away}
       data-away={away ? '' : undefined}
       tabIndex={-1}
       onKeyDown={(event) => {

@@ -5,7 +5,6 @@ import { contextMenuHandler, keepNativeMenu } from '@varnok/shell/menu/menu-stor
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { memo, type RefObject, useMemo, useRef } from 'react';
 import { viewInbox } from '../records/messages';
-import type { ToolStep } from '../steps/tool-step';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
 import type { TextBlock, Turn, TurnBlock } from '../turns/turn';
@@ -47,8 +46,10 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   const images = useMemo(() => blocks.flatMap(stepsOf).flatMap((step) => step.images ?? []), [blocks]);
 
   const final = live ? undefined : finalReply(turn);
-  const running = live ? runningStep(turn) : undefined;
-  const work = useMemo(() => withoutStep(final ? blocks.slice(0, -1) : blocks, running), [blocks, final, running]);
+  const work = useMemo(
+    () => (live ? finishedWork(blocks) : final ? blocks.slice(0, -1) : blocks),
+    [blocks, final, live],
+  );
   const onlyApps =
     final !== undefined && work.every((block) => block.kind === 'steps' && block.steps.every(({ app }) => app));
   const workRows = work.map((block) =>
@@ -79,7 +80,7 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
             {workRows}
           </TurnWork>
         ))}
-      {live && <LiveStatus text={statusLine(view, running, blocks.at(-1))} mirror={jumpShape} />}
+      {live && <LiveStatus text={statusLine(view, runningStep(turn), blocks.at(-1))} mirror={jumpShape} />}
       {final && <Answer ref={answer} block={final} directory={directory} />}
       {final && turn.sources && <AppSourceCards sources={turn.sources} directory={directory} />}
       {error && !live && <TurnError issue={error} resume={latest && canResume(view, turn) ? resume : undefined} />}
@@ -100,13 +101,12 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   );
 });
 
-/** The status line tells of the step that runs; a subagent keeps its row, as it opens. */
-function withoutStep(blocks: readonly TurnBlock[], step: ToolStep | undefined): readonly TurnBlock[] {
-  if (!step || step.child) return blocks;
-  return blocks.flatMap((block) => {
-    if (block.kind !== 'steps' || !block.steps.includes(step)) return [block];
-    const steps = block.steps.filter((other) => other !== step);
-    return steps.length > 0 ? [{ ...block, steps }] : [];
+/** The status line tells what runs; a subagent keeps its row, as it opens. */
+function finishedWork(blocks: readonly TurnBlock[]): readonly TurnBlock[] {
+  return blocks.flatMap((block): TurnBlock[] => {
+    if (block.kind !== 'steps') return [block];
+    const steps = block.steps.filter(({ running, child }) => !running || child);
+    return steps.length === 0 ? [] : [steps.length === block.steps.length ? block : { ...block, steps }];
   });
 }
 

@@ -45,12 +45,12 @@ export const Steps = memo(function Steps({ steps, branched = false }: StepsProps
 });
 
 /** Looking around folds into its sentence; what was changed or run stays in sight. */
-const LOOKING = ['read', 'list', 'search', 'fetch', 'skill'];
+const LOOKING = ['read', 'list', 'search', 'fetch', 'skill', 'websearch', 'todowrite'];
 
 export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
   const [only, ...more] = steps;
   if (only && more.length === 0) return <StepRow step={only} />;
-  const onlyLooks = steps.every(({ shape, tool }) => (shape ? LOOKING.includes(shape) : tool === 'websearch'));
+  const onlyLooks = steps.every(({ shape, tool }) => LOOKING.includes(shape ?? tool));
   const sentence = summarizeStepGroup(steps);
   return (
     <Disclosure
