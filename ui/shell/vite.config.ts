@@ -21,5 +21,6 @@ export default defineConfig({
       output: { entryFileNames: ({ name }) => (name === 'startup' ? '[name].js' : 'assets/[name]-[hash].js') },
     },
   },
-  worker: { format: 'es' },
+  // Workers keep their names at the root of the page's origin.
+  worker: { format: 'es', rolldownOptions: { output: { entryFileNames: '[name].js' } } },
 });
