@@ -8,9 +8,11 @@ import { root, setUp } from './set-up.js';
 await setUp({ build: false });
 // Not before the packages are installed.
 const { build } = await import('vite');
+const { makeDevelopmentPrograms } = await import('./development-programs.js');
 
 let shell;
 await Promise.all([watch('ui/shell/vite.config.ts'), watch('apps/vite.config.ts', restart)]);
+await makeDevelopmentPrograms();
 const service = await startLocalService(join(root, 'dist/programs'));
 start();
 

@@ -9,6 +9,7 @@ import { root, setUp } from './set-up.js';
  * has a browser to draw the window:
  *
  *   node scripts/package.js [--out <folder>] [--version <1.2.3>] [--update-key <public key, PEM>]
+ *     [--as-built]  takes what the last build made
  */
 
 const { version: builtVersion } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
@@ -17,6 +18,7 @@ const { values: options } = parseArgs({
     out: { type: 'string', default: join(root, 'dist/application') },
     version: { type: 'string', default: builtVersion },
     'update-key': { type: 'string', default: process.env.VARNOK_UPDATE_KEY ?? '' },
+    'as-built': { type: 'boolean', default: false },
   },
 });
 if (process.platform === 'win32') throw new Error('Packages for Windows are not made yet.');
@@ -25,7 +27,7 @@ if (existsSync(out) && readdirSync(out).length > 0 && !existsSync(join(out, 'app
   throw new Error(`${out} holds other files.`);
 }
 
-await setUp();
+if (!options['as-built']) await setUp();
 rmSync(out, { recursive: true, force: true });
 const withoutMaps = (file) => !file.endsWith('.map');
 cpSync(join(root, 'dist/programs'), join(out, 'programs'), { recursive: true, filter: withoutMaps });

@@ -28,7 +28,16 @@ beforeAll(async () => {
   });
   await writeFile(at('public.pem'), publicKey);
   await writeFile(at('private.pem'), privateKey);
-  await script('package.js', '--out', at('Varnok'), '--version', '1.0.0', '--update-key', at('public.pem'));
+  await script(
+    'package.js',
+    '--out',
+    at('Varnok'),
+    '--version',
+    '1.0.0',
+    '--update-key',
+    at('public.pem'),
+    '--as-built',
+  );
   const publish = (app: string) =>
     script('release-feed.js', '--key', at('private.pem'), '--app', app, '--out', at('feed'));
   await publish(at('Varnok'));
