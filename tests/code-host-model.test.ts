@@ -171,8 +171,8 @@ test('a long conversation is put into a digest when the model says that it is to
   await host.send(folder, 'Two', { session });
   await host.until(session, (state) => !state.working && lastText(state) === 'Second.');
   const { messages } = JSON.parse(requests.at(-1)?.body ?? '');
-  expect(messages.map(({ role }: { role: string }) => role)).toEqual(['system', 'user', 'user']);
+  expect(messages.map(({ role }: { role: string }) => role)).toEqual(['system', 'user']);
   expect(messages[0].content).toContain('Be kind.');
   expect(messages[1].content).toContain('They asked for one.');
-  expect(messages[2].content).toBe('Two');
+  expect(messages[1].content).toMatch(/\n\nTwo$/);
 });

@@ -224,6 +224,8 @@ test('a message sent twice runs once, and pictures with marks come back as they 
   };
   const session = await host.send(folder, 'Look', more);
   await host.send(folder, 'Look', { ...more, session });
+  // The answer got lost, so the page doesn't know of a session.
+  expect(await host.send(folder, 'Look', more)).toBe(session);
   const done = await host.rest(session);
   expect(done.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
   expect(done.view.messages.at(-1)).toMatchObject({ files: [{ name: 'varnok-marks-v2:["a.png",{"id":1}]' }, {}, {}] });

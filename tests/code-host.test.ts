@@ -91,6 +91,7 @@ test('file tools stay inside the folder, whatever links and paths say', async ()
   const secret = await mkdtemp(join(tmpdir(), 'varnok-outside-'));
   await writeFile(join(secret, 'secret.txt'), 'hidden');
   await symlink(secret, file('link'));
+  await symlink(join(secret, 'secret.txt'), file('AGENTS.md'));
   const deny = { mode: 'custom', custom: { edit: 'allow', shell: 'deny', external_directory: 'deny' } };
   const paths = ['link/secret.txt', join(secret, 'secret.txt'), `x/../../${secret.split('/').at(-1)}/secret.txt`];
   const host = await start([
@@ -103,6 +104,7 @@ test('file tools stay inside the folder, whatever links and paths say', async ()
         { tool: 'write', input: { path: 'allowed.txt', content: `${'a'.repeat(40)}b` } },
         // A search that would never end must not stop everything else.
         { tool: 'grep', input: { pattern: '^(a+)+$' } },
+        { tool: 'grep', input: { pattern: 'hidden' } },
       ],
     },
     {},
@@ -110,7 +112,8 @@ test('file tools stay inside the folder, whatever links and paths say', async ()
   await host.call('session.setPermissions', { directory: folder, profile: deny });
   const session = await host.send(folder, 'Look elsewhere');
   const states = tools(await host.rest(session)).map(({ state }) => state.status);
-  expect(states).toEqual([...Array.from({ length: 6 }, () => 'error'), 'completed', 'error']);
+  expect(states).toEqual([...Array.from({ length: 6 }, () => 'error'), 'completed', 'error', 'completed']);
+  expect(tools(await host.rest(session)).at(-1)?.state.content).toBe('No line matches.');
   await rm(secret, { recursive: true });
 });
 

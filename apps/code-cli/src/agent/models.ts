@@ -39,8 +39,8 @@ export type ModelPiece =
 
 export interface ModelSource {
   /** Of a server's answers, at most as old as a minute. */
-  list(): Promise<ModelEntry[]>;
-  reply(request: ChatRequest, task: ModelTask, signal: AbortSignal): AsyncIterable<ModelPiece>;
+  list: () => Promise<ModelEntry[]>;
+  reply: (request: ChatRequest, task: ModelTask, signal: AbortSignal) => AsyncIterable<ModelPiece>;
 }
 
 export interface ChosenModel {

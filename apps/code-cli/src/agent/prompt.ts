@@ -1,6 +1,4 @@
-import { readFile } from 'node:fs/promises';
 import { homedir, platform } from 'node:os';
-import { join } from 'node:path';
 import type {
   AssistantMessage,
   Message,
@@ -10,18 +8,19 @@ import type {
 } from '@varnok/desktop/shared/session-records';
 import type { Session } from '../sessions/session';
 import type { ChatContent, ChatMessage, ChatTool } from '../shared/model-client';
+import { projectText } from '../tools/file-access';
 import { firstAnswer, type Tool, type ToolScope } from '../tools/tool';
 import { providerInstructions } from '../tools/tool-table';
 import { ATTACHED_FILES, inlineText, otherFiles, pictures } from './attachments';
 
-const MAX_PROJECT_INSTRUCTIONS = 40_000;
+const MAX_PROJECT_INSTRUCTIONS = 100_000;
 /** A text part with this id explains a failure to the user; the model never said it. */
 export const NOTICE_PART = 'notice';
 
 export async function systemPrompt(scope: ToolScope): Promise<string> {
   const { host, session } = scope;
   const { directory, mode, parent } = session.records;
-  const project = await readFile(join(directory, 'AGENTS.md'), 'utf8').catch(() => '');
+  const project = await projectText(directory, 'AGENTS.md', MAX_PROJECT_INSTRUCTIONS);
   const parts = [
     'You are Varnok, an agent that works on the user’s computer with the tools below.',
     `You work in the folder ${directory} on ${platform()}; the user’s home is ${homedir()}. ` +
@@ -39,7 +38,7 @@ export async function systemPrompt(scope: ToolScope): Promise<string> {
         'plan of concrete steps that they can approve.'
       : '',
     host.settings.current.instructions && `The user’s own instructions:\n${host.settings.current.instructions}`,
-    project && `The project’s instructions (AGENTS.md):\n${project.slice(0, MAX_PROJECT_INSTRUCTIONS)}`,
+    project && `The project’s instructions (AGENTS.md):\n${project}`,
     ...(await providerInstructions(scope)),
   ];
   return parts.filter(Boolean).join('\n\n');
@@ -62,8 +61,28 @@ export async function conversation(scope: ToolScope, vision: boolean): Promise<C
     else if (message.type === 'assistant') chat.push(...assistantMessages(message, vision));
     else if (message.outcome === 'interrupted') chat.push({ role: 'user', content: '(The user stopped you here.)' });
   }
-  return chat;
+  return joinNeighbours(chat);
 }
+
+/** Many models insist that user and assistant take turns. */
+function joinNeighbours(chat: ChatMessage[]): ChatMessage[] {
+  const joined: ChatMessage[] = [];
+  for (const message of chat) {
+    const last = joined.at(-1);
+    if (last?.role !== 'user' || message.role !== 'user') joined.push(message);
+    else if (typeof last.content === 'string' && typeof message.content === 'string') {
+      joined[joined.length - 1] = { role: 'user', content: `${last.content}\n\n${message.content}` };
+    } else
+      joined[joined.length - 1] = {
+        role: 'user',
+        content: [...contentParts(last.content), ...contentParts(message.content)],
+      };
+  }
+  return joined;
+}
+
+const contentParts = (content: ChatContent) =>
+  typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
 
 function undigested(session: Session): { earlier?: string; messages: Message[] } {
   const messages = session.visible();

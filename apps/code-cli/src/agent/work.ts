@@ -89,7 +89,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const { session } = run;
     runs.delete(session.id);
     closeReply(session);
-    const { goal, queue } = session.records;
+    const { goal } = session.records;
     if (goal?.status === 'active' && outcome !== 'succeeded') {
       const reason = failure?.sentence ?? 'You stopped the task.';
       session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason } } });
@@ -110,15 +110,24 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       executionFailed: failure?.outside ?? false,
     });
     run.ended?.(outcome);
-    const [next, ...rest] = queue;
-    if (next && outcome !== 'failed') {
-      try {
-        session.keep({ set: { queue: rest } }, { message: { ...next, time: { created: Date.now() } } });
-        return start(session);
-      } catch (error) {
-        session.show({ error: readFailure(error).sentence, executionFailed: true });
-      }
+    if (outcome === 'failed' || !startNext(session)) rest(session);
+  };
+
+  /** Gives the first message that waits its turn. */
+  const startNext = (session: Session): boolean => {
+    const [next, ...others] = session.records.queue;
+    if (!next) return false;
+    try {
+      session.keep({ set: { queue: others } }, { message: { ...next, time: { created: Date.now() } } });
+      start(session);
+      return true;
+    } catch (error) {
+      session.show({ error: readFailure(error).sentence, executionFailed: true });
+      return false;
     }
+  };
+
+  const rest = (session: Session) => {
     host.views.flush(session);
     rested(session);
   };
@@ -179,7 +188,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       } finally {
         runs.delete(id);
         session.show({ working: false });
-        rested(session);
+        if (!startNext(session)) rest(session);
       }
     },
     leave() {

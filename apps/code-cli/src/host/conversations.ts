@@ -42,7 +42,15 @@ export function createConversations(host: CodeHost): Conversations {
         .summaries()
         .filter((row) => !row.parent && !row.archived)
         .sort((a, b) => b.activityAt - a.activityAt)
-        .map(({ unread: _, archived: __, parent: ___, ...row }) => row),
+        .map(({ id, directory, project, standalone, title, lastModel, activityAt }) => ({
+          id,
+          directory,
+          project,
+          standalone,
+          title,
+          lastModel,
+          activityAt,
+        })),
     unread,
     async visible(session) {
       onScreen = session;

@@ -4,11 +4,26 @@ import * as v from 'valibot';
 import { CODE_VERSION } from '../shared/code-versions';
 import { projectFiles, rankFiles } from '../tools/project-files';
 import { firstAnswer } from '../tools/tool';
+import { type CodeHost, perHost } from './code-host';
 import { directory, list, type MethodGroup, method, none, optional } from './method';
 import { mustBeFolder } from './projects';
 import { settingsChange } from './settings';
 
 const MAX_FILE_MATCHES = 50;
+/** While someone types, each letter asks again. */
+const LIST_AGE_MS = 3000;
+
+const fileLists = perHost(() => new Map<string, { at: number; files: Promise<string[]> }>());
+
+function listedFiles(host: CodeHost, directory: string): Promise<string[]> {
+  const lists = fileLists(host);
+  const known = lists.get(directory);
+  if (known && Date.now() - known.at < LIST_AGE_MS) return known.files;
+  lists.clear();
+  const files = projectFiles(directory);
+  lists.set(directory, { at: Date.now(), files });
+  return files;
+}
 
 /** The host itself, its settings, folders and the list of conversations. */
 export const hostMethods: MethodGroup = {
@@ -28,9 +43,9 @@ export const hostMethods: MethodGroup = {
     v.object({ directory, session: optional(v.string()) }),
     ({ directory, session }, { folders }) => folders.execution(directory, session),
   ),
-  'files.find': method(v.object({ directory, query: v.string() }), async ({ directory, query }) => {
+  'files.find': method(v.object({ directory, query: v.string() }), async ({ directory, query }, host) => {
     await mustBeFolder(directory);
-    const found = rankFiles(await projectFiles(directory), query, MAX_FILE_MATCHES);
+    const found = rankFiles(await listedFiles(host, directory), query, MAX_FILE_MATCHES);
     return found.map((path) => ({ path, uri: pathToFileURL(join(directory, path)).href }));
   }),
 

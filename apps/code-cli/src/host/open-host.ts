@@ -3,6 +3,7 @@ import { createModels, serverModels } from '../agent/models';
 import { openSavedRules } from '../agent/permissions';
 import { openScriptedModel } from '../agent/scripted-model';
 import { createWork, recover } from '../agent/work';
+import { forgetOldCopies } from '../sessions/folder-memory';
 import { createSessionStore } from '../sessions/session-store';
 import { codePaths } from '../shared/code-paths';
 import { conversationWorkspaces } from '../shared/conversation-workspaces';
@@ -31,6 +32,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);
+  void forgetOldCopies(paths.cache).catch(() => {});
   const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 
   // These need the host themselves, so each is made at its first use.

@@ -38,7 +38,7 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
   const file = fileIn(host.paths.data);
   const writes = createSerialQueue();
 
-  const list = () => entries.map(({ message: _, choice: __, ...shown }) => shown);
+  const list = () => entries.map(({ id, session, text, state, error }) => ({ id, session, text, state, error }));
   const change = (next: WaitingSend[]) => {
     entries = next;
     host.emit('conversationQueue', list());
@@ -77,7 +77,7 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
     // One run after another: a message that is delivered makes its folder busy for the next.
     send: () =>
       writes.run('send', async () => {
-        for (const { id } of [...entries]) {
+        for (const { id } of entries) {
           const entry = entries.find((each) => each.id === id && each.state === 'waiting');
           const directory = entry && host.sessions.summary(entry.session)?.directory;
           if (entry && (directory === undefined || !host.folders.isBusy(directory))) await sendOne(entry);

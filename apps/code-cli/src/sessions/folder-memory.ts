@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, opendir, readFile, readlink, rename, writeFile } from 'node:fs/promises';
+import { appendFile, lstat, mkdir, readdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { createSerialQueue } from '../shared/serial-queue';
@@ -32,6 +32,17 @@ export type Comparison = () => Promise<ChangedFile[]>;
 const MAX_CHANGED = 1000;
 
 const queue = createSerialQueue();
+const storesIn = (cache: string) => join(cache, 'checkpoints');
+
+/** Copies only serve the command they were made for, but making them anew takes time. */
+const KEPT_MS = 7 * 24 * 3600_000;
+
+export async function forgetOldCopies(cache: string): Promise<void> {
+  for (const name of await readdir(storesIn(cache)).catch(() => [])) {
+    const store = join(storesIn(cache), name);
+    if (Date.now() - (await lstat(store)).birthtimeMs > KEPT_MS) await rm(store, { recursive: true, force: true });
+  }
+}
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
 export async function rememberFolder(cache: string, directory: string): Promise<Comparison | undefined> {
@@ -40,11 +51,32 @@ export async function rememberFolder(cache: string, directory: string): Promise<
     .update(repository?.top ?? directory)
     .digest('hex')
     .slice(0, 32);
-  const store = join(cache, 'checkpoints', key);
-  return queue.run(store, () =>
+  const store = join(storesIn(cache), key);
+  const compare = await queue.run(store, () =>
     repository ? rememberRepository(store, repository, directory) : rememberPlain(store, directory),
   );
+  const from = Date.now() - CLOCK_MS;
+  return (
+    compare &&
+    (async () => {
+      const changed = await queue.run(store, compare);
+      const kept = changed.map(async (file) => (file.before || (await isNew(file.path, from)) ? [file] : []));
+      return (await Promise.all(kept)).flat();
+    })
+  );
 }
+
+/** File systems count time in steps. */
+const CLOCK_MS = 50;
+
+/** A file may have been overlooked before, ignored for example; undo would then delete what was there all along. */
+async function isNew(path: string, from: number): Promise<boolean> {
+  const stats = await lstat(path).catch(() => undefined);
+  return stats !== undefined && stats.ctimeMs >= from;
+}
+
+/** Larger files are left out: copying them would hold up every command. */
+const MAX_FILE_BYTES = 5 * 1024 * 1024;
 
 async function rememberRepository(store: string, repository: Repository, directory: string): Promise<Comparison> {
   const { top, common, folder, objectFormat } = repository;
@@ -73,101 +105,134 @@ async function rememberRepository(store: string, repository: Repository, directo
       },
     });
   const tree = async () => {
-    // Files that can't be read make it fail at the end, after all others were taken.
-    await own(['add', '-A', '--ignore-errors', '--', part]).catch(() => {});
+    const fresh = await own(['ls-files', '--others', '--exclude-standard', '-z', '--', part]);
+    const large = await largeFiles(top, fresh.toString('utf8').split('\0'));
+    await appendFile(
+      join(store, 'info/exclude'),
+      large.map((path) => `/${path.replace(/[\\*?[]/g, '\\$&')}\n`).join(''),
+    );
+    await own(['add', '-A', '--ignore-errors', '--', part]).catch((error: unknown) => {
+      // Files that can't be read make it fail at the end, after all others were taken.
+      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
+    });
     return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
   };
   const head = () => readFile(join(folder, 'HEAD'), 'utf8').catch(() => '');
 
   const [before, branch] = [await tree(), await head()];
-  return () =>
-    queue.run(store, async () => {
-      const after = await tree();
-      // Another branch was checked out: its files are not the command's edits.
-      if (after === before || (await head()) !== branch) return [];
-      const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
-        .toString('utf8')
-        .split('\0');
-      if (rows.length > 2 * MAX_CHANGED) return [];
-      const changed: ChangedFile[] = [];
-      for (let row = 0; row + 1 < rows.length; row += 2) {
-        const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
-        // A repository inside this one has a history of its own.
-        if (mode === '160000' || now === '160000') continue;
-        const old = Number.parseInt(mode, 8);
-        const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
-        const path = join(top, rows[row + 1] ?? '');
-        changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : old & 0o777 } : null });
-      }
-      return changed;
+  return async () => {
+    const after = await tree();
+    // Another branch was checked out: its files are not the command's edits.
+    if (after === before || (await head()) !== branch) return [];
+    const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
+      .toString('utf8')
+      .split('\0');
+    if (rows.length > 2 * MAX_CHANGED) return [];
+    const changed: ChangedFile[] = [];
+    for (let row = 0; row + 1 < rows.length; row += 2) {
+      const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
+      // A repository inside this one has a history of its own.
+      if (mode === '160000' || now === '160000') continue;
+      const old = Number.parseInt(mode, 8);
+      const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
+      const path = join(top, rows[row + 1] ?? '');
+      changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : old & 0o777 } : null });
+    }
+    return changed;
+  };
+}
+
+/** A git that ended by itself, other than one that took too long. */
+const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
+
+async function largeFiles(top: string, paths: readonly string[]): Promise<string[]> {
+  const large: string[] = [];
+  for (let start = 0; start < paths.length; start += 256) {
+    const part = paths.slice(start, start + 256).map(async (path) => {
+      const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
+      return stats && stats.size > MAX_FILE_BYTES ? [path] : [];
     });
+    large.push(...(await Promise.all(part)).flat());
+  }
+  return large;
 }
 
 const MAX_FILES = 5000;
-const MAX_FILE_BYTES = 5 * 1024 * 1024;
-const MAX_ALL_BYTES = 200 * 1024 * 1024;
+const MAX_ALL_BYTES = 100 * 1024 * 1024;
+const COPIES_AT_ONCE = 32;
 
 interface SeenFile {
+  path: string;
+  /** Unchanged as long as the file is. */
   stamp: string;
   hash: string;
   mode: number;
 }
-/** Contents already copied, by folder; a file whose stamp is unchanged isn't read again. */
-const seenFiles = new Map<string, Map<string, SeenFile>>();
+/** Files already copied, by folder; null for a folder that is too large, and not looked through again. */
+const seenFolders = new Map<string, Map<string, SeenFile> | null>();
 
 async function rememberPlain(store: string, directory: string): Promise<Comparison | undefined> {
   await mkdir(store, { recursive: true });
   const before = await copyFolder(store, directory);
   if (!before) return undefined;
-  return () =>
-    queue.run(store, async () => {
-      const after = await copyFolder(store, directory);
-      if (!after) return [];
-      const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
-        const [old, now] = [before.get(path), after.get(path)];
-        return old?.hash !== now?.hash || old?.mode !== now?.mode;
-      });
-      if (paths.length > MAX_CHANGED) return [];
-      return Promise.all(
-        paths.map(async (path) => {
-          const old = before.get(path);
-          return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
-        }),
-      );
+  return async () => {
+    const after = await copyFolder(store, directory);
+    if (!after) return [];
+    const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
+      const [old, now] = [before.get(path), after.get(path)];
+      return old?.hash !== now?.hash || old?.mode !== now?.mode;
     });
+    if (paths.length > MAX_CHANGED) return [];
+    return Promise.all(
+      paths.map(async (path) => {
+        const old = before.get(path);
+        return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
+      }),
+    );
+  };
 }
 
-async function copyFolder(store: string, directory: string): Promise<Map<string, SeenFile> | undefined> {
-  const known = seenFiles.get(store) ?? new Map<string, SeenFile>();
-  const files = new Map<string, SeenFile>();
+async function copyFolder(store: string, directory: string): Promise<Map<string, SeenFile> | null> {
+  const known = seenFolders.get(store);
+  const listed = known === null ? undefined : await listFolder(directory);
+  const files = listed ? new Map<string, SeenFile>() : null;
+  for (let start = 0; listed && files && start < listed.length; start += COPIES_AT_ONCE) {
+    const part = listed.slice(start, start + COPIES_AT_ONCE).map(async ({ path, stamp }) => {
+      const old = known?.get(path);
+      return old?.stamp === stamp ? old : copyFile(store, path, stamp).catch(() => undefined);
+    });
+    for (const file of await Promise.all(part)) if (file) files.set(file.path, file);
+  }
+  seenFolders.set(store, files);
+  return files;
+}
+
+/** All files worth remembering; undefined when there are too many. */
+async function listFolder(directory: string): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
+  const files: Pick<SeenFile, 'path' | 'stamp'>[] = [];
   const folders = [directory];
   let bytes = 0;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    const entries = await opendir(folder).catch(() => undefined);
-    if (!entries) continue;
-    for await (const entry of entries) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) {
         if (!MADE_FOLDERS.has(entry.name)) folders.push(path);
-        continue;
+      } else if (entry.isFile() || entry.isSymbolicLink()) {
+        const stats = await lstat(path).catch(() => undefined);
+        if (!stats || stats.size > MAX_FILE_BYTES) continue;
+        bytes += stats.size;
+        if (files.length === MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
+        files.push({ path, stamp: `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}` });
       }
-      const stats = await lstat(path).catch(() => undefined);
-      if (!stats || (!stats.isFile() && !stats.isSymbolicLink()) || stats.size > MAX_FILE_BYTES) continue;
-      bytes += stats.size;
-      if (files.size >= MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
-      const stamp = `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}`;
-      const old = known.get(path);
-      const file = old?.stamp === stamp ? old : await copyFile(store, path, stamp).catch(() => undefined);
-      if (file) files.set(path, file);
     }
   }
-  seenFiles.set(store, files);
   return files;
 }
 
 async function copyFile(store: string, path: string, stamp: string): Promise<SeenFile | undefined> {
   const file = await readContent(path);
-  return file ? { stamp, mode: file.mode, hash: await keepContent(store, file.content) } : undefined;
+  return file ? { path, stamp, mode: file.mode, hash: await keepContent(store, file.content) } : undefined;
 }
 
 /** What lies at a path now; null for nothing, undefined for what is neither file nor link. */

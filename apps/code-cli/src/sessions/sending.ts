@@ -56,5 +56,6 @@ export async function deliver(host: CodeHost, session: Session, message: UserMes
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });
   host.work.begin(session, message);
-  await host.sessions.update(session.id, { activityAt: Date.now(), ...(model ? { lastModel: model } : {}) });
+  const change = { activityAt: Date.now(), lastMessage: message.id, ...(model ? { lastModel: model } : {}) };
+  await host.sessions.update(session.id, change);
 }

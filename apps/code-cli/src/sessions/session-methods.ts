@@ -32,15 +32,19 @@ const sending = v.object({ ...sentMessage.entries, choice: modelChoice });
 /** The session that a message goes to, unless an app it names needs attention first. */
 async function target(
   host: CodeHost,
-  { directory, session, computerSession, apps }: v.InferOutput<typeof sentMessage>,
+  { directory, session, id: message, computerSession, apps }: v.InferOutput<typeof sentMessage>,
   title: string,
 ): Promise<{ session: Session } | { reply: SendReply }> {
   if (apps.length > 0) {
     const appIssue = await firstAnswer(host, (provider) => provider.appIssue?.({ host, directory }, apps));
     if (appIssue) return { reply: { appIssue } };
   }
-  const id = computerSession ?? session;
+  // Its first try may have made a session before the answer got lost.
+  const earlier = message && host.sessions.summaries().find((row) => row.lastMessage === message)?.id;
+  const id = computerSession ?? session ?? earlier;
   const found = id ? await host.sessions.open(id) : undefined;
+  // Computer makes its session before there is a message to name it after.
+  if (found && id === computerSession && found.messages.length === 0) found.keep({ set: { title } });
   await mustBeFolder(found?.directory ?? directory);
   return { session: found ?? host.folders.createSession(directory, title) };
 }

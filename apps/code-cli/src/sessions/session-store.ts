@@ -17,6 +17,8 @@ import { type ChangedMessages, newSessionId, Session, type SessionChange, type S
 export interface SessionSummary extends ConversationEntry {
   activityAt: number;
   parent?: string;
+  /** The newest message of the user, by which one that is sent again is known. */
+  lastMessage?: string;
   archived?: true;
   unread?: true;
 }
@@ -46,9 +48,9 @@ const KEPT_MS = 15 * 60_000;
 interface StoreOptions {
   /** The folder of all sessions. */
   root: string;
-  changed(session: Session, messages: ChangedMessages): void;
+  changed: (session: Session, messages: ChangedMessages) => void;
   /** A session came from disk; called before anyone else sees it. */
-  opened(session: Session): void;
+  opened: (session: Session) => void;
 }
 
 export async function createSessionStore({ root, changed, opened }: StoreOptions): Promise<SessionStore> {

@@ -21,7 +21,7 @@ const read = (name: string) => readFile(file(name), 'utf8');
 
 /** An agent's change of a file, with its checkpoint. */
 async function change(name: string, content: string | null): Promise<void> {
-  const keep = ({ ...each }: SessionChange) => void ('file' in each && changes.push(each.file));
+  const keep = ({ ...each }: SessionChange) => ('file' in each ? changes.push(each.file) : 0);
   const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
   const before = (await readContent(file(name))) ?? null;

@@ -39,7 +39,7 @@ interface CheckpointOptions {
   turn: string;
   store: string;
   cache: string;
-  enabled(): boolean;
+  enabled: () => boolean;
 }
 
 export function createCheckpoints({ session, turn, store, cache, enabled }: CheckpointOptions): Checkpoints {

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { type FileContent, readContent } from '../sessions/folder-memory';
+import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
 import { fileDiff } from '../sessions/snapshots';
 import { writeFileAtomically } from '../shared/atomic-file';
 import { fileError, reachFile, shownPath } from './file-access';
@@ -132,6 +132,7 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
       try {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
+        if (before?.mode === LINK) throw new ToolError(`${shown} is a link that leads nowhere.`);
         if (before?.content.subarray(0, 8192).includes(0)) throw new ToolError(`${shown} holds no text.`);
         const text = rewrite(before && before.content.toString('utf8'));
         if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);

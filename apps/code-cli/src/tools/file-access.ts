@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -33,6 +33,17 @@ async function isReadable(target: string, { host, session }: ToolCall): Promise<
     if (isInside(await behindLinks(path), target)) return true;
   }
   return false;
+}
+
+/** A small text file of the project itself; empty when there is none, or when a link leads elsewhere. */
+export async function projectText(directory: string, name: string, maxBytes: number): Promise<string> {
+  try {
+    const [path, root] = await Promise.all([realpath(join(directory, name)), realpath(directory)]);
+    const stats = await stat(path);
+    return isInside(root, path) && stats.isFile() && stats.size <= maxBytes ? await readFile(path, 'utf8') : '';
+  } catch {
+    return '';
+  }
 }
 
 /** How a file is named to model and user. */

@@ -72,7 +72,7 @@ interface Execution {
   cwd: string;
   signal: AbortSignal;
   limitMs: number;
-  onOutput(text: string): void;
+  onOutput: (text: string) => void;
 }
 
 async function execute(shell: string, command: string, { cwd, signal, limitMs, onOutput }: Execution) {

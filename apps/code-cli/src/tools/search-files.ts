@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { lstat, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createContext, Script } from 'node:vm';
 import { fileError, reachFile, shownPath } from './file-access';
@@ -107,7 +107,9 @@ interface FileText {
 async function smallText(root: string, file: string): Promise<FileText | undefined> {
   try {
     const path = join(root, file);
-    if ((await stat(path)).size > MAX_FILE_BYTES) return undefined;
+    const stats = await lstat(path);
+    // A link may lead out of the folder, or to something without an end.
+    if (!stats.isFile() || stats.size > MAX_FILE_BYTES) return undefined;
     return { file, text: await readText(path, file) };
   } catch {
     return undefined;
