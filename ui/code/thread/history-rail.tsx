@@ -1,6 +1,6 @@
 import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Turn } from '../turns/turn';
-import { clipText, turnHeadline } from '../turns/turn-texts';
+import { clipText, plainWords, turnHeadline } from '../turns/turn-texts';
 import { distanceFromBottom } from './following';
 import { childrenBetween } from './shown-turns';
 import './history-rail.css';
@@ -205,7 +205,7 @@ function Preview({ turn, position, count, rail }: PreviewProps) {
   return (
     <section ref={card} id={PREVIEW_ID} className="history-preview popover" role="tooltip">
       <strong>{turnHeadline(turn)}</strong>
-      {first?.kind === 'text' && <p>{clipText(first.text, 260)}</p>}
+      {first?.kind === 'text' && <p>{clipText(plainWords(first.text), 260)}</p>}
       <small>
         {position + 1} of {count}
         {turn.started !== undefined && <> · {HISTORY_TIME_FORMAT.format(turn.started)}</>}

@@ -5,7 +5,7 @@ import { permissionPrompt } from './permission-prompt';
 import { contextUsage, planFromTodos } from './plan-and-context';
 import { canResumeFailure } from './resumable-failure';
 import { statusLine } from './status-line';
-import { splitZoneReferences, workDuration } from './turn-texts';
+import { clipText, plainWords, splitZoneReferences, workDuration } from './turn-texts';
 
 const view = (more: object) => {
   const empty = { messages: [], permissions: [], forms: [], liveText: {}, liveReasoning: {} };
@@ -103,6 +103,12 @@ it.each([
   [9, 5, undefined],
 ])('writes the time from %s to %s as %s', (start, end, text) => {
   expect(workDuration(start, end)).toBe(text);
+});
+
+it('shortens an answer to its words', () => {
+  const text = '# Done\n\nIn `a_b.ts`, see [the **form**](x.ts):\n\n```ts\nawait x;\n```\n\n- one\n\n```\ncut';
+  expect(clipText(plainWords(text), 260)).toBe('Done In a_b.ts, see the form: one');
+  expect(clipText('Keep them all', 9)).toBe('Keep them…');
 });
 
 it('finds the zones of pictures that a text names', () => {

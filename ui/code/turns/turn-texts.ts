@@ -60,6 +60,15 @@ export function clipText(text: string, length: number): string {
   return text.length > length ? `${short.slice(0, length).trimEnd()}…` : short;
 }
 
+/** Markdown as one reads it aloud: without code blocks and signs. */
+export function plainWords(text: string): string {
+  return text
+    .replace(/^(```|~~~)[\s\S]*?(?:^\1.*$|$(?![\s\S]))/gm, '')
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^\s*(?:#+|>|[-*+]) /gm, '')
+    .replace(/\*\*|`/g, '');
+}
+
 /** What a turn is called in the list of turns. */
 export function turnHeadline({ text, goal, skill, skills }: Turn): string {
   return clipText(text, 160) || (goal ? 'Goal' : (skill ?? skills?.[0] ?? 'Attachments'));
