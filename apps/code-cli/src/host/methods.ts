@@ -1,4 +1,6 @@
+import { mcpMethods } from '../extensions/mcp-servers';
 import { sessionMethods } from '../sessions/session-methods';
+import { serverMethods } from '../tools/server-tools';
 import { terminalMethods } from '../workspace/terminals';
 import { versionControlMethods } from '../workspace/version-control';
 import { worktreeMethods } from '../workspace/worktrees';
@@ -32,6 +34,8 @@ const groups: MethodGroup[] = [
   terminalMethods,
   versionControlMethods,
   worktreeMethods,
+  mcpMethods,
+  serverMethods,
 ];
 
 const methods = new Map(groups.flatMap((group) => Object.entries(group)));

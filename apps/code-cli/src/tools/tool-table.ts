@@ -7,6 +7,7 @@ import { todoWrite } from './plan';
 import { readFile } from './read-file';
 import { runCommand } from './run-command';
 import { findFiles, searchFiles } from './search-files';
+import { desktopServers, userServers } from './server-tools';
 import type { Tool, ToolProvider, ToolScope } from './tool';
 import { fetchPage } from './web-pages';
 
@@ -40,7 +41,7 @@ const ownTools: ToolProvider = {
   ],
 };
 
-export const providers: ToolProvider[] = [ownTools, namedFiles];
+export const providers: ToolProvider[] = [ownTools, namedFiles, desktopServers, userServers];
 
 /** All tools for the next model step; the first of a name counts. */
 export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {

@@ -1,0 +1,269 @@
+import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
+import * as v from 'valibot';
+import { type CodeHost, perHost } from '../host/code-host';
+import { folder, type MethodGroup, method, optional } from '../host/method';
+import { mustBeFolder } from '../host/projects';
+import { type CallOptions, connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
+import { openServerAddress } from './mcp-http';
+import { startServerProgram } from './mcp-process';
+import { fillIn, fillInAll, missingVariable, openServerSettings, type StoredServer } from './mcp-settings';
+import { createSignIns, type SignInTarget } from './mcp-sign-in';
+
+/** Whoever asks for the servers waits this long for those that are still connecting. */
+const WAIT_MS = 5000;
+/** A server that failed is tried again when it is needed after this time. */
+const RETRY_MS = 30_000;
+/** A program that nobody used for so long is ended; the next use starts it again. */
+const IDLE_MS = 15 * 60_000;
+
+interface Connection {
+  directory: string;
+  name: string;
+  client?: McpClient;
+  status: 'pending' | 'connected' | 'failed' | 'needs_auth' | 'needs_client_registration';
+  /** Why it failed, for the user. */
+  failure?: string;
+  ready: Promise<void>;
+  since: number;
+  used: number;
+}
+
+/** A connected server as an agent uses it. */
+export interface UsableServer {
+  name: string;
+  policy: StoredServer['policy'];
+  tools: readonly McpTool[];
+  call: (tool: string, args: object, options: CallOptions) => ReturnType<McpClient['call']>;
+}
+
+export interface McpServers {
+  list(directory: string): Promise<McpServerEntry[]>;
+  /** Servers for a session in the folder; those that don't answer in time come later. */
+  usable(directory: string): Promise<UsableServer[]>;
+  save(directory: string, name: string, entry: unknown, replacing: boolean): Promise<void>;
+  toggle(directory: string, name: string): Promise<void>;
+  /** Connects anew; fails with the reason when that doesn't work. */
+  retry(directory: string, name: string): Promise<void>;
+  remove(directory: string, name: string): Promise<void>;
+  signIn(directory: string, name: string): Promise<void>;
+  signOut(directory: string, name: string): Promise<void>;
+  enterCode(name: string, code: string | undefined): Promise<void>;
+}
+
+export const mcpServers = perHost((host: CodeHost): McpServers => {
+  const settings = openServerSettings(host);
+  const signIns = createSignIns(host);
+  const connections = new Map<string, Connection>();
+  const keyOf = (directory: string, name: string) => `${directory}\n${name}`;
+
+  const signInTarget = (directory: string, name: string, { config }: StoredServer): SignInTarget | undefined =>
+    config.type === 'remote' ? { directory, place: settings.place(directory), name, config } : undefined;
+
+  const open = async (directory: string, name: string, server: StoredServer, ended: () => void): Promise<McpClient> => {
+    const { config } = server;
+    const missing = missingVariable(config);
+    if (missing) throw new McpError(`The environment variable ${missing} is not set. Set it and restart Varnok.`);
+    if (config.type === 'local') {
+      await mustBeFolder(directory);
+      const program = { command: config.command.map(fillIn), cwd: directory, env: fillInAll(config.env) };
+      return connectMcp((listener) => startServerProgram(program, listener), ended);
+    }
+    const target = signInTarget(directory, name, server);
+    const headers = async () => {
+      const token = target && (await signIns.token(target));
+      return { ...fillInAll(config.headers), ...(token ? { authorization: `Bearer ${token}` } : {}) };
+    };
+    return connectMcp((listener) => openServerAddress({ url: fillIn(config.url), headers }, listener), ended);
+  };
+
+  const connect = (directory: string, name: string, server: StoredServer): Connection => {
+    const now = Date.now();
+    const connection: Connection = {
+      directory,
+      name,
+      status: 'pending',
+      ready: Promise.resolve(),
+      since: now,
+      used: now,
+    };
+    const ended = () => {
+      if (connection.status !== 'connected') return;
+      // One that keeps ending is a failure, not something to start over and over.
+      connection.status = 'failed';
+      connection.failure = 'The server has ended.';
+      if (Date.now() - connection.since > RETRY_MS) connection.since = 0;
+    };
+    const fail = async (error: unknown) => {
+      connection.status = 'failed';
+      connection.failure = error instanceof Error ? error.message : String(error);
+      const challenge = error instanceof McpError ? error.about.challenge : undefined;
+      const target = signInTarget(directory, name, server);
+      if (challenge === undefined || !target) return;
+      // What was accepted once no longer is.
+      if (await signIns.has(target)) await signIns.forget(target);
+      connection.status = (await signIns.need(target, challenge)) ?? 'failed';
+      if (connection.status === 'failed') connection.failure = 'It refuses the access key in its settings.';
+    };
+    connection.ready = open(directory, name, server, ended).then((client) => {
+      connection.client = client;
+      connection.status = 'connected';
+      if (connections.get(keyOf(directory, name)) !== connection) void client.close();
+    }, fail);
+    connections.set(keyOf(directory, name), connection);
+    return connection;
+  };
+
+  const close = async (connection: Connection) => {
+    const key = keyOf(connection.directory, connection.name);
+    if (connections.get(key) === connection) connections.delete(key);
+    await connection.client?.close();
+  };
+  /** Closes a server's connections in the project and all its worktrees. */
+  const closeAll = async (directory: string, name: string) => {
+    const place = settings.place(directory);
+    const same = [...connections.values()].filter(
+      (each) => each.name === name && settings.place(each.directory) === place,
+    );
+    await Promise.all(same.map(close));
+  };
+
+  /** The connection to use now, a new one when there is none worth keeping. */
+  const connectionTo = (directory: string, name: string, server: StoredServer): Connection => {
+    const known = connections.get(keyOf(directory, name));
+    const old = known?.status === 'failed' && Date.now() - known.since > RETRY_MS;
+    if (known && !old) return Object.assign(known, { used: Date.now() });
+    if (known) void close(known);
+    return connect(directory, name, server);
+  };
+  const enabled = async (directory: string) => {
+    const servers = (await settings.list(directory)).filter(([, { config }]) => !config.disabled);
+    const found = servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
+    if (found.some(({ at }) => at.status === 'pending')) {
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise((resolve) => {
+        timer = setTimeout(resolve, WAIT_MS);
+      });
+      await Promise.race([Promise.all(found.map(({ at }) => at.ready)), late]);
+      clearTimeout(timer);
+    }
+    return found;
+  };
+
+  const sweep = setInterval(() => {
+    for (const each of connections.values()) if (Date.now() - each.used > IDLE_MS) void close(each);
+  }, IDLE_MS / 5).unref();
+  host.atEnd(async () => {
+    clearInterval(sweep);
+    await Promise.all([...connections.values()].map(close));
+  });
+
+  const reconnect = async (directory: string, name: string): Promise<Connection> => {
+    await closeAll(directory, name);
+    const connection = connect(directory, name, await settings.get(directory, name));
+    await connection.ready;
+    return connection;
+  };
+  const target = async (directory: string, name: string): Promise<SignInTarget> => {
+    const found = signInTarget(directory, name, await settings.get(directory, name));
+    if (!found) throw new Error(`“${name}” runs on this computer and has no sign-in.`);
+    return found;
+  };
+
+  return {
+    async list(directory) {
+      const connected = new Map((await enabled(directory)).map(({ name, at }) => [name, at]));
+      const servers = await settings.list(directory);
+      return Promise.all(
+        servers.map(async ([name, server]): Promise<McpServerEntry> => {
+          const { config, policy } = server;
+          const signIn = signInTarget(directory, name, server);
+          const missing = missingVariable(config);
+          return {
+            name,
+            config,
+            policy,
+            status: config.disabled ? 'disabled' : (connected.get(name)?.status ?? 'pending'),
+            ...(missing ? { missingVariable: missing } : {}),
+            ...(signIn && (await signIns.has(signIn)) ? { oauth: true } : {}),
+          };
+        }),
+      );
+    },
+    async usable(directory) {
+      const found = await enabled(directory);
+      return found.flatMap(({ name, server, at }) => {
+        if (at.status !== 'connected' || !at.client) return [];
+        const call: UsableServer['call'] = async (tool, args, options) => {
+          const { client } = connectionTo(directory, name, server);
+          if (!client) throw new McpError('The server is not connected.');
+          try {
+            return await client.call(tool, args, options);
+          } catch (error) {
+            if (!(error instanceof McpError) || !error.about.forgotten) throw error;
+            const again = await reconnect(directory, name);
+            if (!again.client) throw error;
+            return again.client.call(tool, args, options);
+          }
+        };
+        return [{ name, policy: server.policy, tools: at.client.tools, call }];
+      });
+    },
+    async save(directory, name, entry, replacing) {
+      await settings.save(directory, name, entry, replacing);
+      await closeAll(directory, name);
+    },
+    async toggle(directory, name) {
+      await settings.change(directory, name, ({ config, policy }) => ({
+        config: { ...config, disabled: !config.disabled },
+        policy,
+      }));
+      await closeAll(directory, name);
+    },
+    async retry(directory, name) {
+      const { status, failure } = await reconnect(directory, name);
+      if (status === 'failed') throw new Error(`“${name}” can’t be connected. ${failure}`);
+    },
+    async remove(directory, name) {
+      const signIn = signInTarget(directory, name, await settings.get(directory, name));
+      await settings.change(directory, name, () => undefined);
+      if (signIn) await signIns.forget(signIn);
+      await closeAll(directory, name);
+    },
+    async signIn(directory, name) {
+      await signIns.begin(await target(directory, name), () => void reconnect(directory, name).catch(() => {}));
+    },
+    async signOut(directory, name) {
+      await signIns.forget(await target(directory, name));
+      await closeAll(directory, name);
+    },
+    enterCode: (name, code) => signIns.enterCode(name, code),
+  };
+});
+
+const named = v.object({ ...folder.entries, name: v.string() });
+
+export const mcpMethods: MethodGroup = {
+  'mcp.list': method(folder, ({ directory }, host) => mcpServers(host).list(directory)),
+  'mcp.save': method(
+    // Whoever edits a server says so with any value that isn't empty.
+    v.object({ ...named.entries, entry: v.string(), replacing: v.unknown() }),
+    ({ directory, name, entry, replacing }, host) =>
+      mcpServers(host).save(directory, name, readJson(entry), Boolean(replacing)),
+  ),
+  'mcp.toggle': method(named, ({ directory, name }, host) => mcpServers(host).toggle(directory, name)),
+  'mcp.retry': method(named, ({ directory, name }, host) => mcpServers(host).retry(directory, name)),
+  'mcp.remove': method(named, ({ directory, name }, host) => mcpServers(host).remove(directory, name)),
+  'mcp.signIn': method(named, ({ directory, name }, host) => mcpServers(host).signIn(directory, name)),
+  'mcp.logout': method(named, ({ directory, name }, host) => mcpServers(host).signOut(directory, name)),
+  'mcp.signInCode': method(v.object({ name: v.string(), code: optional(v.string()) }), ({ name, code }, host) =>
+    mcpServers(host).enterCode(name, code),
+  ),
+};
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error('The settings are no valid JSON.');
+  }
+}

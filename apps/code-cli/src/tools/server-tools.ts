@@ -1,0 +1,227 @@
+import { createHash } from 'node:crypto';
+import * as v from 'valibot';
+import { connectMcp, type McpClient, McpError, type McpTool } from '../extensions/mcp-client';
+import { openServerAddress } from '../extensions/mcp-http';
+import { mcpServers, type UsableServer } from '../extensions/mcp-servers';
+import { type CodeHost, perHost } from '../host/code-host';
+import { directory, type MethodGroup, method, optional } from '../host/method';
+import { folderKey } from '../host/projects';
+import type { Session } from '../sessions/session';
+import { MESSAGE_META, SESSION_META } from '../shared/tool-call-meta';
+import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from './tool';
+
+/*
+ * Tools that MCP servers bring: the canvas of the session's folder, the Computer
+ * task of a message, and the servers the user added.
+ */
+
+interface Attached {
+  url: string;
+  token: string;
+  client: McpClient;
+}
+interface ComputerTask extends Attached {
+  session: string;
+  /** Tells the tools of this task from those of earlier ones. */
+  prefix: string;
+  /** The session was made for this task. */
+  own: boolean;
+}
+
+/** Servers of the desktop itself. Their tokens count for one run of it. */
+const attached = perHost(() => ({ canvases: new Map<string, Attached>(), computer: new Map<string, ComputerTask>() }));
+
+function connect(url: string, token: string): Promise<McpClient> {
+  const headers = { authorization: `Bearer ${token}` };
+  return connectMcp((listener) => openServerAddress({ url, headers: () => headers }, listener));
+}
+
+async function attachCanvas(host: CodeHost, folder: string, url: string, token: string): Promise<void> {
+  const { canvases } = attached(host);
+  const key = folderKey(folder);
+  const known = canvases.get(key);
+  if (known?.url === url && known.token === token) return;
+  const client = await connect(url, token);
+  canvases.set(key, { url, token, client });
+  await known?.client.close();
+}
+
+interface ComputerOffer {
+  directory: string;
+  url: string;
+  token: string;
+  session?: string;
+}
+
+async function prepareComputer(host: CodeHost, offer: ComputerOffer): Promise<{ session: string }> {
+  const { url, token } = offer;
+  const client = await connect(url, token);
+  const session = offer.session
+    ? await host.sessions.open(offer.session)
+    : host.folders.createSession(offer.directory, 'New session');
+  const prefix = `varnok-computer-${createHash('sha256').update(token).digest('hex').slice(0, 8)}_`;
+  attached(host).computer.set(token, { url, token, client, session: session.id, prefix, own: !offer.session });
+  return { session: session.id };
+}
+
+async function detachComputer(host: CodeHost, token: string): Promise<void> {
+  const { computer } = attached(host);
+  const task = computer.get(token);
+  if (!task) return;
+  computer.delete(token);
+  await task.client.close();
+  // The message it was made for never came.
+  const session = task.own ? host.sessions.loaded(task.session) : undefined;
+  if (session && session.messages.length === 0) await host.conversations.remove(session.id);
+}
+
+export const serverMethods: MethodGroup = {
+  'canvas.attach': method(
+    v.object({ directory, url: v.string(), token: v.string() }),
+    ({ directory: folder, url, token }, host) => attachCanvas(host, folder, url, token),
+  ),
+  'computer.prepare': method(
+    v.object({ directory, url: v.string(), token: v.string(), session: optional(v.string()) }),
+    (offer, host) => prepareComputer(host, offer),
+  ),
+  'computer.detach': method(v.object({ token: v.string() }), ({ token }, host) => detachComputer(host, token)),
+};
+
+export const desktopServers: ToolProvider = {
+  tools({ host, session }) {
+    const canvas = attached(host).canvases.get(folderKey(session.directory));
+    const task = computerOf(host, session);
+    return [
+      ...(canvas?.client.tools.map((tool) => canvasTool(canvas.client, tool)) ?? []),
+      ...(task?.client.tools.map((tool) => computerTool(task, tool)) ?? []),
+    ];
+  },
+  instructions({ host, session }) {
+    const canvas = attached(host).canvases.get(folderKey(session.directory))?.client.instructions;
+    const computer = computerOf(host, session)?.client.instructions;
+    return [canvas, computer].filter(Boolean).join('\n\n');
+  },
+};
+
+const computerOf = (host: CodeHost, session: Session) =>
+  [...attached(host).computer.values()].findLast((task) => task.session === session.id);
+
+/** Canvas tools that leave every canvas as it is. */
+const CANVAS_READING = /^canvas_(list|context|get_tree|capture|references|sketches|suggest_improvements)$/;
+
+function canvasTool(client: McpClient, { name, description, inputSchema }: McpTool): Tool {
+  return {
+    name,
+    description,
+    parameters: inputSchema,
+    changes: !CANVAS_READING.test(name),
+    // The page draws along while the model writes.
+    followed: name === 'canvas_write_sections',
+    run: async (input, call) => {
+      // A refusal is an answer too: the page reads its text, and the model what to do.
+      const { content } = await client.call(name, input, { signal: call.signal, meta: metaOf(call) });
+      return { content };
+    },
+  };
+}
+
+/** The desktop itself asks the user before a window is touched. */
+function computerTool({ client, prefix }: ComputerTask, { name, description, inputSchema }: McpTool): Tool {
+  return {
+    name: `${prefix}${name}`,
+    description,
+    parameters: inputSchema,
+    changes: true,
+    run: async (input, call) => orFailure(await client.call(name, input, { signal: call.signal, meta: metaOf(call) })),
+  };
+}
+
+const metaOf = ({ session, message }: ToolCall) => ({ [SESSION_META]: session.id, [MESSAGE_META]: message });
+
+function orFailure({ content, failed }: Awaited<ReturnType<McpClient['call']>>): ToolResult {
+  if (!failed) return { content };
+  const said = content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n');
+  throw new ToolError(said || 'The tool failed without saying why.');
+}
+
+/** How long a server the user added may take for one call. */
+const CALL_MS = 10 * 60_000;
+
+export const userServers: ToolProvider = {
+  async tools({ host, session }) {
+    const servers = await mcpServers(host).usable(session.directory);
+    return servers.flatMap((server) => server.tools.map((tool) => userTool(server, tool)));
+  },
+  async addConnection({ host, session }, { name, type, target, variables }) {
+    const missing = variables.filter(({ set }) => !set).map((variable) => variable.name);
+    const servers = mcpServers(host);
+    const disabled = missing.length > 0 ? { disabled: true } : {};
+    const config =
+      type === 'local'
+        ? {
+            type,
+            command: splitCommand(target),
+            env: Object.fromEntries(variables.map((variable) => [variable.name, `\${${variable.name}}`])),
+          }
+        : { type, url: target, headers: keyHeader(target, variables[0]?.name) };
+    await servers.save(session.directory, name, { config: { ...config, ...disabled } }, false);
+    if (missing.length > 0) {
+      return `“${name}” was added, but it is off until the user sets ${missing.join(', ')} and turns it on.`;
+    }
+    const added = (await servers.usable(session.directory)).find((server) => server.name === name);
+    return added
+      ? `“${name}” is connected. Its tools are ready from your next step.`
+      : `“${name}” was added, but it isn’t connected yet. The user may have to sign in under Connections.`;
+  },
+};
+
+function userTool(server: UsableServer, { name, description, inputSchema, readOnly }: McpTool): Tool {
+  const rules = server.policy.tools ?? {};
+  const rule = (Object.hasOwn(rules, name) ? rules[name] : rules['*']) ?? 'ask';
+  const ownName = toolName(server.name, name);
+  return {
+    name: ownName,
+    description: `${description} (From the server “${server.name}”.)`.trim(),
+    parameters: inputSchema,
+    changes: !readOnly,
+    run: async (input, call) => {
+      if (rule === 'deny') throw new ToolError('The user’s rules for this server don’t allow this tool.');
+      if (rule === 'ask') {
+        await call.allow({
+          action: ownName,
+          resources: [JSON.stringify(input, null, 2)],
+          message: `The agent wants to use “${name}” of the server “${server.name}”.`,
+        });
+      }
+      const signal = AbortSignal.any([call.signal, AbortSignal.timeout(CALL_MS)]);
+      try {
+        return orFailure(await server.call(name, input, { signal }));
+      } catch (error) {
+        call.signal.throwIfAborted();
+        if (signal.aborted) throw new ToolError(`“${server.name}” did not answer in time.`);
+        throw error instanceof McpError ? new ToolError(`“${server.name}”: ${error.message}`) : error;
+      }
+    },
+  };
+}
+
+const MAX_NAME = 64;
+
+/** Models take letters, digits, hyphens and underscores only, and not too many of them. */
+function toolName(server: string, tool: string): string {
+  const name = `${server}_${tool}`.replace(/[^A-Za-z0-9_-]/g, '_');
+  if (name.length <= MAX_NAME && name.endsWith(tool)) return name;
+  const hash = createHash('sha256').update(`${server}\n${tool}`).digest('hex').slice(0, 6);
+  return `${name.slice(0, MAX_NAME - 7)}_${hash}`;
+}
+
+/** The words of a command as a shell would see them, without anything else a shell does. */
+export function splitCommand(command: string): string[] {
+  const words = command.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
+  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
+}
+
+/** An address that doesn't name the variable itself takes it as its access key. */
+function keyHeader(target: string, variable: string | undefined): Record<string, string> {
+  return variable && !target.includes(variable) ? { Authorization: `Bearer \${${variable}}` } : {};
+}
