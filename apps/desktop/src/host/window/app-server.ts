@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import { makeCertificate } from './certificate';
 
 export const APP_HOST = 'app.varnok.localhost';
@@ -29,6 +29,8 @@ export interface AppServer {
   /** Lets the window's page in; nobody else learns its value. */
   readonly cookie: { name: string; value: string };
   serve(handler: Handler): void;
+  /** Loads what the bridge needs, to be called while the browser is starting. */
+  prepareSockets(): void;
   close(): void;
 }
 
@@ -38,15 +40,17 @@ export async function startAppServer(connected: (socket: WebSocket) => void): Pr
   const secret = randomBytes(32).toString('hex');
   let handler: Handler = async () => new Response(null, { status: 503 });
 
-  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 });
+  let sockets: Promise<WebSocketServer> | undefined;
+  const socketServer = () => (sockets ??= startSockets());
   const server = createSecureServer({ key, cert, allowHTTP1: true }, (incoming, outgoing) => {
     if (isOurs(incoming.headers, secret)) void answer(handler, incoming, outgoing);
     else outgoing.writeHead(403).end();
   });
   server.on('upgrade', (incoming: IncomingMessage, socket, head) => {
     const fromPage = incoming.headers.origin === APP_ORIGIN && incoming.url === BRIDGE_PATH;
-    if (fromPage && isOurs(incoming.headers, secret)) sockets.handleUpgrade(incoming, socket, head, connected);
-    else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n');
+    if (fromPage && isOurs(incoming.headers, secret)) {
+      void socketServer().then((server) => server.handleUpgrade(incoming, socket, head, connected));
+    } else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n');
   });
   // Aborted handshakes of strangers.
   server.on('sessionError', () => undefined);
@@ -61,11 +65,19 @@ export async function startAppServer(connected: (socket: WebSocket) => void): Pr
     serve(next) {
       handler = next;
     },
+    prepareSockets: () => void socketServer(),
     close() {
-      for (const socket of sockets.clients) socket.terminate();
+      void sockets?.then(({ clients }) => {
+        for (const socket of clients) socket.terminate();
+      });
       server.close();
     },
   };
+}
+
+async function startSockets(): Promise<WebSocketServer> {
+  const { WebSocketServer } = await import('ws');
+  return new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 });
 }
 
 /**

@@ -35,6 +35,7 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
     ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(devToolsPort ? [`--remote-debugging-port=${devToolsPort}`] : []),
   ]);
+  server.prepareSockets();
   const { devTools } = chromium;
   const first = await Promise.race([onlyOnePage(devTools), chromium.exited]);
   if (!first) throw new Error(`${program} ended before it had a window`);
