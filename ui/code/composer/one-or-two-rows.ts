@@ -30,7 +30,7 @@ export function useOneOrTwoRows(line: RefObject<HTMLElement | null>) {
 
 function needsOwnRow(line: HTMLElement, editor: HTMLElement): boolean | undefined {
   const text = editor.textContent ?? '';
-  if (text.length > SURELY_LONG || editor.querySelector('br + *, br ~ br')) return true;
+  if (text.length > SURELY_LONG || editor.childElementCount > 1) return true;
   const width = widthBesideButtons(line);
   return width > 0 ? wrapsAt(editor, width) : undefined;
 }

@@ -2,7 +2,7 @@ import '@varnok/shell/testing/set-up';
 import { createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { type ComposerSegment, type ComposerValue, segmentsToValue, type TokenBlock } from '../value/composer-value';
 import { ComposerEditor, type ComposerEditorHandle } from './composer-editor';
 import type { ComposerTrigger } from './trigger';
@@ -86,6 +86,41 @@ test('selecting a token with Shift and typing replaces it', async () => {
   await show(written('a ', skill, ' ', file));
   await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}z');
   expect(value).toEqual(written('a ', skill, ' z'));
+});
+
+test('a line may begin with a token and something before it', async () => {
+  await show(written('one\n', skill, ' two'));
+  await userEvent.keyboard('{Home}x{ArrowRight}{Shift>}{Enter}{/Shift}y');
+  expect(value).toEqual(written('one\nx', skill, '\ny two'));
+  await userEvent.keyboard('{ArrowLeft}{Backspace}{ArrowLeft}{Backspace}{Backspace}');
+  expect(value).toEqual(written('one', skill, 'y two'));
+});
+
+test.each<[string, string, ComposerValue]>([
+  ['before a token', '{ArrowLeft}{ArrowLeft}', written('a 日本', skill, ' ')],
+  ['behind a token', '{ArrowLeft}', written('a ', skill, '日本 ')],
+  ['in place of a token', '{ArrowLeft}{Shift>}{ArrowLeft}{/Shift}', written('a 日本 ')],
+])('an input method composes text %s', async (_, keys, composed) => {
+  await show(written('a ', skill, ' '));
+  await userEvent.keyboard(keys);
+  for (const text of ['に', 'にほ', 'にほん']) {
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await cdp().send('Input.insertText', { text: '日本' });
+  await expect.poll(() => value).toEqual(composed);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(value).toEqual(written('a ', skill, ' '));
+});
+
+test('the pointer puts the caret beside a token, and two clicks select it', async () => {
+  await show(written('a ', skill, ' b'));
+  const token = page.getByText('testing');
+  await userEvent.click(token, { position: { x: 4, y: 8 } });
+  await userEvent.keyboard('x');
+  expect(value).toEqual(written('a x', skill, ' b'));
+  await userEvent.dblClick(token);
+  await userEvent.keyboard('y');
+  expect(value).toEqual(written('a xy b'));
 });
 
 test('the first undo never empties the draft', async () => {

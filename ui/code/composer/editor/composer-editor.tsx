@@ -15,6 +15,7 @@ import {
   COPY_COMMAND,
   CUT_COMMAND,
   CUT_TAG,
+  INSERT_LINE_BREAK_COMMAND,
   KEY_DOWN_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -36,6 +37,7 @@ import {
   insertSpacedText,
   setEditorValue,
 } from './insertion';
+import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
   isOnGoalLine,
@@ -125,7 +127,7 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
       { discrete: true },
     );
     editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
-    return mergeRegister(listen(editor, callbacks), wrapInlineText(editor));
+    return mergeRegister(listen(editor, callbacks), selectTokensByPointer(editor), wrapInlineText(editor));
     // oxlint-disable-next-line react/exhaustive-deps -- the initial value counts at mount alone
   }, [editor]);
 
@@ -248,6 +250,16 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
       (event) => {
         owner().onKeyDown(event);
         return event.defaultPrevented || goToGoalEnd(event);
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+    editor.registerCommand(
+      INSERT_LINE_BREAK_COMMAND,
+      () => {
+        const selection = $getSelection();
+        if (!$isRangeSelection(selection)) return false;
+        selection.insertParagraph();
+        return true;
       },
       COMMAND_PRIORITY_HIGH,
     ),

@@ -1,5 +1,4 @@
 import {
-  $createLineBreakNode,
   $createParagraphNode,
   $createTextNode,
   $getRoot,
@@ -8,7 +7,7 @@ import {
   $isParagraphNode,
   $isRangeSelection,
   $isTextNode,
-  type ElementNode,
+  type ParagraphNode,
 } from 'lexical';
 import { cleanBlock } from '../value/composer-tokens';
 import { type ComposerValue, type TokenBlock, valueToSegments } from '../value/composer-value';
@@ -24,26 +23,41 @@ import {
 
 /* Everything here runs inside an update of the editor. */
 
+/**
+ * Each line is a paragraph: between a line break and a token the browser knows no
+ * place for the caret, and a key press costs the layout of one line only.
+ */
 export function setEditorValue(value: ComposerValue) {
-  const paragraph = $createParagraphNode();
+  let paragraph = $createParagraphNode();
+  const paragraphs = [paragraph];
   for (const segment of valueToSegments(value)) {
-    if (segment.kind === 'block') paragraph.append(createBlockNode(segment.block));
-    else appendText(paragraph, segment.text);
+    if (segment.kind === 'block') {
+      paragraph.append(createBlockNode(segment.block));
+      continue;
+    }
+    const [first = '', ...rest] = segment.text.split('\n');
+    if (first !== '') paragraph.append($createTextNode(first));
+    for (const line of rest) {
+      paragraph = createLine(line);
+      paragraphs.push(paragraph);
+    }
   }
-  $getRoot().clear().append(paragraph);
+  $getRoot()
+    .clear()
+    .append(...paragraphs);
 }
 
-function appendText(paragraph: ElementNode, text: string) {
-  text.split('\n').forEach((line, at) => {
-    if (at > 0) paragraph.append($createLineBreakNode());
-    if (line !== '') paragraph.append($createTextNode(line));
-  });
+function createLine(text: string): ParagraphNode {
+  const paragraph = $createParagraphNode();
+  return text === '' ? paragraph : paragraph.append($createTextNode(text));
 }
 
 /** Line feeds only, as the value holds them. */
 export function insertPlainText(text: string) {
-  if (text === '') return;
-  ensureSelection()?.insertRawText(text.replace(/\r\n?/g, '\n'));
+  const selection = ensureSelection();
+  const lines = text.replace(/\r\n?/g, '\n').split('\n');
+  if (lines.length > 1) selection?.insertNodes(lines.map(createLine));
+  else if (text !== '') selection?.insertText(text);
 }
 
 export function deleteBeforeCaret(offset: number, count: number) {
