@@ -19,7 +19,7 @@ start();
 /** Completes with the first good build; `rebuilt` is called after each later one. */
 function watch(config, rebuilt = () => {}) {
   return new Promise((resolve) => {
-    build({ configFile: join(root, config), logLevel: 'warn', build: { watch: {} } }).then((watcher) => {
+    void build({ configFile: join(root, config), logLevel: 'warn', build: { watch: {} } }).then((watcher) => {
       let first = true;
       let failed = false;
       watcher.on('event', (event) => {
