@@ -17,7 +17,6 @@ import {
   askForTokens,
   beginAttempt,
   findAuthority,
-  isSafe,
   type OAuthClient,
   registerClient,
   type Tokens,
@@ -213,12 +212,13 @@ export function createSignIns(host: CodeHost): SignIns {
           ...(listener ? {} : { instructions: 'Copy the code that the page shows at the end, and paste it here.' }),
         };
         host.emit('mcp.signIn', event);
-        // The desktop opens encrypted addresses only; this one stays on the computer.
-        if (attempt.url.startsWith('http:') && isSafe(attempt.url)) await openPage(host, attempt.url);
       } catch (error) {
         listener?.close();
         throw error;
       }
+      // The desktop opens encrypted addresses only; this one stays on the computer.
+      const { attempt } = pending.get(name) ?? {};
+      if (attempt?.url.startsWith('http:')) await openPage(host, attempt.url);
     },
     async enterCode(name, code) {
       if (!code) return void end(name);
