@@ -1,0 +1,65 @@
+import '@varnok/shell/testing/set-up';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ConnectionProposalCard } from './connection-card';
+import { QuestionForm } from './question-form';
+
+const call = vi.fn(bridge.code.call);
+let root: Root;
+
+beforeEach(() => {
+  call.mockReset();
+  bridge.code.call = call;
+  const place = document.createElement('div');
+  document.body.append(place);
+  root = createRoot(place);
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+test('a question is answered by keys alone, and a failure leaves the answers', async () => {
+  const fields = [
+    { key: 'name', type: 'text', title: 'Name', required: true },
+    { key: 'kind', type: 'text', options: ['Small', 'Large'].map((label) => ({ label, value: label.toLowerCase() })) },
+    { key: 'why', type: 'text', when: [{ key: 'kind', value: 'large', op: 'eq' }] },
+  ];
+  call.mockRejectedValueOnce(new Error("Error invoking remote method 'code:call': Error: Not now."));
+  root.render(<QuestionForm folder="/work" session="ses" form={{ id: 'f1', title: 'New table', fields }} />);
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Answer “Name”.');
+  await userEvent.keyboard('orders{Tab} {ArrowDown}{Tab}growth{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not now.');
+  await userEvent.keyboard('{Enter}');
+  const answer = { name: 'orders', kind: 'large', why: 'growth' };
+  await expect.poll(() => call.mock.calls.length).toBe(2);
+  expect(call).toHaveBeenLastCalledWith('session.replyForm', {
+    directory: '/work',
+    id: 'f1',
+    session: 'ses',
+    answer,
+    child: undefined,
+  });
+  await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
+});
+
+test('a proposed connection says what it does before it is added', async () => {
+  const connection = { name: 'Docs', type: 'local', target: 'npx docs', variables: [{ name: 'KEY', set: false }] };
+  root.render(<ConnectionProposalCard folder="/work" session="ses" id="varnok-connection:1" connection={connection} />);
+  const card = page.getByRole('alertdialog', { name: 'Add connection Docs' });
+  await expect.element(card).toHaveTextContent(/Command.*npx docs.*Environment variable.*KEY is not set/);
+  await expect
+    .element(card)
+    .toHaveTextContent(/Runs a program on this computer\. It is added turned off: set the missing variables,/);
+  await userEvent.click(page.getByRole('button', { name: 'Add connection' }));
+  expect(call).toHaveBeenCalledWith('session.replyForm', {
+    directory: '/work',
+    session: 'ses',
+    id: 'varnok-connection:1',
+    answer: { decision: 'add' },
+  });
+});
