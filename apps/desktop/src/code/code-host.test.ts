@@ -105,6 +105,7 @@ test('the next request starts a new host, and everyone hears that the old one st
   ]);
   expect(await codeHosts.call('host.info')).toBe(1);
   await codeHosts.close();
+  await expect(codeHosts.call('host.info')).rejects.toThrow('Varnok is closing.');
   expect(codeHosts.current).toBeUndefined();
 });
 

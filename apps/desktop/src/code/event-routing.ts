@@ -24,13 +24,14 @@ export interface CodeHosts {
   readonly current: CodeHost | undefined;
   /** One request to the host. */
   call(method: string, params?: Record<string, unknown>): Promise<unknown>;
-  /** Completes when no host runs any more. */
+  /** For the end of the application: completes when no host runs any more, and none starts again. */
   close(): Promise<void>;
 }
 
 export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
   const { canvas, computer, browser, notifier, toWindow } = options;
   let current: CodeHost | undefined;
+  let closed = false;
 
   /** Data goes on as it came: each consumer checks what it reads. */
   function route(name: string, data: unknown): void {
@@ -59,6 +60,8 @@ export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
   }
 
   function codeHost(): CodeHost {
+    // The page asks again as soon as it hears that the host has stopped.
+    if (closed) throw new Error('Varnok is closing.');
     current ??= new CodeHost(options.command(), route, exited);
     return current;
   }
@@ -69,6 +72,9 @@ export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
       return current;
     },
     call: async (method, params) => codeHost().call(method, params),
-    close: async () => current?.close(),
+    async close() {
+      closed = true;
+      await current?.close();
+    },
   };
 }
