@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmod, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
@@ -226,6 +227,44 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   expect(JSON.stringify(done.view.messages[1])).toContain('Back again.');
   await host.call('session.undo', { directory: folder, session });
   await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
+});
+
+test('whatever the moment of a kill, every message the host has taken is there', async () => {
+  const write = { tool: 'write', input: { path: 'a.txt', content: 'a' } };
+  const steps = [
+    { pace: 1, text: 'Some words before it. '.repeat(4), calls: [write] },
+    { pace: 0, text: 'Done.' },
+  ];
+  const script = { turns: [{ again: true, steps }] };
+  let home: string | undefined;
+  let session: string | null = null;
+  const taken: string[] = [];
+  for (let round = 0; round < 6; round++) {
+    const host = await startCodeHost({ home, script });
+    hosts.push(host);
+    home = host.home;
+    if (session) {
+      const { working, view } = await host
+        .call('session.open', { directory: folder, id: session })
+        .then(() => host.until(session, () => true));
+      const worked = view.messages.flatMap((each) => (each.type === 'user' ? [each.text] : []));
+      const all = [...worked, ...view.inbox.map(({ payload }) => payload.text)];
+      expect(new Set(all).size).toBe(all.length);
+      expect(taken.filter((text) => !all.includes(text))).toEqual([]);
+      expect(working).toBe(false);
+      expect(view.messages[0]?.type).toBe('idle');
+    } else await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+    setTimeout(() => host.process.kill('SIGKILL'), 60 + 37 * round);
+    for (let next = 0; ; next++) {
+      const text = `${round}.${next}`;
+      const id: string | undefined = await host.send(folder, text, { session }).catch(() => undefined);
+      if (!id) break;
+      session = id;
+      taken.push(text);
+      await wait(15);
+    }
+  }
+  expect(taken.length).toBeGreaterThan(5);
 });
 
 test('an interrupt ends a command with all its children at once', async () => {

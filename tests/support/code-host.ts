@@ -62,6 +62,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
     },
   });
   let errors = '';
+  let ended = false;
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
     errors += text;
   });
@@ -90,8 +91,11 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
       for (const listener of [...listeners]) listener();
     }),
   );
+  // A line written just after a kill; its call fails with the exit.
+  child.stdin.on('error', () => {});
   child.on('exit', () => {
     for (const { reject } of calls.values()) reject(new Error(`The host has ended. ${errors}`));
+    ended = true;
   });
 
   const waitFor = <T>(look: () => T | undefined) =>
@@ -123,6 +127,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
     call: <T>(method: string, params = {}) =>
       new Promise<T>((resolve, reject) => {
         const id = ++next;
+        if (ended) return reject(new Error(`The host has ended. ${errors}`));
         calls.set(id, { resolve: (value) => resolve(value as T), reject });
         child.stdin.write(`${JSON.stringify({ id, method, params })}\n`);
       }),
