@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { ImageLightbox } from '../../images/image-lightbox';
 import type { StepImage } from '../../steps/tool-step';
 
@@ -8,14 +8,17 @@ export const OpenImageContext = createContext<((image: StepImage) => void) | und
 /** Lets the steps inside open their pictures, all in one viewer. */
 export function ImageViewerScope({ images, children }: { images: readonly StepImage[]; children: ReactNode }) {
   const [index, setIndex] = useState<number>();
-  const open = useMemo(
-    () => (image: StepImage) => {
-      const own = images.indexOf(image);
-      setIndex(own >= 0 ? own : images.findIndex(({ data }) => data === image.data));
-    },
-    [images],
-  );
-  const items = images.map(({ name, data, mime }, at) => ({
+  const current = useRef(images);
+  useEffect(() => {
+    current.current = images;
+  });
+  // Always the same function: a new one would make every row look again with each word of an answer.
+  const open = useCallback((image: StepImage) => {
+    const own = current.current.indexOf(image);
+    setIndex(own >= 0 ? own : current.current.findIndex(({ data }) => data === image.data));
+  }, []);
+  const shown = index === undefined ? [] : images;
+  const items = shown.map(({ name, data, mime }, at) => ({
     id: `image-${at}`,
     name: name ?? 'Image',
     image: data,

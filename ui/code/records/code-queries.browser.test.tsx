@@ -1,0 +1,53 @@
+import { settled, show } from '@varnok/shell/testing/show';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { useFileSearch, useSessionDiff } from './code-queries';
+
+let type: (query: string) => void = () => undefined;
+
+function Search() {
+  const [query, setQuery] = useState<string>();
+  type = setQuery;
+  return <p>{useFileSearch('/work', query).map(({ path }) => `${path} `)}</p>;
+}
+
+test('asks for files once the typing pauses and shows twelve', async () => {
+  const files = Array.from({ length: 40 }, (_, at) => ({ path: `f${at}`, uri: `file:///f${at}` }));
+  const call = vi.fn(async () => files);
+  bridge.code.call = call;
+  const place = await show(<Search />);
+  for (const query of ['o', 'or', 'ord', 'order']) await settled(() => type(query));
+  await expect.poll(() => place.textContent?.trim().split(' ').length).toBe(12);
+  expect(call).toHaveBeenCalledOnce();
+  expect(call).toHaveBeenCalledWith('files.find', { directory: '/work', query: 'order' });
+});
+
+function Diff({ from, revision }: { from?: string; revision?: string }) {
+  const changes = useSessionDiff('/work', 's', from, undefined, revision);
+  return <output>{changes ? changes.value.map(({ file }) => file).join() || 'none' : 'not asked'}</output>;
+}
+
+test('keeps the last changes in sight while newer ones are asked for', async () => {
+  const answers: ((files: unknown) => void)[] = [];
+  bridge.code.call = () => new Promise((resolve) => answers.push(resolve));
+  const file = (name: string) => ({ file: name, patch: '', additions: 1, deletions: 0 });
+  let set: (props: { from?: string; revision?: string }) => void = () => undefined;
+  function Page() {
+    const [props, setProps] = useState<{ from?: string; revision?: string }>({});
+    set = setProps;
+    return <Diff {...props} />;
+  }
+  await show(<Page />);
+  expect(answers).toHaveLength(0);
+  await settled(() => set({ from: 'm1', revision: '1' }));
+  await settled(() => answers[0]?.([file('a.ts'), { file: 7 }]));
+  await expect.element(page.getByText('a.ts')).toBeVisible();
+  await settled(() => set({ from: 'm1', revision: '2' }));
+  await expect.element(page.getByText('a.ts')).toBeVisible();
+  await settled(() => set({ from: 'm2', revision: '2' }));
+  await settled(() => answers[1]?.([file('late.ts')]));
+  await settled(() => answers[2]?.([file('b.ts')]));
+  await expect.element(page.getByText('b.ts')).toBeVisible();
+});
