@@ -11,15 +11,15 @@ export interface ApplicationParts {
   /** False for a start that only tidies up: it never gets the lock, and so ends by itself. */
   startable: boolean;
   /** Runs once this is the only instance. */
-  start(): void;
-  window(): BrowserWindow | undefined;
+  start: () => void;
+  window: () => BrowserWindow | undefined;
   /** Ends the browser and all else that keeps the process alive. */
-  end(): Promise<void>;
+  end: () => Promise<void>;
 }
 
 /** Life of the process: the lock, "ready" and quitting. */
 export function createApplication({ options, startable, start, window, end }: ApplicationParts): Application {
-  const { packaged, version, folder, resources, userData, exit = process.exit } = options;
+  const { packaged, version, folder, resources, userData, exit = (code) => process.exit(code) } = options;
   const secondInstance = signal<{ argv: readonly string[] }>();
   const beforeQuit = signal<Cancelable>();
   const willQuit = signal();

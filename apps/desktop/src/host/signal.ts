@@ -15,7 +15,7 @@ export function signal<T = void>(): Signal<T> {
       return () => void listeners.delete(entry);
     },
     emit(event) {
-      for (const { call } of [...listeners]) {
+      for (const { call } of Array.from(listeners)) {
         try {
           call(event);
         } catch (error) {

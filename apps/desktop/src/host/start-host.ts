@@ -53,6 +53,7 @@ export function startHost(options: HostOptions): ApplicationHost {
       program,
       userData,
       headless: options.headless ?? false,
+      debugging: !options.packaged,
       devToolsPort: options.packaged ? undefined : options.devToolsPort,
     },
     theme,

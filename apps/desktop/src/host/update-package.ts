@@ -60,7 +60,7 @@ async function writeEntry(archive: string, file: FileHandle, entry: Entry, path:
   // A new file, since the old one may be a program that is running or be write-protected.
   await rm(path, { force: true });
   const target = createWriteStream(path, { mode: entry.mode || 0o644 });
-  if (entry.packedSize === 0) return void (await pipeline([], target));
+  if (entry.packedSize === 0) return await pipeline([], target);
   const source = createReadStream(archive, { start, end: start + entry.packedSize - 1 });
   await (entry.deflated ? pipeline(source, createInflateRaw(), target) : pipeline(source, target));
 }

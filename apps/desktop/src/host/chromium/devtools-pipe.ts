@@ -112,9 +112,12 @@ export class DevToolsPipe {
     }
     if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(session);
     if (method === 'Target.detachedFromTarget') this.#reject(detached(params), 'the page has gone');
-    for (const listener of [...(this.#listeners.get(`${session ?? ''} ${method}`) ?? [])]) listener(params as never);
-    for (const listener of [...(this.#listeners.get(`${session ?? ''} *`) ?? [])])
-      listener({ method, params } as never);
+    for (const listener of this.#of(session, method)) listener(params as never);
+    for (const listener of this.#of(session, '*')) listener({ method, params } as never);
+  }
+
+  #of(session: string | undefined, event: string): ((params: never) => void)[] {
+    return Array.from(this.#listeners.get(`${session ?? ''} ${event}`) ?? []);
   }
 
   #reject(session: string | undefined, why: string): void {

@@ -64,9 +64,9 @@ export function writeValues(signature: string, values: readonly unknown[], start
       case 's':
       case 'o':
         number(Buffer.byteLength(String(value)));
-        return push(Buffer.from(`${value}\0`));
+        return push(Buffer.from(`${String(value)}\0`));
       case 'g':
-        return push(Buffer.from([String(value).length, ...Buffer.from(`${value}\0`)]));
+        return push(Buffer.from([String(value).length, ...Buffer.from(`${String(value)}\0`)]));
       case 'v': {
         const variant = value as Variant;
         write('g', variant.signature);

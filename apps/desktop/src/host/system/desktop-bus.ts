@@ -34,8 +34,8 @@ const FIXED_LENGTH = 16;
 const ANSWER_MS = 10_000;
 
 interface Waiting {
-  resolve(values: unknown[]): void;
-  reject(error: Error): void;
+  resolve: (values: unknown[]) => void;
+  reject: (error: Error) => void;
 }
 
 /** Connects with the first call and stays connected; a lost connection is made anew by the next call. */
@@ -150,10 +150,12 @@ function readMessages(
       if (bytes.length < end) return;
       const [, kind, , , , , list] = readValues('yyyyuua(yv)', bytes);
       const fields = new Map(list as [number, unknown][]);
-      const signature = String(fields.get(FIELD.signature) ?? '');
+      const signature = textOf(fields.get(FIELD.signature));
       const values = readValues(signature, Buffer.from(bytes.subarray(bodyStart, end)));
       bytes = bytes.subarray(end);
       take(Number(kind), fields, values);
     }
   });
 }
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

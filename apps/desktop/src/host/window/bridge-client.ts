@@ -28,7 +28,7 @@ export interface PageState {
 
 type Listener = (...values: unknown[]) => void;
 
-const open = new Map<number, { channel: string; resolve(value: unknown): void; reject(error: Error): void }>();
+const open = new Map<number, { channel: string; resolve: (value: unknown) => void; reject: (error: Error) => void }>();
 const listeners = new Map<string, Set<{ call: Listener }>>();
 /** Requests made before the connection stands. */
 const waiting: BridgeMessage[] = [];
@@ -52,7 +52,7 @@ socket.onclose = () => {
 
 function receive({ kind, id, channel, value }: BridgeMessage): void {
   if (kind === 'event') {
-    for (const { call } of [...(listeners.get(channel) ?? [])]) {
+    for (const { call } of Array.from(listeners.get(channel) ?? [])) {
       try {
         call(...(value as unknown[]));
       } catch (error) {

@@ -46,7 +46,12 @@ export function takeDefault(event: Event, unlessTaken?: () => void): void {
   Object.defineProperties(event, {
     defaultPrevented: { get: () => taken },
     preventDefault: { value: take },
-    returnValue: { get: () => !taken, set: (value: boolean) => void (value || take()) },
+    returnValue: {
+      get: () => !taken,
+      set(value: boolean) {
+        if (!value) take();
+      },
+    },
   });
   if (unlessTaken) setTimeout(() => taken || unlessTaken());
 }
@@ -68,7 +73,9 @@ export function keepBrowserDefaults(unusedKey: (chord: string) => void): void {
     },
     true,
   );
-  const zooming = (event: WheelEvent) => void (event.ctrlKey && takeDefault(event));
+  const zooming = (event: WheelEvent) => {
+    if (event.ctrlKey) takeDefault(event);
+  };
   window.addEventListener('wheel', zooming, { capture: true, passive: false });
   // A file dropped where nobody wants it would be opened in place of the page.
   const refuse = (event: DragEvent) => {

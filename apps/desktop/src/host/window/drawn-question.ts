@@ -23,5 +23,5 @@ export function drawQuestion(question: Question): { answer: Promise<number>; dis
     draw('div', { class: 'actions' }, ...buttons),
   );
   buttons[question.cancel]?.focus();
-  return { answer: chosen.finally(dialog.close), dismiss };
+  return { answer: chosen.finally(() => dialog.close()), dismiss };
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { BrowserPage } from '../chromium/browser-page';
+import { freeWhenHung } from '../chromium/hung-page';
 import { type Chromium, launchChromium } from '../chromium/launch';
 import { guardFrames, onlyOnePage } from '../chromium/page-guards';
 import { APP_HOST, APP_ORIGIN, type AppServer } from './app-server';
@@ -17,7 +18,10 @@ export interface BrowserOptions {
   program: string | undefined;
   userData: string;
   headless: boolean;
+  /** Opens the page to outside drivers and debuggers on this loopback port. */
   devToolsPort?: number;
+  /** Scripts may stand still for as long as someone looks at them. */
+  debugging: boolean;
 }
 
 /** Black until the interface is there; Chromium keeps the window's place under this address. */
@@ -48,6 +52,7 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
     guardFrames(devTools, page.session, frameGuard, (url) => page.windowRequest.emit({ url })),
     devTools.browser.send('Storage.setCookies', { cookies: [cookie] }),
   ]);
+  if (!options.debugging) page.closed.on(freeWhenHung(page.session));
   performance.mark('varnok:browser');
   return { chromium, page, hiddenWorld: hiddenWorldOf(page.session, page.targetId) };
 }
