@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const ICON_SET = /@iconify-json[\\/]lucide[\\/]icons\.json$/;
-const pages = fileURLToPath(new URL('../ui', import.meta.url));
+/** The page's own sources, and the skills that come with the product, whose marks it draws. */
+const sources = ['../ui', '../apps/code-cli/src/extensions'].map((path) =>
+  fileURLToPath(new URL(path, import.meta.url)),
+);
 
 /**
  * Leaves in the icon set only what the interface draws: glyphs whose names
@@ -32,9 +35,11 @@ export function usedIcons() {
 
 function quotedNames() {
   const names = new Set();
-  const files = readdirSync(pages, { recursive: true, encoding: 'utf8' });
+  const files = sources.flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => join(folder, file)),
+  );
   for (const file of files.filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name)).sort()) {
-    const text = readFileSync(join(pages, file), 'utf8');
+    const text = readFileSync(file, 'utf8');
     for (const [, , name] of text.matchAll(/(['"`])([a-z][a-z0-9]*(?:-[a-z0-9]+)*)\1/g)) names.add(name);
   }
   return names;

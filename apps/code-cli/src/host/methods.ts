@@ -1,4 +1,6 @@
 import { mcpMethods } from '../extensions/mcp-servers';
+import { catalogMethods } from '../extensions/skill-catalog';
+import { skillMethods } from '../extensions/skills';
 import { sessionMethods } from '../sessions/session-methods';
 import { serverMethods } from '../tools/server-tools';
 import { terminalMethods } from '../workspace/terminals';
@@ -35,6 +37,8 @@ const groups: MethodGroup[] = [
   versionControlMethods,
   worktreeMethods,
   mcpMethods,
+  skillMethods,
+  catalogMethods,
   serverMethods,
 ];
 

@@ -1,4 +1,5 @@
 import { proposeConnection, question } from '../agent/questions';
+import { skillProvider } from '../extensions/skill-tools';
 import { goalTool } from '../sessions/goals';
 import { subagentTool } from '../sessions/subagents';
 import { namedFiles } from '../workspace/worktrees';
@@ -41,7 +42,7 @@ const ownTools: ToolProvider = {
   ],
 };
 
-export const providers: ToolProvider[] = [ownTools, namedFiles, desktopServers, userServers];
+export const providers: ToolProvider[] = [ownTools, namedFiles, skillProvider, desktopServers, userServers];
 
 /** All tools for the next model step; the first of a name counts. */
 export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {
