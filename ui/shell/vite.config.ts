@@ -15,6 +15,8 @@ export default defineConfig({
     outDir: at('../../dist/page'),
     emptyOutDir: true,
     target: 'chrome120',
+    // Older targets have `light-dark()` replaced by one choice for the whole page, and areas with a theme of their own lose it.
+    cssTarget: 'chrome123',
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       input: { index: at('index.html'), startup: at('startup.ts') },
