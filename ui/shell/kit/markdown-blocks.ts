@@ -29,7 +29,7 @@ export const NO_BLOCKS: MarkdownBlocks = { text: '', blocks: [] };
 export function nextBlocks(last: MarkdownBlocks, text: string): MarkdownBlocks {
   if (text === last.text) return last;
   // Definitions of links and footnotes count for the whole text.
-  if (/^ {0,3}\[[^\]\n]+\]:/m.test(text)) {
+  if (/^ {0,3}\[[^\]\n]+\]:/m.test(text) && !splitPieces(text).some(({ isPlain }) => isPlain)) {
     return { text, blocks: [{ text, nodes: parser.parse(text).children, start: 0 }] };
   }
   const grown = text.startsWith(last.text) ? (growOpenCode(last, text) ?? last.blocks.slice(0, -2)) : [];
@@ -37,17 +37,58 @@ export function nextBlocks(last: MarkdownBlocks, text: string): MarkdownBlocks {
   if (start === text.length) return { text, blocks: grown };
 
   const blocks = [...grown];
-  const nodes = parser.parse(text.slice(start)).children;
   let from = start;
-  nodes.forEach((node, at) => {
-    const next = nodes[at + 1]?.position?.start.offset;
-    const end = next === undefined ? text.length : text.lastIndexOf('\n', start + next) + 1;
-    const block = { text: text.slice(from, end), nodes: [node], start };
+  const add = (to: number, node: MarkdownNode, base: number) => {
+    const block = { text: text.slice(from, to), nodes: [node], start: base };
     const older = last.blocks[blocks.length];
     blocks.push(older?.text === block.text ? older : block);
-    from = end;
-  });
+    from = to;
+  };
+  let end = start;
+  for (const piece of splitPieces(text.slice(start))) {
+    const base = end;
+    end += piece.text.length;
+    if (piece.isPlain) {
+      add(end, plainParagraph(piece.text), base);
+      continue;
+    }
+    const nodes = parser.parse(piece.text).children;
+    nodes.forEach((node, at) => {
+      const next = nodes[at + 1]?.position?.start.offset;
+      add(next === undefined ? end : text.lastIndexOf('\n', base + next) + 1, node, base);
+    });
+  }
   return { text, blocks };
+}
+
+/** Characters without an empty line between them, and in one line, that still parse in no time. */
+const LONGEST_STRETCH = 20_000;
+const ENDLESS_LINE = /[^\n]{5000}/;
+const DEEP_NESTING = /^(?:[ \t]*[>*+-] ?){30}/m;
+
+/** What would keep the parser busy for seconds shows as it is written. */
+function splitPieces(text: string): { text: string; isPlain: boolean }[] {
+  if (text.length < LONGEST_STRETCH && !ENDLESS_LINE.test(text) && !DEEP_NESTING.test(text)) {
+    return [{ text, isPlain: false }];
+  }
+  const pieces: { text: string; isPlain: boolean }[] = [];
+  let inCode = false;
+  for (const stretch of text.split(/(?<=\n[ \t]*\n)/)) {
+    const fences = stretch.match(/^ {0,3}(?:```|~~~)/gm)?.length ?? 0;
+    const isHard = stretch.length > LONGEST_STRETCH || ENDLESS_LINE.test(stretch) || DEEP_NESTING.test(stretch);
+    const isPlain = isHard && !inCode && fences === 0;
+    if (fences % 2 === 1) inCode = !inCode;
+    const last = pieces.at(-1);
+    if (last && !last.isPlain && !isPlain) last.text += stretch;
+    else pieces.push({ text: stretch, isPlain });
+  }
+  return pieces;
+}
+
+function plainParagraph(text: string): MarkdownNode {
+  const value = text.length > LONGEST_STRETCH ? `${text.slice(0, LONGEST_STRETCH)}…` : text.trimEnd();
+  const data = { hProperties: { className: ['markdown-plain'] } };
+  return { type: 'paragraph', data, children: [{ type: 'text', value }] };
 }
 
 /**
