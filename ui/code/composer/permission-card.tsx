@@ -47,19 +47,21 @@ export function PermissionCard({ prompt, decide }: PermissionCardProps) {
           <Icon name={action === 'shell' || action === 'bash' ? 'terminal' : 'shield'} />
         )}
         <h2>{title}</h2>
-        <button type="button" className="button low" disabled={busy} onClick={() => void answer('reject')}>
-          Deny <kbd>2</kbd>
-        </button>
-        <button
-          ref={allow}
-          type="button"
-          className="button low primary"
-          disabled={busy}
-          aria-busy={busy}
-          onClick={() => void answer('once')}
-        >
-          Allow once <kbd>1</kbd>
-        </button>
+        <div className="ask-actions">
+          <button type="button" className="button low" disabled={busy} onClick={() => void answer('reject')}>
+            Deny <kbd>2</kbd>
+          </button>
+          <button
+            ref={allow}
+            type="button"
+            className="button low primary"
+            disabled={busy}
+            aria-busy={busy}
+            onClick={() => void answer('once')}
+          >
+            Allow once <kbd>1</kbd>
+          </button>
+        </div>
       </header>
       {(account || target || detail || message) && (
         <div className="ask-detail">

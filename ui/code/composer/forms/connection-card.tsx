@@ -37,18 +37,20 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
         <h2>
           Connection proposal <small>{name}</small>
         </h2>
-        <button type="button" className="button low" disabled={busy} onClick={() => void decide('decline')}>
-          Not now
-        </button>
-        <button
-          type="button"
-          className="button low primary"
-          disabled={busy}
-          aria-busy={busy}
-          onClick={() => void decide('add')}
-        >
-          Add connection
-        </button>
+        <div className="ask-actions">
+          <button type="button" className="button low" disabled={busy} onClick={() => void decide('decline')}>
+            Not now
+          </button>
+          <button
+            type="button"
+            className="button low primary"
+            disabled={busy}
+            aria-busy={busy}
+            onClick={() => void decide('add')}
+          >
+            Add connection
+          </button>
+        </div>
       </header>
       <div className="ask-connection">
         {reason && <p>{reason}</p>}

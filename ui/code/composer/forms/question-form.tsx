@@ -70,17 +70,19 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
       <header>
         <Icon name="message-circle" />
         <h2>{form.title}</h2>
-        <button
-          type="button"
-          className="button low quiet"
-          disabled={busy}
-          onClick={() => void reply('session.cancelForm')}
-        >
-          Skip
-        </button>
-        <button type="submit" className="button low primary" disabled={busy} aria-busy={busy}>
-          Answer
-        </button>
+        <div className="ask-actions">
+          <button
+            type="button"
+            className="button low quiet"
+            disabled={busy}
+            onClick={() => void reply('session.cancelForm')}
+          >
+            Skip
+          </button>
+          <button type="submit" className="button low primary" disabled={busy} aria-busy={busy}>
+            Answer
+          </button>
+        </div>
       </header>
       <div className="ask-fields">
         {visible.map((field, at) => (
