@@ -44,11 +44,14 @@ export function createApplication({ options, startable, start, window, end }: Ap
     if (!current || current.destroyed) void leave();
     else current.onClosed(() => setImmediate(() => void leave()));
   }
-  /** The session ends, or someone pressed Ctrl+C in the terminal; the second time means it. */
-  let asked = false;
+  /** The session ends, or someone pressed Ctrl+C in the terminal; asking again soon means it. */
+  let asked = Number.NEGATIVE_INFINITY;
   function interrupted(): void {
-    if (asked) exit(1);
-    asked = true;
+    const since = performance.now() - asked;
+    // A terminal tells us and the process that started us, which tells us as well.
+    if (since < SAME_SIGNAL_MS) return;
+    if (since < INSISTING_MS) exit(1);
+    asked = performance.now();
     quit();
   }
 
@@ -83,4 +86,6 @@ export function createApplication({ options, startable, start, window, end }: Ap
   };
 }
 
+const SAME_SIGNAL_MS = 500;
+const INSISTING_MS = 10_000;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;

@@ -183,6 +183,36 @@ test('the page has the permissions it was granted and no others', async () => {
   expect(states).toEqual(['granted', 'denied', 'denied', 'denied']);
 });
 
+test('closing the window asks first, whatever the page did before', async () => {
+  await page.evaluate(() => {
+    const links = '<a id="hash" href="#x">hash</a> <a id="save" download="a.txt" href="/save">save</a>';
+    document.body.insertAdjacentHTML('beforeend', links);
+  });
+  const requests: string[] = [];
+  let after = '';
+  const stop = main.onCloseRequest((request) => {
+    requests.push(after);
+    request.cancel();
+  });
+  const steps: Record<string, () => Promise<unknown>> = {
+    nothing: async () => {},
+    'a change of route': () => page.evaluate(() => history.pushState(null, '', '/chat')),
+    'a link within the document': () => page.click('#hash'),
+    'a download': () => page.click('#save'),
+    'another program': () => page.evaluate(() => location.assign('mailto:a@example.com')),
+  };
+  for (const [name, step] of Object.entries(steps)) {
+    await step();
+    await delay(200);
+    after = name;
+    await page.close({ runBeforeUnload: true });
+    await expect.poll(() => requests.at(-1)).toBe(name);
+  }
+  expect(requests).toEqual(Object.keys(steps));
+  expect(main.destroyed).toBe(false);
+  stop();
+});
+
 test('a question is answered by keys, which the page does not see', async () => {
   await page.evaluate(() => {
     document.title = '';

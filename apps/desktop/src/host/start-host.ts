@@ -80,10 +80,10 @@ export function startHost(options: HostOptions): ApplicationHost {
         throw new Error('Not available');
       },
       async ask(_window, question, signal) {
-        return await askQuestion((await pages.browser()).hiddenWorld, question, signal);
+        return await askQuestion((await pages.current()).hiddenWorld, question, signal);
       },
       async choose(_window, choice) {
-        const chosen = await chooseFile((await pages.browser()).hiddenWorld, choice, lastFolder);
+        const chosen = await chooseFile((await pages.current()).hiddenWorld, choice, lastFolder);
         if (chosen) lastFolder = join(chosen, '..');
         return chosen;
       },
@@ -104,7 +104,7 @@ export function startHost(options: HostOptions): ApplicationHost {
       openPath,
       showInFolder: (path) => showInFolder(path, bus),
       async copyText(text) {
-        const { page, hiddenWorld } = await pages.browser();
+        const { page, hiddenWorld } = await pages.current();
         await withFocus(page.session, () => hiddenWorld('copyText', text));
       },
       toJpeg,

@@ -157,7 +157,11 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
       void setBounds({ windowState: 'minimized' });
       hidden.emit();
     },
-    restore: () => void setBounds({ windowState: 'normal' }),
+    restore() {
+      // Coming to the front, a minimized window takes the size it had before, maximized too.
+      page.focus();
+      setTimeout(() => void readBounds(), SETTLE_MS);
+    },
     maximize() {
       if (bounds.windowState !== 'maximized') void setBounds({ windowState: 'maximized' });
     },

@@ -13,7 +13,10 @@ import { type BrowserOptions, startBrowser, type WindowBrowser } from './start-b
 export interface WindowPages extends Pages {
   /** Starts the browser ahead of its first use: that takes longer than all else. */
   start(): void;
+  /** The browser, started when it does not run. */
   browser(): Promise<WindowBrowser>;
+  /** The running browser; fails when its window has closed. */
+  current(): Promise<WindowBrowser>;
   window(): BrowserWindow | undefined;
   setMenu(menus: readonly MenuItem[]): void;
   end(): Promise<void>;
@@ -54,17 +57,21 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     return running;
   }
 
+  function current(): Promise<WindowBrowser> {
+    return running ?? Promise.reject(new Error('There is no window'));
+  }
+
   /** What the page tells by itself; `host:` channels are nobody else's. */
   const reports: { [C in keyof PageReports]: (...values: PageReports[C]) => unknown } = {
-    'host:context-menu': async (menu: ContextMenu) => (await browser()).page.contextMenu.emit(menu),
-    'host:open-window': async (url: string) => (await browser()).page.windowRequest.emit({ url }),
+    'host:context-menu': async (menu: ContextMenu) => (await current()).page.contextMenu.emit(menu),
+    'host:open-window': async (url: string) => (await current()).page.windowRequest.emit({ url }),
     'host:key': (chord: string) => keys.get(chord)?.(actions),
     'host:state': (state) => {
       theme.report(state.dark);
       window?.report(state);
     },
     'host:path': async (file: number) => {
-      const { page } = await browser();
+      const { page } = await current();
       return await pathOfFile(page.session, page.targetId, file);
     },
   };
@@ -77,7 +84,7 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     openDevTools: () => {
       const open = ({ chromium, page }: WindowBrowser) =>
         chromium.devTools.browser.send('Target.openDevTools', { targetId: page.targetId });
-      browser().then(open).catch(console.error);
+      current().then(open).catch(console.error);
     },
     toggleFullScreen: () => window?.toggleFullScreen(),
     minimize: () => window?.minimize(),
@@ -91,19 +98,19 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     async grant(next) {
       permissions = next;
       // A browser that is still starting gets them before its page loads.
-      if (window && !window.destroyed) await grantOnly((await browser()).chromium, APP_ORIGIN, permissions);
+      if (window && !window.destroyed) await grantOnly((await current()).chromium, APP_ORIGIN, permissions);
     },
     handle(channel, handle) {
       bridge.handle(channel, (alive, ...values) => {
         if (!window) throw new Error('Not available');
-        const current = window;
+        const asked = window;
         const sender = {
-          window: current,
+          window: asked,
           get url() {
             if (!alive()) return undefined;
             // The browser's news of a document may come after the first words of its scripts,
             // and only a document of the app origin gets a connection.
-            return current.url.startsWith(`${APP_ORIGIN}/`) ? current.url : `${APP_ORIGIN}/`;
+            return asked.url.startsWith(`${APP_ORIGIN}/`) ? asked.url : `${APP_ORIGIN}/`;
           },
         };
         return handle(sender, ...values);
@@ -123,6 +130,7 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
 
     start: () => void browser().catch(() => undefined),
     browser,
+    current,
     window: () => window,
     setMenu(menus) {
       keys = menuKeys(menus);
