@@ -1,12 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { McpServerConfig } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
 import { folderKey } from '../host/projects';
-import { saveJson } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
 import { programEnvironment } from '../tools/started-programs';
+import { storedValue } from './stored-value';
 
 /*
  * The servers a user added, for each project folder. Settings may name
@@ -77,41 +75,36 @@ export interface ServerSettings {
   change(directory: string, name: string, make: (old: StoredServer) => StoredServer | undefined): Promise<void>;
 }
 
-type Stored = Record<string, Record<string, StoredServer>>;
+const storedServers = v.record(v.string(), v.record(v.string(), v.unknown()));
 
 export function openServerSettings(host: CodeHost): ServerSettings {
-  const file = join(host.paths.config, 'mcp-servers.json');
-  const writes = createSerialQueue();
-  let loaded: Promise<Stored> | undefined;
-  const load = () => {
-    loaded ??= readStored(file);
-    return loaded;
-  };
+  const stored = storedValue(join(host.paths.config, 'mcp-servers.json'), storedServers, {});
   const place = (directory: string) =>
     folderKey(host.workspaces.isInternal(directory) ? host.workspaces.draft : host.folders.projectOf(directory));
-  const serversOf = async (directory: string) => (await load())[place(directory)] ?? {};
-  const write = (directory: string, make: (old: Record<string, StoredServer>) => Record<string, StoredServer>) =>
-    writes.run(file, async () => {
-      const all = await load();
-      const next = { ...all, [place(directory)]: make(all[place(directory)] ?? {}) };
-      await saveJson(file, next);
-      loaded = Promise.resolve(next);
-    });
+  const serversOf = async (directory: string) => (await stored.read())[place(directory)] ?? {};
+  const write = (directory: string, make: (old: Record<string, unknown>) => Record<string, unknown>) =>
+    stored.change((all) => ({ ...all, [place(directory)]: make(all[place(directory)] ?? {}) }));
   const get = async (directory: string, wanted: string) => {
     const servers = await serversOf(directory);
-    const server = Object.hasOwn(servers, wanted) ? servers[wanted] : undefined;
+    const server = Object.hasOwn(servers, wanted) ? readServer(servers[wanted]) : undefined;
     if (!server) throw new Error(`There is no server “${wanted}” any more.`);
     return server;
   };
   return {
     place,
     get,
-    list: async (directory) => Object.entries(await serversOf(directory)),
+    async list(directory) {
+      // One damaged server doesn't cost the others.
+      return Object.entries(await serversOf(directory)).flatMap(([key, value]): [string, StoredServer][] => {
+        const server = readServer(value);
+        return server ? [[key, server]] : [];
+      });
+    },
     async save(directory, given, value, replacing) {
       const key = read(name, given);
       const { config, policy: rules } = read(entry, value);
       await write(directory, (servers) => {
-        const old = Object.hasOwn(servers, key) ? servers[key] : undefined;
+        const old = Object.hasOwn(servers, key) ? readServer(servers[key]) : undefined;
         if (old && !replacing) throw new Error(`There is a server “${key}” already. Choose another name.`);
         return { ...servers, [key]: { config, policy: rules ?? old?.policy ?? {} } };
       });
@@ -132,26 +125,9 @@ function read<Entry extends v.GenericSchema>(schema: Entry, value: unknown): v.I
   throw new Error(own ? issue.message : `The setting “${path ?? 'config'}” is missing or has the wrong form.`);
 }
 
-/** One damaged server doesn't cost the others. */
-async function readStored(file: string): Promise<Stored> {
-  const stored = v.safeParse(
-    v.record(v.string(), v.record(v.string(), v.unknown())),
-    await readFile(file, 'utf8')
-      .then(JSON.parse)
-      .catch(() => ({})),
-  );
-  if (!stored.success) return {};
-  return Object.fromEntries(
-    Object.entries(stored.output).map(([folder, servers]) => [
-      folder,
-      Object.fromEntries(
-        Object.entries(servers).flatMap(([key, value]) => {
-          const found = v.safeParse(entry, value);
-          return found.success ? [[key, { config: found.output.config, policy: found.output.policy ?? {} }]] : [];
-        }),
-      ),
-    ]),
-  );
+function readServer(value: unknown): StoredServer | undefined {
+  const { success, output } = v.safeParse(entry, value);
+  return success ? { config: output.config, policy: output.policy ?? {} } : undefined;
 }
 
 const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g;

@@ -1,12 +1,10 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
 import type { McpSignIn } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
 import { openPage } from '../host/open-page';
-import { saveJson } from '../shared/atomic-file';
 import { html } from '../shared/markup';
 import { createSerialQueue } from '../shared/serial-queue';
 import { sendPage } from './browser-page';
@@ -21,6 +19,7 @@ import {
   registerClient,
   type Tokens,
 } from './oauth';
+import { storedValue } from './stored-value';
 
 /** A server of one folder; another address is another server, which is never shown the old one's tokens. */
 export interface SignInTarget {
@@ -52,7 +51,6 @@ const stored = v.record(
     tokens: v.object({ access: v.string(), refresh: v.optional(v.string()), expires: v.optional(v.number()) }),
   }),
 );
-type Stored = v.InferOutput<typeof stored>;
 
 interface Pending {
   target: SignInTarget;
@@ -72,27 +70,14 @@ const EARLY_MS = 60_000;
 const keyOf = ({ place, name, config }: SignInTarget) => JSON.stringify([place, name, config.url]);
 
 export function createSignIns(host: CodeHost): SignIns {
-  const file = join(host.paths.config, 'mcp-sign-ins.json');
+  const known = storedValue(join(host.paths.config, 'mcp-sign-ins.json'), stored, {});
   const queue = createSerialQueue();
   const pending = new Map<string, Pending>();
   const challenges = new Map<string, string>();
-  let known: Promise<Stored> | undefined;
 
-  const load = () => {
-    known ??= readFile(file, 'utf8')
-      .then((text) => v.parse(stored, JSON.parse(text)))
-      .catch(() => ({}));
-    return known;
-  };
-  const change = (make: (old: Stored) => Stored) =>
-    queue.run(file, async () => {
-      const next = make(await load());
-      await saveJson(file, next);
-      known = Promise.resolve(next);
-    });
-  const forget = (target: SignInTarget) => change(({ [keyOf(target)]: _, ...others }) => others);
+  const forget = (target: SignInTarget) => known.change(({ [keyOf(target)]: _, ...others }) => others);
   const keep = (key: string, token: string, client: OAuthClient, tokens: Tokens) =>
-    change((old) => ({ ...old, [key]: { token, client, tokens } }));
+    known.change((old) => ({ ...old, [key]: { token, client, tokens } }));
 
   const end = (name: string) => {
     const entry = pending.get(name);
@@ -151,12 +136,12 @@ export function createSignIns(host: CodeHost): SignIns {
   return {
     forget,
     async has(target) {
-      return Object.hasOwn(await load(), keyOf(target));
+      return Object.hasOwn(await known.read(), keyOf(target));
     },
     // One after another: a refresh token often counts only once.
     token: (target) =>
       queue.run(keyOf(target), async () => {
-        const entry = (await load())[keyOf(target)];
+        const entry = (await known.read())[keyOf(target)];
         if (!entry) return undefined;
         const { token, client, tokens } = entry;
         if (tokens.expires === undefined || tokens.expires - EARLY_MS > Date.now()) return tokens.access;

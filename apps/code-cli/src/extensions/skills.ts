@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { mkdir, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SkillRecord } from '@varnok/desktop/shared/code-records';
@@ -6,11 +6,12 @@ import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { directory, type MethodGroup, method } from '../host/method';
 import { folderKey } from '../host/projects';
-import { saveJson, writeFileAtomically } from '../shared/atomic-file';
+import { writeFileAtomically } from '../shared/atomic-file';
 import { createSerialQueue } from '../shared/serial-queue';
 import { isInside } from '../tools/file-access';
 import { includedSkills } from './catalog/included';
 import { readHead, readPicked, readSkillText, SKILL_FILE, type SkillFile, writeSkill } from './skill-files';
+import { storedValue } from './stored-value';
 
 /*
  * The skills an agent can use: the user's own, the project's, those that come with
@@ -34,35 +35,21 @@ export interface Skills {
 }
 
 const stateFile = v.object({
-  disabled: v.fallback(v.array(v.string()), []),
+  disabled: v.array(v.string()),
   /** Where installed and imported skills came from. */
-  sources: v.fallback(v.record(v.string(), v.string()), {}),
+  sources: v.record(v.string(), v.string()),
 });
-type State = v.InferOutput<typeof stateFile>;
 
 const skillId = v.pipe(v.string(), v.regex(/^[a-z0-9][a-z0-9-]{0,63}$/));
 
 export const skills = perHost((host: CodeHost): Skills => {
   const { paths } = host;
-  const file = join(paths.config, 'skills.json');
+  const state = storedValue(join(paths.config, 'skills.json'), stateFile, { disabled: [], sources: {} });
   const queue = createSerialQueue();
   const lastFolders = new Map<string, string[]>();
   const heads = new Map<string, { stamp: string; record: Pick<SkillRecord, 'name' | 'description'> }>();
   let included: Promise<string> | undefined;
-  let state: Promise<State> | undefined;
 
-  const load = () => {
-    state ??= readFile(file, 'utf8')
-      .then((text) => v.parse(stateFile, JSON.parse(text)))
-      .catch(() => ({ disabled: [], sources: {} }));
-    return state;
-  };
-  const change = (make: (old: State) => State) =>
-    queue.run(file, async () => {
-      const next = make(await load());
-      await saveJson(file, next);
-      state = Promise.resolve(next);
-    });
   /** Stands for a skill in a project and all its worktrees. */
   const keyOf = (folder: string, scope: OwnScope, id: string) =>
     `${scope === 'personal' ? scope : folderKey(host.folders.projectOf(folder))}/${id}`;
@@ -158,7 +145,7 @@ export const skills = perHost((host: CodeHost): Skills => {
 
   const list: Skills['list'] = async (folder) => {
     const [{ disabled, sources }, personal, project, ours, others] = await Promise.all([
-      load(),
+      state.read(),
       scanOwn(folder, 'personal'),
       scanOwn(folder, 'project'),
       includedRoot().then((root) => scan(root)),
@@ -216,7 +203,7 @@ export const skills = perHost((host: CodeHost): Skills => {
       }
       await writeSkill(placeFor(folder, scope), id, files);
       const key = keyOf(folder, scope, id);
-      await change(({ disabled, sources }) => ({
+      await state.change(({ disabled, sources }) => ({
         disabled: disabled.filter((each) => each !== key),
         sources: { ...sources, [key]: source },
       }));
@@ -224,7 +211,7 @@ export const skills = perHost((host: CodeHost): Skills => {
     async setDisabled(folder, scope, id, off) {
       await find(folder, scope, id);
       const key = keyOf(folder, scope, id);
-      await change(({ disabled, sources }) => ({
+      await state.change(({ disabled, sources }) => ({
         sources,
         disabled: [...disabled.filter((each) => each !== key), ...(off ? [key] : [])],
       }));

@@ -1,7 +1,9 @@
+import { appMethods } from '../extensions/apps';
 import { mcpMethods } from '../extensions/mcp-servers';
 import { catalogMethods } from '../extensions/skill-catalog';
 import { skillMethods } from '../extensions/skills';
 import { sessionMethods } from '../sessions/session-methods';
+import { browserMethods } from '../tools/browser-actions';
 import { serverMethods } from '../tools/server-tools';
 import { terminalMethods } from '../workspace/terminals';
 import { versionControlMethods } from '../workspace/version-control';
@@ -39,7 +41,9 @@ const groups: MethodGroup[] = [
   mcpMethods,
   skillMethods,
   catalogMethods,
+  appMethods,
   serverMethods,
+  browserMethods,
 ];
 
 const methods = new Map(groups.flatMap((group) => Object.entries(group)));

@@ -10,6 +10,7 @@ import { conversationWorkspaces } from '../shared/conversation-workspaces';
 import { modelServer } from '../shared/model-client';
 import { stopAllPrograms, stopOrphans } from '../tools/started-programs';
 import { providers } from '../tools/tool-table';
+import { startBackgroundService } from './background-service';
 import { type CodeHost, perHost } from './code-host';
 import { createConversations } from './conversations';
 import { createFolders } from './projects';
@@ -71,6 +72,8 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
     },
     atEnd: (task) => void ends.push(task),
   };
+  // Without it an update asks nobody; that is no reason not to work.
+  await startBackgroundService(host).catch((error: Error) => console.error(error.message));
   return {
     host,
     async end() {

@@ -1,8 +1,10 @@
 import { proposeConnection, question } from '../agent/questions';
+import { appProvider } from '../extensions/app-tools';
 import { skillProvider } from '../extensions/skill-tools';
 import { goalTool } from '../sessions/goals';
 import { subagentTool } from '../sessions/subagents';
 import { namedFiles } from '../workspace/worktrees';
+import { browserProvider } from './browser-actions';
 import { editFile, patchFiles, writeFile } from './change-files';
 import { todoWrite } from './plan';
 import { readFile } from './read-file';
@@ -42,7 +44,15 @@ const ownTools: ToolProvider = {
   ],
 };
 
-export const providers: ToolProvider[] = [ownTools, namedFiles, skillProvider, desktopServers, userServers];
+export const providers: ToolProvider[] = [
+  ownTools,
+  namedFiles,
+  skillProvider,
+  browserProvider,
+  appProvider,
+  desktopServers,
+  userServers,
+];
 
 /** All tools for the next model step; the first of a name counts. */
 export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {
