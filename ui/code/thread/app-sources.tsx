@@ -14,8 +14,8 @@ export function AppSourceCards(props: { sources: readonly LinkedAppItem[]; direc
           <MarkdownLink directory={directory} href={source.url}>
             {source.state ? (
               <i className="app-source-state" data-state={source.state}>
-                {source.state === 'completed' && <SmallIcon n="check" s={14} />}
-                {source.state === 'canceled' && <SmallIcon n="x" s={14} />}
+                {source.state === 'completed' && <SmallIcon n="check" s={10} />}
+                {source.state === 'canceled' && <SmallIcon n="x" s={10} />}
               </i>
             ) : (
               <span className="app-tile">

@@ -49,7 +49,7 @@ export function TurnWork({ turn, blocks, expanded, following, children }: TurnWo
         }}
       >
         {workHeading(turn, blocks)}
-        <SmallIcon n="chevron-right" />
+        <SmallIcon n="chevron-right" s={14} />
       </summary>
       {isOpen && children}
     </details>

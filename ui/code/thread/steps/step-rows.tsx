@@ -62,7 +62,7 @@ export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
           <span className="cut" data-tooltip={sentence} data-tooltip-overflow="">
             {sentence}
           </span>
-          <SmallIcon n="chevron-right" />
+          <SmallIcon n="chevron-right" s={14} />
         </>
       }
     >
@@ -113,7 +113,7 @@ export function StepRowContent({ row, expandable }: { row: StepPresentation; exp
         </span>
       )}
       {images.length > 0 && <StepThumbnails images={images} />}
-      {expandable && <SmallIcon n="chevron-right" />}
+      {expandable && <SmallIcon n="chevron-right" s={14} />}
     </>
   );
 }

@@ -34,7 +34,7 @@ export function SubagentBranch({ step, child }: { step: ToolStep; child: string 
             <b>{summary?.title || step.subject || 'Subagent'}</b>
             <small>{state}</small>
           </span>
-          <SmallIcon n="chevron-right" />
+          <SmallIcon n="chevron-right" s={14} />
         </>
       }
     >
