@@ -1,0 +1,228 @@
+import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
+import type { BrowserCommand, BrowserOutcome } from '@varnok/desktop/shared/code-protocol';
+import type { AppCapabilities, AppRecord, AppSignInLink, SendReply } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  AUTO,
+  type CodeHostProcess,
+  type HostOptions,
+  messageId,
+  removeCodeHost,
+  startCodeHost,
+} from './support/code-host';
+
+let folder: string;
+const hosts: CodeHostProcess[] = [];
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
+});
+afterEach(async () => {
+  for (const host of hosts.splice(0)) await removeCodeHost(host);
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
+  const script = { turns: [{ steps: steps.map((step) => ({ pace: 0, ...step })) }] };
+  const env = { VARNOK_CODE_RELEASE: folder, VARNOK_DESKTOP_BROWSER_LOG: join(folder, 'browser.log'), ...options.env };
+  const host = await startCodeHost({ script, ...options, env });
+  hosts.push(host);
+  return host;
+}
+const tools = ({ view }: CodeViewEvent): ToolPart[] =>
+  view.messages
+    .toReversed()
+    .flatMap((message) => (message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []));
+const allow = async (host: CodeHostProcess, session: string, action: string) => {
+  const { view } = await host.until(session, (now) => now.view.permissions[0]?.action === action);
+  const [permission] = view.permissions;
+  await host.call('session.reply', { directory: folder, session, id: permission?.id, decision: 'once' });
+  return permission;
+};
+
+test('an app from sign-in to its end: refused, allowed, used by the agent, taken away, disconnected', async () => {
+  const [read, write] = ['varnok-apps_read_action', 'varnok-apps_w-run_action'];
+  const create = { app: 'taskboard', action: 'TASKBOARD_CREATE_TASK', arguments: { title: '<b>Mend the mast</b>' } };
+  const list = { app: 'taskboard', action: 'TASKBOARD_LIST_TASKS' };
+  const host = await start([
+    {
+      calls: [
+        { tool: 'varnok-apps_find_actions' },
+        { tool: read, input: create },
+        { tool: write, input: create },
+        { tool: read, input: list },
+        { tool: read, input: { ...list, action: 'TASKBOARD_SING' } },
+      ],
+    },
+    { wait: 500, calls: [{ tool: read, input: list }] },
+    {},
+  ]);
+  const at = { directory: folder, id: 'taskboard' };
+  const app = async () => (await host.call<AppRecord[]>('apps.catalog', at)).find(({ id }) => id === 'taskboard');
+  const connect = async (answer: string) => {
+    const link = await host.call<AppSignInLink>('apps.connect', { ...at, reconnect: false });
+    await host.call('apps.open', { directory: folder, url: link.url });
+    expect(await readFile(join(folder, 'browser.log'), 'utf8')).toContain(link.url);
+    expect(await (await fetch(link.url)).text()).toContain('Let Varnok Code use your task board?');
+    const attempt = { ...at, attempt: link.id };
+    expect(await host.call('apps.status', attempt)).toBe('connecting');
+    const page = answer && (await fetch(link.url, { method: 'POST', body: new URLSearchParams({ answer }) }));
+    return { attempt, board: page ? page.url : '' };
+  };
+  expect(await app()).toMatchObject({ status: 'available' });
+  expect(await host.call('apps.capabilities', at)).toMatchObject({
+    count: 4,
+    canRead: true,
+    canWrite: true,
+  } satisfies Partial<AppCapabilities>);
+  const refused = await connect('refuse');
+  expect(await host.call('apps.status', refused.attempt)).toBe('cancelled');
+  const left = await connect('');
+  expect(await app()).toMatchObject({ status: 'connecting' });
+  expect(await host.call('apps.cancel', left.attempt)).toBe('cancelled');
+  await expect(host.call('apps.open', { directory: folder, url: 'https://example.com/' })).rejects.toThrow('over');
+
+  const message = {
+    directory: folder,
+    session: null,
+    id: messageId(),
+    choice: AUTO,
+    text: '[@Task board](varnok://app/taskboard)',
+    apps: ['taskboard'],
+  };
+  expect(await host.call<SendReply>('session.send', message)).toEqual({
+    appIssue: { app: 'taskboard', message: 'Task board is not connected yet. Connect it, then send your message.' },
+  });
+  const { attempt, board } = await connect('allow');
+  await expect.poll(() => host.call('apps.status', attempt)).toBe('connected');
+  expect(await host.call<AppRecord[]>('apps.list', at)).toMatchObject([{ accountLabel: 'On this computer' }]);
+
+  const { session = '' } = await host.call<SendReply>('session.send', message);
+  expect(await allow(host, session, write)).toMatchObject({
+    varnokApp: { id: 'taskboard', name: 'Task board', accountLabel: 'On this computer' },
+  });
+  await host.until(session, (now) => tools(now)[4]?.state.status === 'error');
+  expect(await (await fetch(board)).text()).toContain('&lt;b&gt;Mend the mast&lt;/b&gt;');
+  // Another name for this computer would let foreign pages in.
+  expect((await fetch(board.replace('127.0.0.1', 'localhost'))).status).toBe(404);
+  await fetch(board, { method: 'POST', body: new URLSearchParams({ revoke: 'all' }) });
+  const [found, wrong, created, listed, unknown, expired] = tools(await host.rest(session));
+  expect(found?.state.content).toContain('TASKBOARD_DELETE_TASK');
+  expect(wrong?.state.error?.message).toContain('changes something');
+  expect(created?.state).toMatchObject({ status: 'completed', content: expect.stringContaining('Mend the mast') });
+  expect(listed?.state.content).toContain('Mend the mast');
+  expect(unknown?.state.error?.message).toContain('{"varnokAppFailure":"action_unavailable"}');
+  expect(expired?.state.error?.message).toContain('{"varnokAppFailure":"expired"}');
+  expect(await app()).toMatchObject({ status: 'needs_attention' });
+  await host.call('apps.disconnect', at);
+  expect(await app()).toMatchObject({ status: 'available' });
+});
+
+test('apps in every state, and a catalog that can’t be reached', async () => {
+  const catalog = join(folder, 'apps.json');
+  const states = ['available', 'connecting', 'connected', 'needs_attention'];
+  await writeFile(catalog, JSON.stringify({ apps: states.map((status) => ({ id: status, name: status, status })) }));
+  const host = await start([], { env: { VARNOK_APP_CATALOG: catalog } });
+  const all = await host.call<AppRecord[]>('apps.catalog', { directory: folder });
+  expect(all.map(({ status }) => status)).toEqual(['available', ...states]);
+  const issue = (apps: string[]) => host.call('conversations.checkDraftApp', { text: '', apps, app: apps[0] });
+  expect(await issue(['connected'])).toBeNull();
+  expect(await issue(['connected', 'needs_attention'])).toMatchObject({ appIssue: { app: 'needs_attention' } });
+  await writeFile(catalog, '{"unavailable": true}');
+  await expect(host.call('apps.catalog', { directory: folder })).rejects.toThrow(
+    /^Apps aren’t available right now. Try again later.$/,
+  );
+});
+
+/** Answers commands as the desktop does; the tab is on the given page. */
+function playDesktop(host: CodeHostProcess, answer: (command: BrowserCommand) => BrowserOutcome | undefined) {
+  const commands: BrowserCommand[] = [];
+  let read = 0;
+  const timer = setInterval(() => {
+    for (const { event, data } of host.events.slice(read)) {
+      const { connection, requestID, command } = (data ?? {}) as {
+        connection: string;
+        requestID: string;
+        command: BrowserCommand;
+      };
+      const to = { directory: folder, connection };
+      if (event === 'browser.attached')
+        void host.call('browser.state', { ...to, state: { tabs: [], focusedTabID: null } });
+      if (event !== 'browser.command') continue;
+      commands.push(command);
+      const outcome = answer(command);
+      if (outcome) void host.call('browser.result', { ...to, requestID, outcome });
+    }
+    read = host.events.length;
+  }, 5);
+  return { commands, stop: () => clearInterval(timer) };
+}
+
+test('the agent uses the browser tabs, asked once for each site', async () => {
+  const action = (tool: string, input: object) => ({ tool: `browser.${tool}`, input: { tabID: 't1', ...input } });
+  const execute = (...actions: object[]) => ({ tool: 'execute', input: { description: 'Try the page', actions } });
+  const host = await start([
+    {
+      calls: [
+        execute(
+          action('navigate', { url: 'http://localhost:5173/' }),
+          action('snapshot', {}),
+          action('screenshot', {}),
+        ),
+        execute(action('click', { ref: '@e1' }), action('console', {})),
+        execute(action('sing', {})),
+      ],
+    },
+    {},
+  ]);
+  const success = (value: unknown, files: object[] = []) =>
+    ({ type: 'success', result: { value, files } }) as BrowserOutcome;
+  const desktop = playDesktop(host, ({ action: { type }, inspect }) => {
+    if (inspect) return success({ resources: ['http://localhost:5173/app'], key: 't1:4' });
+    if (type === 'snapshot') return success({ tab: { id: 't1' }, content: '@e1 [button] "Go"', truncated: false });
+    if (type === 'screenshot')
+      return success({}, [{ id: 'f', name: 'screenshot.png', mime: 'image/png', data: 'AAAA' }]);
+    if (type === 'click') return { type: 'failure', code: 'stale_ref', message: 'Element ref is stale.' };
+    return success(null);
+  });
+  const session = await host.send(folder, 'Does it work?');
+  expect(await allow(host, session, 'the browser on localhost:5173')).toMatchObject({
+    message: 'In this conversation the agent can then read pages of localhost:5173, and click and type there.',
+  });
+  const [seen, clicked, sung] = tools(await host.rest(session));
+  desktop.stop();
+  expect(seen?.state).toMatchObject({
+    status: 'completed',
+    metadata: { toolCalls: [{ tool: 'browser.navigate', status: 'completed' }, {}, {}] },
+  });
+  expect(JSON.stringify(seen?.state.content)).toContain('data:image/png;base64,AAAA');
+  expect(clicked?.state).toMatchObject({ status: 'error', error: { message: 'browser.click: Element ref is stale.' } });
+  expect(sung?.state.error?.message).toContain('no browser action “browser.sing”');
+  expect(desktop.commands.at(-1)).toMatchObject({ action: { type: 'click', tabID: 't1', ref: '@e1' }, generation: 4 });
+});
+
+test('without a desktop that listens, the browser says so, and a stop ends the waiting', async () => {
+  const host = await start([{ calls: [{ tool: 'execute', input: { actions: [{ tool: 'browser.tabs.list' }] } }] }, {}]);
+  const session = await host.send(folder, 'Look');
+  await host.until(session, (now) => tools(now)[0]?.state.status === 'running');
+  await host.call('session.interrupt', { directory: folder, session });
+  expect((await host.rest(session)).view.messages[0]).toMatchObject({ outcome: 'interrupted' });
+});
+
+test('the updater learns whether tasks run, and nobody else does', async () => {
+  const host = await start([{ wait: 60_000 }]);
+  const file = join(host.home, 'state/service.json');
+  const { control, password } = JSON.parse(await readFile(file, 'utf8'));
+  const ask = (path: string, method = 'GET', key = password) =>
+    fetch(control + path, { method, headers: { authorization: `Bearer ${key}` } });
+  expect((await ask('/v1/info', 'GET', 'guess')).status).toBe(401);
+  expect(await (await ask('/v1/info')).json()).toEqual({ running: 0, clients: 1 });
+  await host.send(folder, 'Long');
+  expect(await (await ask('/v1/info')).json()).toEqual({ running: 1, clients: 1 });
+  expect((await ask('/v1/stop', 'POST')).ok).toBe(true);
+  await expect.poll(() => host.process.exitCode).toBe(0);
+  await expect(readFile(file)).rejects.toThrow('ENOENT');
+});
