@@ -17,9 +17,9 @@ const FRAME = 1000 / 60;
  * then laying out and painting the frame that shows it.
  */
 export async function measureTyping(page: Page, keys = 200): Promise<TypingFigures> {
-  await page.evaluate(() => {
+  const typing = await page.evaluateHandle(() => {
     const work: number[] = [];
-    Object.assign(window, { typingWork: work });
+    const stop = new AbortController();
     window.addEventListener(
       'keydown',
       () => {
@@ -37,18 +37,39 @@ export async function measureTyping(page: Page, keys = 200): Promise<TypingFigur
         };
         handled.port2.postMessage(null);
       },
-      true,
+      { capture: true, signal: stop.signal },
     );
+    return { work, stop };
   });
   for (let at = 0; at < keys; at += 1) {
     await page.keyboard.press(at % 6 === 5 ? 'Space' : 'e');
     await page.waitForTimeout(2 * FRAME);
   }
-  const work = await page.evaluate(() => Reflect.get(window, 'typingWork') as number[]);
-  return figures(work);
+  return figures(
+    await typing.evaluate(({ work, stop }) => {
+      stop.abort();
+      return work;
+    }),
+  );
 }
 
-export function figures(work: readonly number[]): TypingFigures {
+/** The same in an empty text field of the same page: what the machine can do at this moment. */
+export async function measurePlainField(page: Page, keys = 200): Promise<TypingFigures> {
+  const field = await page.evaluateHandle(() => {
+    const element = document.createElement('textarea');
+    element.style.cssText = 'position: fixed; inset: 0 auto auto 0; z-index: 9999';
+    document.body.append(element);
+    element.focus();
+    return element;
+  });
+  try {
+    return await measureTyping(page, keys);
+  } finally {
+    await field.evaluate((element) => element.remove());
+  }
+}
+
+function figures(work: readonly number[]): TypingFigures {
   const sorted = work.toSorted((a, b) => a - b);
   const at = (share: number) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
   return {

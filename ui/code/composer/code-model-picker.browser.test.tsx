@@ -2,7 +2,7 @@ import '@varnok/shell/testing/set-up';
 import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
 import { useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { CodeModelPicker } from './code-model-picker';
 
@@ -20,15 +20,19 @@ const models: ModelEntry[] = [
 const trigger = page.getByRole('button', { name: 'Choose model' });
 
 let root: Root;
-let choice: ModelChoice;
+const chosen = vi.fn<(choice: ModelChoice) => void>();
 
 function Picker() {
-  const [current, setCurrent] = useState<ModelChoice>({ kind: 'auto', profile: 'power' });
-  choice = current;
-  return <CodeModelPicker choice={current} setChoice={setCurrent} models={models} hasImages />;
+  const [choice, setChoice] = useState<ModelChoice>({ kind: 'auto', profile: 'power' });
+  const choose = (next: ModelChoice) => {
+    chosen(next);
+    setChoice(next);
+  };
+  return <CodeModelPicker choice={choice} setChoice={choose} models={models} hasImages />;
 }
 
 beforeEach(() => {
+  chosen.mockReset();
   const place = document.createElement('div');
   place.style.cssText = 'position: fixed; right: 20px; bottom: 20px';
   document.body.append(place);
@@ -49,9 +53,9 @@ test('a model is found and tuned by keys alone, and Escape leads back', async ()
   await expect.element(page.getByRole('button', { name: 'GLM 4.6', exact: true })).toBeDisabled();
   await userEvent.keyboard('qwen{ArrowDown}{Enter}');
   await expect.element(page.getByRole('slider', { name: 'Effort' })).toHaveFocus();
-  expect(choice).toEqual({ kind: 'manual', id: 'qwen3', profile: 'power', effort: 'medium' });
+  expect(chosen).toHaveBeenLastCalledWith({ kind: 'manual', id: 'qwen3', profile: 'power', effort: 'medium' });
   await userEvent.keyboard('{ArrowRight}{Escape}');
-  expect(choice).toEqual({ kind: 'manual', id: 'qwen3', profile: 'power', effort: 'high' });
+  expect(chosen).toHaveBeenLastCalledWith({ kind: 'manual', id: 'qwen3', profile: 'power', effort: 'high' });
   await expect.element(trigger).toHaveFocus();
 });
 
@@ -68,7 +72,7 @@ test('a drag chooses where it ends, at the last level beyond the end', async () 
   send('pointerdown', right - 40);
   await expect.poll(() => slider.closest('[data-dragging]')).not.toBeNull();
   send('pointermove', left - 500);
-  expect(choice).toEqual({ kind: 'auto', profile: 'power' });
+  expect(chosen).not.toHaveBeenCalled();
   send('pointerup', left - 500);
-  await expect.poll(() => choice).toEqual({ kind: 'auto', profile: 'savings' });
+  expect(chosen.mock.calls).toEqual([[{ kind: 'auto', profile: 'savings' }]]);
 });

@@ -54,8 +54,8 @@ export function useComposerDictation(draft: Pick<Draft, 'read' | 'set' | 'editor
     /** The text must not change under the recording. */
     isActive: phase !== 'idle' && !detached,
     toggle: useCallback(() => {
-      if (isRecording) dictation.finish(false);
-      else dictation.start(null, read().text);
+      if (isRecording) void dictation.finish(false);
+      else void dictation.start(null, read().text);
     }, [isRecording, dictation, read]),
   };
 }

@@ -125,14 +125,14 @@ export function ComposerDock(props: ComposerDockProps) {
   const { images, documents } = attachments;
 
   const computer = useComputerState();
-  const recentApp = useRecentApp(popover === 'add', notify);
+  const recentApp = useRecentApp({ isMenuOpen: popover === 'add', closeMenu: () => setPopover(undefined), notify });
   const computerAvailable = isWindows() && mode === 'build' && !working && !live?.busy && !computer;
   const hasAttachments = shots.length + notes.length + images.length + documents.length > 0;
   const situation: SendSituation = {
     pending: draftPending,
     permissionSync: permissionSync !== undefined,
     rewinding: rewinding !== undefined,
-    computerBusy: computer !== null && computer.session === session,
+    computerBusy: computer?.directory === folder && computer.session === session,
     computerAvailable,
     hasAttachments,
   };
@@ -273,7 +273,7 @@ export function ComposerDock(props: ComposerDockProps) {
     else attachments.removeDocument(document);
   };
   const hasImages = images.length + shots.length + notes.filter(({ image }) => image).length > 0;
-  const card = busyFolder?.place === place && !isEmpty ? busyFolder : undefined;
+  if (busyFolder && busyFolder.place !== place) setBusyFolder(undefined);
 
   return (
     <div className="composer-dock" inert={opening}>
@@ -292,9 +292,9 @@ export function ComposerDock(props: ComposerDockProps) {
           props.taskSlot,
         )}
       <div className="composer-area" hidden={question !== undefined} data-holding={isHeld ? '' : undefined}>
-        {card && (
+        {busyFolder && !isEmpty && (
           <BusyFolderCard
-            busyFolder={card}
+            busyFolder={busyFolder}
             canWait={!facts.hasComputer && !facts.hasGoal}
             submit={(how) => void submit(how)}
             cancel={() => setBusyFolder(undefined)}

@@ -1,21 +1,29 @@
 import type { ComputerState, RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useNewest } from './newest';
 
 /** Appshots and the Computer exist there only. */
 export function isWindows(): boolean {
   return desktop.platform === 'win32';
 }
 
+interface RecentAppOwner {
+  isMenuOpen: boolean;
+  closeMenu: () => void;
+  notify: (text: string) => void;
+}
+
 /**
  * The application whose window the add menu offers as an appshot. While that
  * menu is open the offer stays, so that a row never changes under the pointer.
  */
-export function useRecentApp(menuOpen: boolean, notify: (text: string) => void) {
+export function useRecentApp({ isMenuOpen, closeMenu, notify }: RecentAppOwner) {
+  const close = useNewest(closeMenu);
   const [recent, setRecent] = useState<RecentApp>();
   const newest = useRef(0);
   const isDue = useRef(false);
-  const isOpen = useRef(menuOpen);
+  const isOpen = useRef(isMenuOpen);
 
   const load = useCallback(async () => {
     if (!isWindows()) return;
@@ -31,22 +39,25 @@ export function useRecentApp(menuOpen: boolean, notify: (text: string) => void) 
   }, []);
 
   useEffect(() => {
-    isOpen.current = menuOpen;
-    if (!menuOpen && isDue.current) void load();
-  }, [menuOpen, load]);
+    isOpen.current = isMenuOpen;
+    if (!isMenuOpen && isDue.current) void load();
+  }, [isMenuOpen, load]);
 
   useEffect(() => {
     if (!isWindows()) return;
     void load();
     const reload = () => void load();
     const stop = desktop.appshots.onStatus(reload);
+    const left = () => close()();
     window.addEventListener('focus', reload);
+    window.addEventListener('blur', left);
     return () => {
       stop();
+      window.removeEventListener('blur', left);
       window.removeEventListener('focus', reload);
       newest.current += 1;
     };
-  }, [load]);
+  }, [load, close]);
 
   const attach = useCallback(
     async (id: number) => {

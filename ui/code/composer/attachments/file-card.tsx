@@ -36,7 +36,10 @@ export function AttachedFileCard({ file, remove }: FileCardProps) {
     ...(remove ? ['separator' as const, { label: 'Remove', run: remove }] : []),
   ];
   return (
-    <span className="file-card" onContextMenu={contextMenuHandler(() => ({ label: name, header: name, items }))}>
+    <span
+      className="file-card"
+      onContextMenu={contextMenuHandler(() => ({ label: name, header: <strong>{name}</strong>, items }))}
+    >
       <button
         type="button"
         aria-label={`Open ${name}`}
