@@ -81,14 +81,20 @@ export function SubagentActivity(props: SubagentActivityProps) {
         <section className="card-ask" aria-label="Permission request">
           <header>
             <h2>{prompt.title}</h2>
-            <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
-              Deny
-            </button>
-            <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
-              Allow once
-            </button>
+            <div className="ask-actions">
+              <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
+                Deny
+              </button>
+              <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
+                Allow once
+              </button>
+            </div>
           </header>
-          {prompt.detail && <pre>{prompt.detail}</pre>}
+          {prompt.detail && (
+            <div className="ask-detail">
+              <pre>{prompt.detail}</pre>
+            </div>
+          )}
         </section>
       )}
       {form && directory && (
