@@ -1,7 +1,7 @@
 import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
-import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, startTransition, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
@@ -58,7 +58,8 @@ export function ThreadList(props: ThreadListProps) {
   const review = useLatest(openReview);
   const rewind = useLatest(actions.rewind);
   const fork = useLatest(actions.fork);
-  const messageActions = useMemo(() => (working ? undefined : { rewind, fork }), [working, rewind, fork]);
+  const isBusy = working || pending !== undefined;
+  const messageActions = useMemo(() => (isBusy ? undefined : { rewind, fork }), [isBusy, rewind, fork]);
 
   const measure = useCallback(() => {
     if (scroller.current) setShowsJump(distanceFromBottom(scroller.current) >= JUMP_THRESHOLD);
@@ -94,6 +95,12 @@ export function ThreadList(props: ThreadListProps) {
     return () => end.abort();
   }, [following, look, measure]);
 
+  // Whoever sends something wants to see it.
+  const sent = pending?.id;
+  useLayoutEffect(() => {
+    if (sent !== undefined && scroller.current) scrollToEnd(following, scroller.current);
+  }, [following, sent]);
+
   const jump = () => {
     setShowsJump(false);
     if (!scroller.current) return;
@@ -101,7 +108,6 @@ export function ThreadList(props: ThreadListProps) {
     scroller.current.focus({ preventScroll: true });
   };
 
-  const isBusy = working || pending !== undefined;
   return (
     <BranchContext value={branch}>
       <MessageActionsContext value={messageActions}>
