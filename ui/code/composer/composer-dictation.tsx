@@ -8,7 +8,7 @@ import { joinValues } from './value/composer-value';
 let availability: Promise<boolean> | undefined;
 
 /** Asked once for the page; only an answer counts, so that a lost connection is tried again. */
-export function checkDictationAvailable(): Promise<boolean> {
+function checkDictationAvailable(): Promise<boolean> {
   availability ??= fetch('/api/chat/models', { cache: 'no-store' })
     .then(async (answer) => {
       if (!answer.ok) return false;

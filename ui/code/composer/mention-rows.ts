@@ -72,7 +72,7 @@ const computerRow: MentionOption = {
   block: { kind: 'computer' },
 };
 
-export function fileMentionRows({
+function fileMentionRows({
   search,
   folder,
   openFiles,
@@ -94,7 +94,7 @@ function pathInFolder(path: string, folder: string): string | undefined {
   return slashed.toLowerCase().startsWith(start.toLowerCase()) ? slashed.slice(start.length) : undefined;
 }
 
-export function canvasMentionRows(search: string, canvases: MentionSources['canvases']): MentionOption[] {
+function canvasMentionRows(search: string, canvases: MentionSources['canvases']): MentionOption[] {
   if (!canvases) return [];
   const { active, listed } = canvases;
   const candidates = [...(active ? [active] : []), ...listed.filter(({ canvasId }) => canvasId !== active?.canvasId)];

@@ -14,7 +14,8 @@ import {
   withoutBlocks,
 } from './value/composer-value';
 
-const DRAFT_KEY = 'varnok-code-draft:';
+/** Goes before the key of a draft in the storage. */
+export const DRAFT_KEY = 'varnok-code-draft:';
 
 export function storedDraft(key: string): ComposerValue {
   const text = persistent.read(DRAFT_KEY + key);

@@ -16,10 +16,10 @@ import {
   writeDraftImages,
 } from './image-drafts';
 
-export const MAX_DRAFT_IMAGES = 8;
+const MAX_DRAFT_IMAGES = 8;
 
 /** Characters. A longer text would make every key press slow, so it becomes a file that the agent opens. */
-export const MAX_PASTED_TEXT = 100_000;
+const MAX_PASTED_TEXT = 100_000;
 
 /** What leaves a draft with a message, and comes back when the message fails. */
 export interface TakenAttachments {

@@ -198,8 +198,10 @@ test('pasted text keeps its lines, and files go to the owner', async () => {
   });
   paste({ 'text/plain': 'one\r\ntwo\rthree' });
   await expect.poll(() => value.text).toBe('xone\ntwo\nthree');
+  await cdp().send('Input.insertText', { text: '!\n?' });
+  await expect.poll(() => value.text).toBe('xone\ntwo\nthree!\n?');
   paste({ 'text/plain': 'name', 'text/uri-list': 'file:///a' });
-  expect([value.text, taken]).toEqual(['xone\ntwo\nthree', 1]);
+  expect([value.text, taken]).toEqual(['xone\ntwo\nthree!\n?', 1]);
 });
 
 function paste(data: Record<string, string>) {

@@ -10,6 +10,7 @@ import {
   $getSelection,
   $isRangeSelection,
   $setSelection,
+  BEFORE_INPUT_COMMAND,
   CLEAR_HISTORY_COMMAND,
   COMMAND_PRIORITY_HIGH,
   COPY_COMMAND,
@@ -259,6 +260,21 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
         const selection = $getSelection();
         if (!$isRangeSelection(selection)) return false;
         selection.insertParagraph();
+        return true;
+      },
+      COMMAND_PRIORITY_HIGH,
+    ),
+    // Voice typing and dropped texts may bring several lines at once; each is a paragraph here.
+    editor.registerCommand(
+      BEFORE_INPUT_COMMAND,
+      (event) => {
+        const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
+        if (event.isComposing || text === '\n' || !/[\r\n]/.test(text)) return false;
+        event.preventDefault();
+        const selection = $getSelection();
+        const [place] = event.getTargetRanges();
+        if (place && $isRangeSelection(selection)) selection.applyDOMRange(place);
+        insertPlainText(text);
         return true;
       },
       COMMAND_PRIORITY_HIGH,

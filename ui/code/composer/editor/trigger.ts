@@ -9,7 +9,7 @@ export interface ComposerTrigger {
 }
 
 /** The trigger at the end of a text: at its start or after a blank, with no blank and no other trigger behind it. */
-export function triggerAtEnd(text: string): ComposerTrigger | undefined {
+function triggerAtEnd(text: string): ComposerTrigger | undefined {
   let at = text.length - 1;
   while (at >= 0 && !/[\s@$/]/.test(text.charAt(at))) at -= 1;
   const trigger = text.charAt(at);

@@ -87,11 +87,6 @@ export function isAttachmentBlock(block: TokenBlock): block is AttachmentBlock {
   return block.kind === 'attachment-image' || block.kind === 'attachment-file';
 }
 
-/** Attachments belong to their draft and never travel by the clipboard. */
-export function isCopyableBlock(block: TokenBlock): boolean {
-  return !isAttachmentBlock(block);
-}
-
 const canvasIdPattern = /^[\w-]{3,64}$/;
 const pageIdPattern = /^[\w-]+$/;
 const appIdPattern = /^[a-z0-9_-]{1,40}$/;
