@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
@@ -138,13 +139,13 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   const enabled = async (directory: string) => {
     const servers = (await settings.list(directory)).filter(([, { config }]) => !config.disabled);
     const found = servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
-    if (found.some(({ at }) => at.status === 'pending')) {
-      let timer: NodeJS.Timeout | undefined;
-      const late = new Promise((resolve) => {
-        timer = setTimeout(resolve, WAIT_MS);
-      });
+    // Each is waited for once, not again with every step of an agent.
+    const until = Math.max(0, ...found.map(({ at }) => (at.status === 'pending' ? at.since + WAIT_MS : 0)));
+    if (until > Date.now()) {
+      const stop = new AbortController();
+      const late = wait(until - Date.now(), undefined, { signal: stop.signal }).catch(() => {});
       await Promise.race([Promise.all(found.map(({ at }) => at.ready)), late]);
-      clearTimeout(timer);
+      stop.abort();
     }
     return found;
   };

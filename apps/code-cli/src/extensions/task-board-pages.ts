@@ -115,7 +115,7 @@ const boardContent = (tasks: readonly Task[], shared: boolean) => html`
     shared
       ? html`<form class="access" method="post">
           <p>Varnok Code can use this board.</p>
-          <p><button class="button" name="revoke" value="all">Take access away</button></p>
+          <button class="button" name="revoke" value="all">Take access away</button>
         </form>`
       : undefined
   }`;
