@@ -1,9 +1,9 @@
 import type { ComposerAttachments, TakenAttachments } from './attachments/use-attachments';
 import type { Draft } from './use-draft';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE } from './value/composer-value';
+import type { ComposerValue } from './value/composer-value';
 
 interface Departure {
-  draft: Pick<Draft, 'read' | 'set'>;
+  draft: Pick<Draft, 'giveAway'>;
   attachments: Pick<ComposerAttachments, 'take' | 'detach'>;
 }
 
@@ -23,17 +23,13 @@ export function stayInDraft(message: string) {
   departures.delete(message);
 }
 
-/** What follows a message into the dock of another draft; nothing for the dock that sent it. */
-export function takeFollowing(
-  message: string,
-  { draft }: Departure,
-): (TakenAttachments & { value: ComposerValue }) | undefined {
+/** What follows a message into the dock of its conversation. */
+export function takeFollowing(message: string): (TakenAttachments & { value: ComposerValue }) | undefined {
   const departure = departures.get(message);
-  if (!departure || departure.draft.read === draft.read) return undefined;
+  const taken = departure?.attachments.take();
+  const value = departure?.draft.giveAway();
+  if (!departure || !taken || !value) return undefined;
   departures.delete(message);
-  const value = departure.draft.read();
-  const taken = departure.attachments.take();
-  departure.draft.set(EMPTY_COMPOSER_VALUE);
   departure.attachments.detach(taken);
   // The addresses of its pictures ended with the old dock.
   const images = taken.images.map((image) => ({ ...image, url: `data:${image.mime};base64,${image.data}` }));

@@ -38,7 +38,7 @@ export interface SubmittingDock {
   canvasAtSend: string | null | undefined;
   choice: ModelChoice;
   commands: readonly SlashCommand[];
-  draft: Pick<Draft, 'read' | 'set' | 'leave' | 'arrive' | 'comeBack'>;
+  draft: Pick<Draft, 'read' | 'set' | 'leave' | 'arrive' | 'comeBack' | 'giveAway'>;
   attachments: Pick<ComposerAttachments, 'take' | 'detach' | 'reattach' | 'consume'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;

@@ -57,13 +57,11 @@ export function useDraftEvents(events: DraftEvents) {
 
   const lastMessage = events.lastTurn?.id;
   useEffect(() => {
-    const { attachments } = newest();
-    const following = lastMessage === undefined ? undefined : takeFollowing(lastMessage, { draft, attachments });
+    const following = lastMessage === undefined ? undefined : takeFollowing(lastMessage);
     if (!following) return;
-    attachments.reattach(following);
+    newest().attachments.reattach(following);
     // The user may be in the middle of a word.
     set(joinValues(following.value, read(), ''));
-    // oxlint-disable-next-line react/exhaustive-deps -- a message is followed once
   }, [lastMessage, read, set, newest]);
 
   useEffect(() => {

@@ -92,6 +92,14 @@ export function createDraft(key: string, initial: ComposerValue, owner: DraftOwn
       sendWindowEvent('varnok:draft-settled', { key, sent, remaining: newest, images });
       return isUntouched;
     },
+    /** What was typed since the dock sent its last message; nothing while the dock lives or when the draft went on elsewhere. */
+    giveAway(): ComposerValue | undefined {
+      const stored = JSON.stringify(joinValues(onItsWay, newest));
+      if (editor || newest.text === '' || persistent.read(DRAFT_KEY + key) !== stored) return undefined;
+      const value = newest;
+      adopt(EMPTY_COMPOSER_VALUE);
+      return value;
+    },
     /** The message was refused and stands before what was typed meanwhile. */
     comeBack() {
       const whole = joinValues(onItsWay, newest);
