@@ -249,6 +249,39 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await expect.poll(() => send.mock.calls[0]?.[2].images.length).toBe(8);
 });
 
+test('a message that is taken back comes with all it carried', async () => {
+  const onRestore = vi.fn();
+  await show();
+  await write('old words');
+  await show({
+    restore: {
+      n: 1,
+      onRestore,
+      text: 'See a.png and b.pdf with $testing',
+      goal: true,
+      skills: [{ id: 't', name: 'testing', mention: { start: 25, end: 33, text: '$testing' } }],
+      images: [
+        { mime: 'image/png', data: 'iVBORw==', name: 'a.png', mention: { start: 4, end: 9, text: 'a.png' } },
+        { mime: 'image/png', data: 'iVBORw==', name: 'c.png' },
+      ],
+      attached: [{ path: '/b.pdf', name: 'b.pdf', size: 3, mention: { start: 14, end: 19, text: 'b.pdf' } }],
+    },
+  });
+  await expect.poll(() => onRestore.mock.calls.length).toBe(1);
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  const [payload, , taken] = send.mock.calls[0] ?? [];
+  expect(payload).toMatchObject({
+    kind: 'goal',
+    text: 'See a.png and b.pdf with $testing',
+    skills: [{ id: 't' }],
+    imageMentions: { 'image-at-4': { start: 4 } },
+    documents: [{ path: '/b.pdf', mention: { start: 14 } }],
+  });
+  expect(taken?.images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
+});
+
 test('a paste too long to edit becomes a file', async () => {
   bridge.files.pathOf = async () => '';
   bridge.files.save = async (name) => `/attachments/${name}`;
