@@ -38,7 +38,7 @@ export function ProductRouter({ user }: { user: AccountUser }) {
   useEffect(() => {
     if (isAppRoute(pathOf(address))) persistent.write(storedKeys.route, address);
   }, [address]);
-  useLayoutEffect(() => {
+  useEffect(() => {
     void desktop.setTitleBarHeight(TITLE_BAR);
     return () => void desktop.setTitleBarHeight(TITLE_BAR_BEFORE);
   }, []);
