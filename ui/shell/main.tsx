@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import './tokens.css';
 import './base.css';
 import './kit/controls.css';
+import { appshotQueue } from './appshots/appshot-queue';
 import { desktop } from './bridge';
 import { firstRoute } from './first-route';
 import { clientRouter, currentRoute, installRouter } from './layout/client-router';
@@ -26,6 +27,7 @@ onThemeChange(sendTheme);
 desktop.onNavigate((route) => {
   if (route !== currentRoute()) clientRouter.push(route);
 });
+desktop.appshots.onCapture((capture) => appshotQueue.push(capture));
 desktop.code.onEvent((name, data) => {
   if (name !== 'focus' || typeof data !== 'object' || data === null) return;
   if (!('directory' in data) || !('id' in data)) return;
