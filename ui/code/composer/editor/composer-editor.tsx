@@ -149,7 +149,7 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
         ErrorBoundary={LexicalErrorBoundary}
       />
       <HistoryPlugin externalHistoryState={history} />
-      {overlay}
+      {overlay && <div className="composer-overlay">{overlay}</div>}
     </div>
   );
 }
