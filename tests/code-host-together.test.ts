@@ -132,7 +132,7 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
       { calls: [{ tool: 'goal', input: { status: 'complete', reason: 'It is.' } }] },
       { text: 'Met.' },
     ],
-    [{ wait: 60_000 }],
+    { again: true, steps: [{ wait: 60_000 }] },
   );
   const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words };
   const { session } = await host.call<{ session: string }>('session.command', { ...command, args: 'Make <it> good' });
@@ -154,6 +154,12 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
   expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
   await host.call('session.goal', { ...at, action: 'clear' });
   expect(await host.call('session.goal', at)).toBeNull();
+  // While a task runs, a goal waits like any message.
+  await host.send(folder, 'Busy', { session });
+  await host.call('session.command', { ...command, session, args: 'Later' });
+  expect(await host.call('session.goal', at)).toBeNull();
+  await host.call('session.interrupt', at);
+  expect(await host.call('session.goal', at)).toMatchObject({ objective: 'Later', status: 'active' });
 });
 
 test('a busy folder: messages wait, survive a restart, and go out one after the other', async () => {

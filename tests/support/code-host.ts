@@ -96,6 +96,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
   child.on('exit', () => {
     for (const { reject } of calls.values()) reject(new Error(`The host has ended. ${errors}`));
     ended = true;
+    for (const listener of [...listeners]) listener();
   });
 
   const waitFor = <T>(look: () => T | undefined) =>
@@ -108,10 +109,11 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
       }, LIMIT_MS);
       const check = () => {
         const found = look();
-        if (found === undefined) return;
+        if (found === undefined && !ended) return;
         clearTimeout(timer);
         listeners.delete(check);
-        resolve(found);
+        if (found === undefined) reject(new Error(`The host has ended. ${errors}`));
+        else resolve(found);
       };
       listeners.add(check);
       check();

@@ -1,8 +1,10 @@
+import { setMaxListeners } from 'node:events';
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
+import { restoredDraft } from '../sessions/restored-draft';
 import { newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
-import type { ToolCall } from '../tools/tool';
+import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
@@ -46,6 +48,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     if (request?.type !== 'user') throw new Error('There is nothing to work on yet. Send a message first.');
     const run: Run = { session, stop: new AbortController(), ended };
     runs.set(session.id, run);
+    // Every call and question of the turn listens to it.
+    setMaxListeners(0, run.stop.signal);
     session.show({
       status: 'ready',
       working: true,
@@ -118,7 +122,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const [next, ...others] = session.records.queue;
     if (!next) return false;
     try {
-      session.keep({ set: { queue: others } }, { message: { ...next, time: { created: Date.now() } } });
+      session.keep({ set: { queue: others } }, ...opening({ ...next, time: { created: Date.now() } }));
       start(session);
       return true;
     } catch (error) {
@@ -136,7 +140,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     running: () => [...runs.values()].map(({ session }) => session),
     begin(session, message) {
       if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
-      session.keep(...withoutHidden(session), { message });
+      session.keep(...withoutHidden(session), ...opening(message));
       start(session);
     },
     resume(session) {
@@ -155,7 +159,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       host.emit('canvas.interrupted', { directory: session.directory, sessionID: session.id });
       if (run.ended) settle(run, 'interrupted');
     },
-    runSubagent(session, message, call) {
+    async runSubagent(session, message, call) {
+      if (runs.has(session.id)) throw new ToolError('This subagent is still at work. Wait for its answer.');
       return new Promise((resolve, reject) => {
         const stop = () => this.interrupt(session);
         call.signal.throwIfAborted();
@@ -192,13 +197,19 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       }
     },
     leave() {
-      for (const { session, stop } of [...runs.values()]) {
+      for (const { session, stop } of runs.values()) {
         stop.abort(new Stopped());
         runs.delete(session.id);
         recover(session);
       }
     },
   };
+}
+
+/** A goal counts from the turn that begins with it, not while its message waits. */
+function opening(message: UserMessage): SessionChange[] {
+  const { goal, text } = restoredDraft(message);
+  return [{ message }, ...(goal ? [{ set: { goal: { objective: text, status: 'active' as const } } }] : [])];
 }
 
 /** A new message ends the time in which a step back can be undone. */

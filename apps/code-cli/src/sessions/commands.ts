@@ -3,14 +3,13 @@ import { goalMessage } from './goals';
 
 interface CommandMessage extends Pick<UserMessage, 'text' | 'metadata'> {
   title: string;
-  goal?: boolean;
 }
 
 /** What a slash command asks of the agent. */
 export function commandMessage(name: string, args: string): CommandMessage {
   if (name === 'goal') {
     if (!args.trim()) throw new Error('Write what the goal is first.');
-    return { ...goalMessage(args), title: args, goal: true };
+    return { ...goalMessage(args), title: args };
   }
   if (name === 'review') {
     const focus = args.trim() ? ` Look at this in particular: ${args.trim()}` : '';

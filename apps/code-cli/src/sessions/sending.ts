@@ -56,6 +56,8 @@ export async function deliver(host: CodeHost, session: Session, message: UserMes
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });
   host.work.begin(session, message);
+  // Whoever gets the answer has the state that belongs to it.
+  host.views.flush(session);
   const change = { activityAt: Date.now(), lastMessage: message.id, ...(model ? { lastModel: model } : {}) };
   await host.sessions.update(session.id, change);
 }

@@ -106,11 +106,10 @@ export const sessionMethods: MethodGroup = {
     v.object({ ...sending.entries, text: v.optional(text, ''), name: text, args: v.optional(text, '') }),
     async (params, host): Promise<SendReply> => {
       const { name, args } = params;
-      const { goal, ...words } = commandMessage(name, args);
-      const message = { ...userMessage({ ...params, id: undefined, text: words.text }), metadata: words.metadata };
-      const to = await target(host, params, goal ? titleFrom(args) : words.title);
+      const { title, text, metadata } = commandMessage(name, args);
+      const message = { ...userMessage({ ...params, id: undefined, text }), metadata };
+      const to = await target(host, params, titleFrom(title));
       if ('reply' in to) return to.reply;
-      if (goal) to.session.keep({ set: { goal: { objective: args, status: 'active' } } });
       await deliver(host, to.session, message, params.choice);
       return { session: to.session.id };
     },

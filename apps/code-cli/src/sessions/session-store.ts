@@ -49,7 +49,7 @@ interface StoreOptions {
   /** The folder of all sessions. */
   root: string;
   changed: (session: Session, messages: ChangedMessages) => void;
-  /** A session came from disk; called before anyone else sees it. */
+  /** A session came from disk or is a copy; called before anyone else sees it. */
   opened: (session: Session) => void;
 }
 
@@ -98,6 +98,7 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
     });
     for (const line of lines) session.apply(line);
     loaded.set(session.id, session);
+    used.set(session.id, Date.now());
     return session;
   };
 
@@ -173,6 +174,8 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
         const files = join(folderOf(id), 'files');
         const options = { recursive: true, mode: constants.COPYFILE_FICLONE };
         if (existsSync(files)) await cp(files, join(folderOf(session.id), 'files'), options);
+        // What the original is still working on has ended for the copy.
+        opened(session);
         return session;
       } catch (error) {
         await remove(session.id);
