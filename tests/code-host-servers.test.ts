@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
+import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -108,6 +109,7 @@ test('servers in every state, and what the user does about each', async () => {
   await save(host, 'gone', { type: 'remote', url: 'http://127.0.0.1:9/mcp' });
   await save(host, 'broken', { type: 'local', command: [process.execPath, program, '--fail'] });
   await save(host, 'unset', { type: 'remote', url: open.url, headers: { 'x-key': '${TIDE_UNSET}' } });
+  await save(host, 'silent', { type: 'local', command: ['sleep', '60'] });
   await save(host, 'off', { type: 'remote', url: open.url, disabled: true });
   await save(host, 'members', { type: 'remote', url: (await startServer({ signIn: 'open' })).url });
   await save(host, 'strict', { type: 'remote', url: (await startServer({ signIn: 'registered' })).url });
@@ -116,6 +118,7 @@ test('servers in every state, and what the user does about each', async () => {
     ['gone', 'failed', undefined],
     ['broken', 'failed', undefined],
     ['unset', 'failed', 'TIDE_UNSET'],
+    ['silent', 'pending', undefined],
     ['off', 'disabled', undefined],
     ['members', 'needs_auth', undefined],
     ['strict', 'needs_client_registration', undefined],
@@ -189,7 +192,9 @@ test('signing in with the browser, by a pasted code, and out again', async () =>
 
 test('the desktop’s own servers: the canvas of a folder and a Computer task', async () => {
   const server = await startServer({ json: true });
-  const host = await start([[{ calls: [{ tool: 'echo' }] }, {}], [{}]]);
+  const sections = { sections: ['<h1>Tides</h1>'.repeat(100)] };
+  const drawing = [{ tool: 'echo' }, { tool: 'canvas_write_sections', input: sections }];
+  const host = await start([[{ pace: 60, calls: drawing }, {}], [{}]]);
   await host.call('canvas.attach', { directory: folder, url: server.url, token: 't0ken' });
   await expect(
     host.call('canvas.attach', { directory: folder, url: 'http://127.0.0.1:9/mcp', token: 'x' }),
@@ -198,6 +203,12 @@ test('the desktop’s own servers: the canvas of a folder and a Computer task', 
   // Canvases can be undone, so nobody is asked.
   expect(said(tools(await host.rest(session))[0] as ToolPart)).toContain('folder');
   expect(server.headers()).toMatchObject({ authorization: 'Bearer t0ken' });
+  // The page draws along with what the model writes.
+  const deltas = host.events.flatMap(({ event, data }) =>
+    event === 'canvas.tool.delta' ? [data as CanvasToolDelta] : [],
+  );
+  expect(JSON.parse(deltas.map(({ delta }) => delta).join(''))).toEqual(sections);
+  expect([...new Set(deltas.map(({ phase }) => phase))]).toEqual(['streaming', 'ended', 'settled']);
   expect(server.headers()).not.toHaveProperty('origin');
 
   const offer = { directory: folder, url: server.url, token: 'c0mputer', automatic: false };

@@ -23,6 +23,7 @@ export function answerAsTestServer(server) {
           tools: [
             { name: 'echo', description: 'Says it again.', inputSchema: object, annotations: { readOnlyHint: true } },
             { name: 'fail', inputSchema: object },
+            { name: 'canvas_write_sections', inputSchema: object },
           ],
         },
   );

@@ -122,7 +122,8 @@ function readTool(value: unknown): McpTool[] {
     {
       name,
       description: typeof description === 'string' ? description : '',
-      inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object' },
+      // Some models refuse a schema without properties.
+      inputSchema: { type: 'object', properties: {}, ...(isRecord(inputSchema) ? inputSchema : {}) },
       readOnly: isRecord(annotations) && annotations.readOnlyHint === true,
     },
   ];

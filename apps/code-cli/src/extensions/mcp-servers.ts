@@ -139,14 +139,15 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   const enabled = async (directory: string) => {
     const servers = (await settings.list(directory)).filter(([, { config }]) => !config.disabled);
     const found = servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
-    // Each is waited for once, not again with every step of an agent.
-    const until = Math.max(0, ...found.map(({ at }) => (at.status === 'pending' ? at.since + WAIT_MS : 0)));
-    if (until > Date.now()) {
-      const stop = new AbortController();
-      const late = wait(until - Date.now(), undefined, { signal: stop.signal }).catch(() => {});
-      await Promise.race([Promise.all(found.map(({ at }) => at.ready)), late]);
-      stop.abort();
-    }
+    const stop = new AbortController();
+    await Promise.all(
+      found.map(({ at }) => {
+        // Each is waited for once, not again with every step of an agent.
+        const left = at.status === 'pending' ? at.since + WAIT_MS - Date.now() : 0;
+        return left > 0 && Promise.race([at.ready, wait(left, undefined, { signal: stop.signal }).catch(() => {})]);
+      }),
+    );
+    stop.abort();
     return found;
   };
 
@@ -195,12 +196,15 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       return found.flatMap(({ name, server, at }) => {
         if (at.status !== 'connected' || !at.client) return [];
         const call: UsableServer['call'] = async (tool, args, options) => {
-          const { client } = connectionTo(directory, name, server);
-          if (!client) throw new McpError('The server is not connected.');
+          const now = connectionTo(directory, name, server);
+          if (!now.client) throw new McpError('The server is not connected.');
           try {
-            return await client.call(tool, args, options);
+            return await now.client.call(tool, args, options);
           } catch (error) {
-            if (!(error instanceof McpError) || !error.about.forgotten) throw error;
+            if (!(error instanceof McpError)) throw error;
+            // The next use finds out what the user has to do.
+            if (error.about.challenge !== undefined) await close(now);
+            if (!error.about.forgotten) throw error;
             const again = await reconnect(directory, name);
             if (!again.client) throw error;
             return again.client.call(tool, args, options);

@@ -36,6 +36,12 @@ function attach(host: CodeHost, folder: string, session: string): Connection {
   const { bySession } = connections(host);
   const known = bySession.get(session);
   if (known && known.directory !== folder) detach(host, session);
+  // The desktop tells every connection of a folder about each change of its tabs.
+  const working = new Set(host.work.running().map(({ id }) => id));
+  for (const other of [...bySession.values()]) {
+    const rests = other.session !== session && !working.has(other.session);
+    if (rests && other.directory === folder) detach(host, other.session);
+  }
   const connection =
     known?.directory === folder ? known : { id: `browser_${randomUUID()}`, directory: folder, session, heard: [] };
   bySession.set(session, connection);

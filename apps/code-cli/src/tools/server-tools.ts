@@ -216,7 +216,7 @@ function toolName(server: string, tool: string): string {
 }
 
 /** The words of a command as a shell would see them, without anything else a shell does. */
-export function splitCommand(command: string): string[] {
+function splitCommand(command: string): string[] {
   const words = command.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
   return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
 }
