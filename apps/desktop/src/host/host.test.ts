@@ -78,6 +78,10 @@ async function serverPort(): Promise<number> {
   throw new Error('No window');
 }
 
+test('history begins with the first page', async () => {
+  expect(await page.evaluate(() => history.length)).toBe(1);
+});
+
 test('another program is turned away everywhere', async () => {
   const port = await serverPort();
   const client = connect(`https://127.0.0.1:${port}`, { rejectUnauthorized: false });
@@ -87,6 +91,7 @@ test('another program is turned away everywhere', async () => {
       request.on('response', (answer) => resolve(answer[':status'])).end();
     });
   expect(await status({})).toBe(403);
+  expect(await status({ ':path': '/host-start' })).toBe(403);
   expect(await status({ cookie: `varnok-window=${'0'.repeat(64)}`, origin: host.pages.appOrigin })).toBe(403);
   client.close();
   const socket = new WebSocket(`wss://127.0.0.1:${port}/host-bridge`, {
@@ -188,6 +193,8 @@ test('closing the window asks first, whatever the page did before', async () => 
     const links = '<a id="hash" href="#x">hash</a> <a id="save" download="a.txt" href="/save">save</a>';
     document.body.insertAdjacentHTML('beforeend', links);
   });
+  // Otherwise the driver lets the page go before the host can refuse.
+  page.on('dialog', () => {});
   const requests: string[] = [];
   let after = '';
   const stop = main.onCloseRequest((request) => {

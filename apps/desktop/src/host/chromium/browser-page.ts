@@ -1,7 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, EditCommand } from '../application-host';
 import { permitted, signal } from '../signal';
 import type { DevToolsPipe, Session } from './devtools-pipe';
 import { type FirstPage, guardNavigations } from './page-guards';
+
+const MOST_TRIES = 100;
+const RETRY_MS = 5;
 
 /** What the window's page and browser tabs have in common, behind `Page`. */
 export class BrowserPage {
@@ -16,16 +20,15 @@ export class BrowserPage {
   readonly processGone = signal();
   readonly closed = signal();
   readonly #devTools: DevToolsPipe;
-  #used = false;
   #document = '';
 
-  constructor(devTools: DevToolsPipe, { session, targetId }: FirstPage) {
+  /** The page that Chromium begins with is nobody's document. */
+  constructor(devTools: DevToolsPipe, { session, targetId }: FirstPage, startPage: string) {
     this.#devTools = devTools;
     this.session = session;
     this.targetId = targetId;
     session.on('Page.frameNavigated', ({ frame }) => {
-      // What Chromium shows before the first load is nobody's document.
-      if (frame.parentId || !this.#used) return;
+      if (frame.parentId || frame.url === startPage) return;
       this.url = frame.url + (frame.urlFragment ?? '');
       this.#document = frame.loaderId;
       this.newDocument.emit();
@@ -52,11 +55,25 @@ export class BrowserPage {
 
   /** Completes when the document has taken the place of the old one. */
   async load(url: string): Promise<void> {
-    this.#used = true;
+    const isFirst = this.#document === '';
     const { errorText, loaderId } = await this.session.send('Page.navigate', { url });
     if (errorText) throw new Error(`Could not load ${url}: ${errorText}`);
     // Within the same document there is no loader, and the news of a new one may come later.
     if (loaderId && loaderId !== this.#document) await this.#nextDocument();
+    if (isFirst) await this.#forgetStartPage();
+  }
+
+  /** There is no way back to the page before the first. */
+  async #forgetStartPage(): Promise<void> {
+    for (let tries = 0; tries < MOST_TRIES && !this.destroyed; tries++) {
+      // Chromium refuses while the new document is still taking over.
+      const done = await this.session.send('Page.resetNavigationHistory').then(
+        () => true,
+        () => false,
+      );
+      if (done) return;
+      await delay(RETRY_MS);
+    }
   }
 
   #nextDocument(): Promise<void> {

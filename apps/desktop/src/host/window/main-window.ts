@@ -71,7 +71,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
   }
 
   const stopWaiting = session.on('Page.lifecycleEvent', ({ name, frameId }) => {
-    if (name !== 'firstPaint' || frameId !== targetId || !page.url.startsWith('https:')) return;
+    if (name !== 'firstPaint' || frameId !== targetId || !page.url) return;
     stopWaiting();
     performance.mark('varnok:first-frame');
     firstFrame.emit();
