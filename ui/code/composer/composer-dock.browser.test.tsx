@@ -233,7 +233,7 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   const bytes = Uint8Array.from([137, 80, 78, 71]);
   for (let at = 0; at < 10; at += 1) clipboardData.items.add(new File([bytes], `${at}.png`, { type: 'image/png' }));
   field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  const pictures = page.getByRole('group', { name: 'Attachments' }).getByRole('img');
+  const pictures = page.getByRole('button', { name: /^Open Image/ });
   await expect.poll(() => pictures.elements().length).toBe(8);
   expect(notify).toHaveBeenCalledWith('Attach up to 8 images per message. 2 images were left out.');
 
@@ -241,6 +241,10 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await expect.poll(() => pictures.elements().length).toBe(7);
   await userEvent.keyboard('{Control>}z{/Control}');
   await expect.poll(() => pictures.elements().length).toBe(8);
+
+  await userEvent.click(pictures.nth(1));
+  await expect.element(page.getByRole('dialog', { name: '1.png' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
 
   root.render(null);
   await show();

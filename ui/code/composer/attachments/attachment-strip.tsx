@@ -1,4 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useMemo, useState } from 'react';
+import { ImageLightbox } from '../../images/image-lightbox';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
 import type { DraftImage } from './image-drafts';
@@ -13,6 +15,8 @@ interface AttachmentStripProps {
 
 /** What the message carries, above its text. Pictures have the numbers by which the agent knows them. */
 export function AttachmentStrip({ images, documents, remove, removeDocument }: AttachmentStripProps) {
+  const [open, setOpen] = useState<number>();
+  const items = useMemo(() => images.map((image, at) => ({ ...image, image: image.data, number: at + 1 })), [images]);
   if (images.length === 0 && documents.length === 0) return null;
   return (
     <div className="attachments" role="group" aria-label="Attachments">
@@ -21,16 +25,25 @@ export function AttachmentStrip({ images, documents, remove, removeDocument }: A
       ))}
       {images.map(({ id, name, url, marks }, at) => (
         <span key={id} className="attachment-thumb">
-          <img src={url} alt={`Image ${at + 1}: ${name}${marks ? ', marked' : ''}`} draggable={false} />
-          <small aria-hidden="true">
-            {at + 1}
-            {marks && <Icon name="square-dashed" size={10} />}
-          </small>
+          <button
+            type="button"
+            aria-label={`Open Image ${at + 1}: ${name}${marks ? ', marked' : ''}`}
+            onClick={() => setOpen(at)}
+          >
+            <img src={url} alt="" draggable={false} />
+            <small>
+              {at + 1}
+              {marks && <Icon name="square-dashed" size={10} />}
+            </small>
+          </button>
           <button type="button" className="attachment-remove" aria-label={`Remove ${name}`} onClick={() => remove(id)}>
             <Icon name="x" size={14} />
           </button>
         </span>
       ))}
+      {open !== undefined && items[open] && (
+        <ImageLightbox items={items} index={open} setIndex={setOpen} close={() => setOpen(undefined)} />
+      )}
     </div>
   );
 }
