@@ -177,6 +177,35 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
   expect(JSON.stringify(view.messages)).toContain('1  untracked');
 });
 
+test('worktrees of deleted sessions go, unless work would be lost with them', async () => {
+  git('init', '-q');
+  await writeFile(file('a.txt'), 'a');
+  git('add', '.');
+  git('commit', '-q', '-m', 'first');
+  const first = await start();
+  const worktree = async (host: CodeHostProcess) =>
+    (await host.call<{ directory: string }>('project.worktree', { directory: folder })).directory;
+  const [idle, changed, committed, inUse] = [
+    await worktree(first),
+    await worktree(first),
+    await worktree(first),
+    await worktree(first),
+  ];
+  await writeFile(join(changed, 'new.txt'), 'not saved anywhere else');
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'x'], {
+    cwd: committed,
+  });
+  await first.rest(await first.send(inUse, 'Hello'));
+  await first.end();
+
+  const host = await start({ home: first.home });
+  const latest = await worktree(host);
+  const listed = () => git('worktree', 'list', '--porcelain').match(/(?<=^worktree ).*/gm);
+  await expect.poll(listed).toHaveLength(5);
+  expect(listed()?.sort()).toEqual([folder, changed, committed, inUse, latest].sort());
+  await expect(readFile(join(idle, 'a.txt'))).rejects.toThrow('ENOENT');
+});
+
 test('folders that can have no worktree say why', async () => {
   const host = await start();
   await expect(host.call('vcs.branch', { directory: folder })).rejects.toThrow('belongs to no Git repository');

@@ -97,10 +97,11 @@ export const apps = perHost((host: CodeHost): Apps => {
   };
   const waits = ({ status, expires }: Attempt) => status === 'connecting' && Date.now() < expires;
 
-  const record = async ({ id, name, description, accepts }: App): Promise<AppRecord> => {
+  const record = async (app: App): Promise<AppRecord> => {
+    const { id, name, description } = app;
     const connection = (await stored.read())[id];
     const shown = { id, name, description, logo: null };
-    if (connection && (await accepts(connection.key))) {
+    if (connection && (await app.accepts(connection.key))) {
       const { account: accountLabel, since: connectedAt } = connection;
       return { ...shown, status: 'connected', accountLabel, connectedAt };
     }

@@ -150,7 +150,9 @@ function readContent(item: unknown): ToolContent[] {
     if (item.data.length > MAX_IMAGE) return [text('(A picture that is too large to be shown.)')];
     return [{ type: 'file', uri: `data:${item.mimeType};base64,${item.data}` }];
   }
-  if (item.type === 'resource_link') return [text(`${String(item.name ?? 'Resource')}: ${String(item.uri)}`)];
+  if (item.type === 'resource_link' && typeof item.uri === 'string') {
+    return [text(typeof item.name === 'string' ? `${item.name}: ${item.uri}` : item.uri)];
+  }
   if (item.type === 'resource' && isRecord(item.resource)) {
     const { uri, text: content } = item.resource;
     return [text(typeof content === 'string' ? content : `(The resource ${String(uri)} is no text.)`)];

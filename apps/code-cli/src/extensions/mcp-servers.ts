@@ -141,10 +141,10 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     const found = servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
     const stop = new AbortController();
     await Promise.all(
-      found.map(({ at }) => {
+      found.map(async ({ at }) => {
         // Each is waited for once, not again with every step of an agent.
         const left = at.status === 'pending' ? at.since + WAIT_MS - Date.now() : 0;
-        return left > 0 && Promise.race([at.ready, wait(left, undefined, { signal: stop.signal }).catch(() => {})]);
+        if (left > 0) await Promise.race([at.ready, wait(left, undefined, { signal: stop.signal }).catch(() => {})]);
       }),
     );
     stop.abort();

@@ -38,7 +38,7 @@ function attach(host: CodeHost, folder: string, session: string): Connection {
   if (known && known.directory !== folder) detach(host, session);
   // The desktop tells every connection of a folder about each change of its tabs.
   const working = new Set(host.work.running().map(({ id }) => id));
-  for (const other of [...bySession.values()]) {
+  for (const other of bySession.values()) {
     const rests = other.session !== session && !working.has(other.session);
     if (rests && other.directory === folder) detach(host, other.session);
   }
