@@ -1,20 +1,16 @@
-import { clientRouter } from '@varnok/shell/layout/client-router';
-import { ComingProduct } from '@varnok/shell/layout/coming-product';
-import { returnRoute } from '@varnok/shell/layout/return-routes';
+import { useEffect, useState } from 'react';
+import { trackTokenSelection } from '../composer/editor/rendered-tokens';
+import { WorkspaceLayout } from '../layout/workspace-layout';
+import { createWorkspace, WorkspaceContext } from './workspace';
 
-const go = {
-  navigate: clientRouter.push,
-  switchProduct: (route: string) => clientRouter.push(returnRoute(route)),
-};
-
+/** Varnok Code: agents at work on the user's projects. */
 export default function CodeApp({ user }: { user: { name: string; image: string | null } }) {
+  const [workspace] = useState(createWorkspace);
+  useEffect(() => workspace.start(), [workspace]);
+  useEffect(() => trackTokenSelection(document), []);
   return (
-    <ComingProduct
-      product="Code"
-      icon="square-terminal"
-      text="Agents will work on your projects here."
-      user={user}
-      go={go}
-    />
+    <WorkspaceContext value={workspace}>
+      <WorkspaceLayout user={user} />
+    </WorkspaceContext>
   );
 }

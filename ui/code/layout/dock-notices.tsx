@@ -1,0 +1,105 @@
+import { code } from '@varnok/shell/bridge';
+import { Icon } from '@varnok/shell/kit/icon';
+import { isBuilt } from '../workspace/panels';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { displayTitle } from './session-labels';
+
+/** What the user has to know before they go on writing. */
+export function DockNotices({ folder, conversation }: { folder: string; conversation: string }) {
+  const { store, history } = useWorkspace();
+  const notice = useWorkspaceState((state) => state.notice);
+  const rewound = useWorkspaceState((state) => (state.rewound?.key === conversation ? state.rewound : undefined));
+  const appIssue = useWorkspaceState((state) =>
+    state.appIssue?.conversation === conversation ? state.appIssue : undefined,
+  );
+  return (
+    <div className="dock-notices">
+      {notice !== undefined && (
+        <div className="alert" role="alert">
+          <Icon name="circle-alert" />
+          <p>{notice}</p>
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Dismiss"
+            onClick={() => store.setState({ notice: undefined })}
+          >
+            <Icon name="x" />
+          </button>
+        </div>
+      )}
+      {rewound && (
+        <div className="alert" role="status">
+          <Icon name="undo-2" />
+          <p>{rewoundText(rewound.files)}</p>
+          <button type="button" className="button low" onClick={() => void history.undoRewind()}>
+            Undo
+          </button>
+        </div>
+      )}
+      {appIssue && (
+        <div className="alert" role="alert">
+          <Icon name="plug" />
+          <p>{appIssue.message}</p>
+          {isBuilt('plugins') && (
+            <button type="button" className="button low" onClick={() => store.setState({ page: 'skills' })}>
+              Open app
+            </button>
+          )}
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Dismiss app notice"
+            onClick={() => store.setState({ appIssue: undefined })}
+          >
+            <Icon name="x" />
+          </button>
+        </div>
+      )}
+      <WaitingSends folder={folder} />
+    </div>
+  );
+}
+
+export function rewoundText(files: number): string {
+  if (files === 0) return 'Rewound to your message';
+  return `Rewound to your message and restored ${files} ${files === 1 ? 'file' : 'files'}`;
+}
+
+/** Messages of this conversation that wait for its folder. */
+function WaitingSends({ folder }: { folder: string }) {
+  const { run } = useWorkspace().store;
+  const session = useWorkspaceState((state) => state.active.session);
+  const queued = useWorkspaceState((state) => state.queued);
+  return queued
+    .filter((entry) => entry.session === session)
+    .map(({ id, session: owner, text, state, error }) => {
+      const request = (method: string) => () =>
+        void run(() => code.call(method, { directory: folder, session: owner, id }));
+      return (
+        <div key={id} className="alert" data-queued="">
+          <Icon name="clock" />
+          <p>
+            <span className="cut">{displayTitle(text) ?? 'Message with attachments'}</span>
+            <small role="status">{error ?? (state === 'sending' ? 'Sending…' : 'Waiting for this folder')}</small>
+          </p>
+          {state === 'failed' && (
+            <button type="button" className="button low" onClick={request('conversations.retry')}>
+              Retry
+            </button>
+          )}
+          {state !== 'sending' && (
+            <button
+              type="button"
+              className="icon-button"
+              aria-label="Cancel queued message"
+              data-tooltip="Cancel queued message"
+              onClick={request('conversations.cancel')}
+            >
+              <Icon name="x" />
+            </button>
+          )}
+        </div>
+      );
+    });
+}

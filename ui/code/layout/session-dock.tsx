@@ -1,0 +1,150 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { ComposerDock } from '../composer/composer-dock';
+import { planFromTodos } from '../turns/plan-and-context';
+import { resolveModelChoice } from '../workspace/session-models';
+import type { OpenSession } from '../workspace/use-open-session';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { ActivityFloats } from './activity-floats';
+import { DockNotices } from './dock-notices';
+import { ProjectSwitcher } from './project-switcher';
+import type { SessionActivity } from './session-activity';
+
+interface SessionDockProps {
+  session: OpenSession;
+  activity: SessionActivity;
+  scene: 'welcome' | 'conversation';
+}
+
+const NONE: never[] = [];
+
+/** Below the thread: what the user has to know, what the agent does, and the composer. */
+export function SessionDock({ session, activity, scene }: SessionDockProps) {
+  const { panels } = useWorkspace();
+  const { folder = '', key, project, live, turns, viewSession, opening } = session;
+  const dock = useRef<HTMLDivElement>(null);
+  const [taskSlot, setTaskSlot] = useState<HTMLDivElement | null>(null);
+  useDockHeight(dock);
+
+  const { isLive, lastMessage, changes, floatingAgents } = activity;
+  const view = live?.view;
+  const plan = useMemo(() => (isLive ? planFromTodos(view, lastMessage) : NONE), [isLive, view, lastMessage]);
+  return (
+    <div ref={dock} className="dock" data-scene={scene}>
+      <DockNotices folder={folder} conversation={key} />
+      {scene === 'welcome' && (
+        <div className="project-row">
+          <ProjectSwitcher project={project} chip />
+        </div>
+      )}
+      <div className="floats">
+        <div ref={setTaskSlot} />
+        {!opening && viewSession !== undefined && view?.status === 'ready' && (
+          <ActivityFloats
+            key={JSON.stringify([folder, viewSession, lastMessage])}
+            directory={folder}
+            session={viewSession}
+            plan={plan}
+            changes={(isLive && changes?.value) || NONE}
+            agents={floatingAgents}
+            openChanges={(file) => panels.openTab({ kind: 'changes', turn: lastMessage, file })}
+            openAgent={(child) => panels.openTab({ kind: 'agent', child })}
+          />
+        )}
+      </div>
+      <SessionComposer session={session} taskSlot={taskSlot} turns={turns.length} />
+    </div>
+  );
+}
+
+/** The composer with all that it asks of the workspace. */
+function SessionComposer({
+  session,
+  taskSlot,
+}: {
+  session: OpenSession;
+  taskSlot: HTMLDivElement | null;
+  turns: number;
+}) {
+  const { store, models, history, sending, panels, conversations, projects } = useWorkspace();
+  const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
+  const creating = useWorkspaceState((state) => state.creating);
+  const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
+  const shots = useWorkspaceState((state) => state.shots.get(draftKey)) ?? NONE;
+  const notes = useWorkspaceState((state) => state.comments.get(draftKey)) ?? NONE;
+  const restore = useWorkspaceState((state) => state.restores.get(draftKey));
+  const rewinding = useWorkspaceState((state) => state.rewinding.get(key));
+  const own = useWorkspaceState((state) => (composerSession ? state.sessionModels.get(composerSession) : undefined));
+  const otherwise = useWorkspaceState((state) => state.model);
+
+  const choice = resolveModelChoice({
+    own,
+    otherwise,
+    live,
+    opening,
+    lastModel: session.entry?.lastModel,
+    models: session.projectState?.models,
+  });
+  return (
+    <ComposerDock
+      key={draftKey}
+      folder={folder}
+      session={composerSession}
+      draftDirectory={draftKey}
+      draftPending={isPending}
+      standaloneDraft={isLoose}
+      opening={opening || creating}
+      project={session.projectState}
+      live={opening ? undefined : live}
+      working={!opening && (live?.working ?? false)}
+      lastTurn={opening ? undefined : turns.at(-1)}
+      rewinding={rewinding}
+      choice={choice}
+      setChoice={(next) => models.choose(viewSession, next)}
+      shots={shots}
+      removeShot={() => undefined}
+      notes={notes}
+      removeNote={() => undefined}
+      activeCanvas={undefined}
+      canvasAtSend={undefined}
+      openFiles={NONE}
+      restore={restore}
+      taskSlot={taskSlot}
+      send={sending.send}
+      run={store.run}
+      notify={store.notify}
+      openProject={projects.openProject}
+      refreshModels={() => undefined}
+      onSubmittedCommand={(answered, used) => {
+        models.remember(answered, used);
+        conversations.arrived(answered);
+      }}
+      ask={(question) => {
+        panels.openTab({ kind: 'side' });
+        if (question) void history.ask(question);
+      }}
+      review={() => panels.openTab({ kind: 'changes' })}
+      undo={(isEmpty) => void history.undo(isEmpty)}
+      redo={() => void history.redo()}
+      onDraft={history.draftChanged}
+      onCanvasRefs={() => undefined}
+      onOpenCanvas={undefined}
+    />
+  );
+}
+
+/** Publishes the dock's height for what stands above it. */
+function useDockHeight(dock: React.RefObject<HTMLDivElement | null>) {
+  useEffect(() => {
+    const element = dock.current;
+    const pane = element?.parentElement;
+    if (!element || !pane) return;
+    const measure = () => pane.style.setProperty('--dock-height', `${element.offsetHeight}px`);
+    measure();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(element);
+    return () => {
+      sizes.disconnect();
+      pane.style.removeProperty('--dock-height');
+    };
+  }, [dock]);
+}

@@ -1,0 +1,163 @@
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
+import { ModelFamilyIcon, modelFamilyName } from '@varnok/shell/models/families';
+import { type KeyboardEvent, memo, useState } from 'react';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { type SessionStatus, sessionStatus, sessionTitle } from './session-labels';
+
+interface SessionRowProps {
+  entry: ConversationEntry;
+  /** A session may stand in both lists; each row has a menu of its own. */
+  context: 'project' | 'history';
+  /** It is the open one. */
+  current: boolean;
+  age: string;
+  /** Said of it where its project isn't seen. */
+  projectName?: string;
+}
+
+const MAX_TITLE = 200;
+
+/** One session. It follows its own status, so that news of one session concern one row. */
+export const SessionRow = memo(function SessionRow({ entry, context, current, age, projectName }: SessionRowProps) {
+  const { id, directory } = entry;
+  const { conversations } = useWorkspace();
+  const mark = useWorkspaceState(({ marks }) => marks.get(id));
+  const status = useWorkspaceState((state) => sessionStatus(id, state));
+  const [isRenaming, setRenaming] = useState(false);
+  const owner = `session:${context}:${directory}:${id}`;
+  const isOpen = useMenuOpen(owner);
+  const title = sessionTitle(mark, entry);
+  const model = mark?.model === undefined ? entry.lastModel : mark.model;
+
+  if (isRenaming) {
+    return (
+      <RenameField
+        title={title}
+        commit={(next) => {
+          setRenaming(false);
+          if (next && next !== title) void conversations.rename(directory, id, next);
+        }}
+      />
+    );
+  }
+
+  const isBusy = status === 'Working' || status === 'Needs your input';
+  const menu: Omit<MenuContent, 'owner'> = {
+    label: title,
+    header: model ? (
+      <span className="session-model">
+        <ModelFamilyIcon model={model} />
+        {modelFamilyName(model)}
+      </span>
+    ) : undefined,
+    items: [
+      { label: 'Rename', icon: <Icon name="pencil" size={14} />, run: () => setRenaming(true) },
+      {
+        label: 'Fork',
+        icon: <Icon name="git-fork" size={14} />,
+        disabled: isBusy,
+        run: () => conversations.duplicate(directory, id),
+      },
+      {
+        label: 'Archive',
+        icon: <Icon name="archive" size={14} />,
+        disabled: isBusy,
+        run: () => conversations.archive(directory, id),
+      },
+      {
+        label: 'Delete',
+        icon: <Icon name="trash-2" size={14} />,
+        danger: true,
+        disabled: isBusy,
+        run: () => conversations.remove(directory, id),
+        confirm: {
+          title: 'Delete this session?',
+          detail: 'It cannot be undone.',
+          action: 'Delete',
+          danger: true,
+        },
+      },
+    ],
+  };
+
+  return (
+    <div
+      className="row-box session-row"
+      data-open={isOpen ? '' : undefined}
+      data-menu-owner={owner}
+      onContextMenu={contextMenuHandler(() => ({ ...menu, owner }))}
+    >
+      <button
+        type="button"
+        className="row"
+        aria-current={current ? 'page' : undefined}
+        aria-description={projectName}
+        data-status={status}
+        data-tooltip={title}
+        data-tooltip-overflow=""
+        onClick={() => void conversations.open(directory, id)}
+      >
+        <span className="cut" data-tooltip-label="">
+          {title}
+        </span>
+        {status ? <StatusMark status={status} /> : age && <span className="end">{age}</span>}
+      </button>
+      <span>
+        <button
+          type="button"
+          className="icon-button"
+          aria-label={`${title} options`}
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          onClick={({ currentTarget }) => toggleAnchoredMenu(currentTarget, owner, menu)}
+        >
+          <Icon name="ellipsis" />
+        </button>
+      </span>
+    </div>
+  );
+});
+
+const MARK_NAMES = {
+  'Needs your input': 'wanted',
+  'Message needs attention': 'wanted',
+  Queued: 'queued',
+  Unread: 'unread',
+} as const;
+
+function StatusMark({ status }: { status: SessionStatus }) {
+  if (status === 'Working') return <span className="spinner" role="img" aria-label={status} />;
+  const name = MARK_NAMES[status];
+  return (
+    <span className="session-mark" data-mark={name} role="img" aria-label={status}>
+      {name === 'wanted' && <Icon name="bell" size={14} />}
+    </span>
+  );
+}
+
+function RenameField({ title, commit }: { title: string; commit: (title?: string) => void }) {
+  const [text, setText] = useState(title);
+  const keys = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') commit(text.trim());
+    else if (event.key === 'Escape') commit();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <input
+      className="field session-name"
+      aria-label="Session title"
+      maxLength={MAX_TITLE}
+      autoFocus
+      value={text}
+      onFocus={({ currentTarget }) => currentTarget.select()}
+      onChange={({ currentTarget }) => setText(currentTarget.value)}
+      onKeyDown={keys}
+      onBlur={() => commit(text.trim())}
+    />
+  );
+}

@@ -1,0 +1,86 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { useRef } from 'react';
+import { isBuilt } from '../workspace/panels';
+import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { useSessionActivity } from './session-activity';
+import { displayTitle } from './session-labels';
+import { SessionPane } from './session-pane';
+import { useSummaryPlacement } from './use-summary-placement';
+
+const MAX_PENDING_TITLE = 80;
+
+/** The open conversation with its title above and its side panel beside it. */
+export function SessionScreen() {
+  const session = useOpenSession();
+  const activity = useSessionActivity(session);
+  const pane = useRef<HTMLDivElement>(null);
+  const summary = useSummaryPlacement(pane, session);
+  return (
+    <main className="code-main">
+      <SessionHeader session={session} summary={summary} />
+      <div className="body">
+        <SessionPane ref={pane} session={session} activity={activity} summary={summary} />
+      </div>
+    </main>
+  );
+}
+
+interface SessionHeaderProps {
+  session: OpenSession;
+  summary: { visible: boolean; toggle: () => void };
+}
+
+function SessionHeader({ session, summary }: SessionHeaderProps) {
+  const { panels } = useWorkspace();
+  const { folder, isLoose } = session;
+  const isWorktree = useWorkspaceState(({ active }) => active.project !== undefined);
+  const isPanelOpen = useWorkspaceState((state) => Boolean(folder && state.panels.get(folder)?.open));
+  const title = headerTitle(session);
+  return (
+    <header className="code-header">
+      <h1 className="cut" data-tooltip={title} data-tooltip-overflow="">
+        {title}
+      </h1>
+      {isWorktree && (
+        <span className="badge" data-tooltip="This conversation runs in a separate Git checkout">
+          Worktree
+        </span>
+      )}
+      <span className="code-header-space" />
+      {folder !== undefined && !isLoose && (
+        <>
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Summary"
+            data-tooltip="Summary"
+            data-summary-button=""
+            aria-pressed={summary.visible}
+            onClick={summary.toggle}
+          >
+            <Icon name="list-todo" />
+          </button>
+          {isBuilt('new') && (
+            <button
+              type="button"
+              className="icon-button"
+              aria-label="Side panel"
+              data-tooltip="Side panel"
+              aria-pressed={isPanelOpen}
+              onClick={panels.toggle}
+            >
+              <Icon name="panel-right" />
+            </button>
+          )}
+        </>
+      )}
+    </header>
+  );
+}
+
+function headerTitle({ opening, entry, live, turns, pending, viewSession }: OpenSession): string {
+  if (opening) return displayTitle(entry?.title) ?? 'Opening session…';
+  if (viewSession === undefined && turns.length === 0 && !pending) return 'New session';
+  return displayTitle(live?.view.session?.title) ?? (pending?.text.slice(0, MAX_PENDING_TITLE) || 'New session');
+}

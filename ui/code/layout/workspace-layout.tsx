@@ -1,0 +1,78 @@
+import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
+import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
+import { clientRouter } from '@varnok/shell/layout/client-router';
+import { returnRoute } from '@varnok/shell/layout/return-routes';
+import { SideControls } from '@varnok/shell/layout/side-controls';
+import { useTheme } from '@varnok/shell/theme';
+import { type CSSProperties, useCallback, useState } from 'react';
+import { AppFolderContext } from '../apps/app-catalog';
+import { usePlace } from '../workspace/use-open-session';
+import { useVisitedPlaces } from '../workspace/use-visited-places';
+import { useWorkspaceKeys } from '../workspace/use-workspace-keys';
+import {
+  MAIN_COLUMN_RESERVE,
+  readSidebarHidden,
+  readWidth,
+  SIDEBAR_WIDTH,
+  storeSidebarHidden,
+  storeWidth,
+} from '../workspace/workspace-storage';
+import { SessionScreen } from './session-screen';
+import { WorkspaceSidebar } from './workspace-sidebar';
+import './workspace-layout.css';
+
+/** Left of the thread, beside the sidebar. */
+const MARGINS = 40;
+const markUsed = () => appshotQueue.used();
+const switchProduct = (route: string) => clientRouter.push(returnRoute(route));
+
+/** The window of Code: sidebar, conversation, side panel. */
+export function WorkspaceLayout({ user }: { user: { name: string; image: string | null } }) {
+  const [theme] = useTheme();
+  const { folder } = usePlace();
+  const [sideWidth, setSideWidth] = useState(() => readWidth('sideWidth'));
+  const [isSideHidden, setSideHidden] = useState(readSidebarHidden);
+  const hideSide = useCallback((hidden: boolean) => {
+    setSideHidden(hidden);
+    storeSidebarHidden(hidden);
+  }, []);
+  const toggleSide = () => hideSide(!isSideHidden);
+  const history = useVisitedPlaces();
+  useWorkspaceKeys({ toggleSidebar: toggleSide, navigate: history.navigate });
+
+  return (
+    <AppFolderContext value={folder}>
+      <div
+        className="code varnok-theme"
+        data-theme={theme}
+        data-side-hidden={isSideHidden ? '' : undefined}
+        style={{ '--side-width': `${sideWidth}px` } as CSSProperties}
+        onPointerDownCapture={markUsed}
+        onKeyDownCapture={markUsed}
+      >
+        <SideControls
+          product="Code"
+          hidden={isSideHidden}
+          toggle={toggleSide}
+          switchProduct={switchProduct}
+          history={{ back: () => history.navigate(-1), forward: () => history.navigate(1), canGo: history.canGo }}
+        />
+        <WorkspaceSidebar user={user} />
+        <PanelResizer
+          className="code-side-resizer"
+          label="Resize sidebar"
+          value={sideWidth}
+          min={SIDEBAR_WIDTH.min}
+          max={() => Math.min(SIDEBAR_WIDTH.max, innerWidth - MAIN_COLUMN_RESERVE - MARGINS)}
+          fallback={SIDEBAR_WIDTH.fallback}
+          direction={1}
+          set={setSideWidth}
+          save={(width) => storeWidth('sideWidth', width)}
+          hidden={isSideHidden}
+          setHidden={hideSide}
+        />
+        <SessionScreen />
+      </div>
+    </AppFolderContext>
+  );
+}

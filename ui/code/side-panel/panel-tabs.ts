@@ -1,0 +1,118 @@
+import type { BrowserTabState } from '@varnok/desktop/shared/desktop-records';
+import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import type { IconName } from '@varnok/shell/kit/icon';
+import { baseName } from '../files/file-paths';
+import type { SessionSource } from '../summary/summary-data';
+import { displayUrl } from './web-addresses';
+
+export type TabContent =
+  /** The launch page. */
+  | { kind: 'new' }
+  /** `pty` is the Code host's name of the terminal once it has started. */
+  | { kind: 'terminal'; pty?: string; exited?: boolean }
+  /** The latest turn unless one is named; `file` is shown unfolded. */
+  | { kind: 'changes'; turn?: string; file?: string }
+  | { kind: 'agent'; child: string }
+  | { kind: 'side' }
+  | { kind: 'files' }
+  | { kind: 'source'; source: SessionSource }
+  | { kind: 'file'; path: string }
+  | { kind: 'canvas'; canvasId: string; name: string }
+  | { kind: 'browser'; url: string; state?: BrowserTabState };
+
+export type SidePanelTab = TabContent & { id: string };
+export type TabKind = TabContent['kind'];
+
+/** One for each folder. */
+export interface SidePanelState {
+  readonly open: boolean;
+  /** From left to right. */
+  readonly tabs: readonly SidePanelTab[];
+  /** Absent only without tabs. */
+  readonly active?: string;
+}
+
+export const EMPTY_SIDE_PANEL: SidePanelState = { open: false, tabs: [] };
+
+/** Browser tabs are known to the shell by ids of this form only. */
+export function newTabId(): string {
+  return `tab_${crypto.randomUUID()}`;
+}
+
+/** A panel has one tab of each of these. */
+const SINGLE: readonly TabKind[] = ['changes', 'side', 'files', 'new'];
+
+function isSameTab(tab: SidePanelTab, wanted: TabContent): boolean {
+  if (SINGLE.includes(wanted.kind)) return tab.kind === wanted.kind;
+  if (tab.kind === 'agent' && wanted.kind === 'agent') return tab.child === wanted.child;
+  if (tab.kind === 'source' && wanted.kind === 'source') return tab.source.id === wanted.source.id;
+  if (tab.kind === 'file' && wanted.kind === 'file') return tab.path.toLowerCase() === wanted.path.toLowerCase();
+  if (tab.kind === 'canvas' && wanted.kind === 'canvas') return tab.canvasId === wanted.canvasId;
+  return false;
+}
+
+/** Shows the tab that already holds this, else a new one, which takes the place of an open launch page. */
+export function openSidePanelTab(state: SidePanelState, wanted: TabContent & { id?: string }): SidePanelState {
+  const { tabs, active } = state;
+  const known = tabs.find((tab) => isSameTab(tab, wanted));
+  if (known) {
+    const changed: SidePanelTab = { ...wanted, id: known.id };
+    const kept = known.kind === 'changes' ? tabs.map((tab) => (tab === known ? changed : tab)) : tabs;
+    return { open: true, tabs: kept, active: known.id };
+  }
+  const tab: SidePanelTab = { ...wanted, id: wanted.id ?? newTabId() };
+  const launch = tab.kind === 'new' ? undefined : tabs.find(({ id, kind }) => id === active && kind === 'new');
+  return {
+    open: true,
+    tabs: launch ? tabs.map((other) => (other === launch ? tab : other)) : [...tabs, tab],
+    active: tab.id,
+  };
+}
+
+/** Its left neighbour takes the place of a closed active tab. */
+export function closeSidePanelTab(state: SidePanelState, id: string): SidePanelState {
+  const at = state.tabs.findIndex((tab) => tab.id === id);
+  if (at < 0) return state;
+  const tabs = state.tabs.toSpliced(at, 1);
+  if (tabs.length === 0) return EMPTY_SIDE_PANEL;
+  return { ...state, tabs, active: state.active === id ? tabs[Math.max(0, at - 1)]?.id : state.active };
+}
+
+const KINDS: Readonly<Record<TabKind, { title: string; icon: IconName }>> = {
+  new: { title: 'New tab', icon: 'plus' },
+  terminal: { title: 'Terminal', icon: 'terminal' },
+  changes: { title: 'Changes', icon: 'file-diff' },
+  agent: { title: 'Subagent', icon: 'bot' },
+  side: { title: 'Side question', icon: 'messages-square' },
+  files: { title: 'Files', icon: 'files' },
+  source: { title: 'Source', icon: 'image' },
+  file: { title: 'File', icon: 'file' },
+  canvas: { title: 'Canvas', icon: 'layout-template' },
+  browser: { title: 'Browser', icon: 'globe' },
+};
+export const sidePanelTabKinds = KINDS;
+
+export function tabTitle(
+  tab: SidePanelTab,
+  tabs: readonly SidePanelTab[],
+  agents: readonly SubagentSummary[] = [],
+): string {
+  switch (tab.kind) {
+    case 'canvas':
+      return tab.name || KINDS.canvas.title;
+    case 'file':
+      return baseName(tab.path);
+    case 'source':
+      return tab.source.name;
+    case 'browser':
+      return tab.state?.title || displayUrl(tab.state?.url || tab.url);
+    case 'agent':
+      return agents.find(({ id }) => id === tab.child)?.title.trim() || KINDS.agent.title;
+    case 'terminal': {
+      const terminals = tabs.filter(({ kind }) => kind === 'terminal');
+      return terminals.length > 1 ? `${KINDS.terminal.title} ${terminals.indexOf(tab) + 1}` : KINDS.terminal.title;
+    }
+    default:
+      return KINDS[tab.kind].title;
+  }
+}

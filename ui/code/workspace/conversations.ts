@@ -1,0 +1,170 @@
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { code, desktop } from '@varnok/shell/bridge';
+import { type ActiveConversation, currentPlace, NEW_CONVERSATION, placeOf } from './current-session';
+import { readConversations } from './host-records';
+import type { Projects } from './projects';
+import type { WorkspaceStore } from './workspace-state';
+
+interface ConversationsOptions {
+  store: WorkspaceStore;
+  projects: Projects;
+  /** Shows the views that have arrived, before a conversation is switched to. */
+  showViews: () => void;
+}
+
+/** The list of conversations, and all that changes which one is open. */
+export function createConversations({ store, projects, showViews }: ConversationsOptions) {
+  const { run } = store;
+  let listings = 0;
+  let openings = 0;
+  /** The folder made for a first message without a project; a second try of that message uses it again. */
+  let madeFolder: string | undefined;
+
+  const refresh = async (): Promise<readonly ConversationEntry[]> => {
+    listings += 1;
+    const own = listings;
+    const rows = readConversations(await code.call('conversations.list', {}));
+    if (own === listings) {
+      store.setState((state) => {
+        const conversations = keepRows(state.conversations, rows);
+        return conversations === state.conversations ? state : { conversations };
+      });
+    }
+    return rows;
+  };
+  const refreshQuietly = () => void refresh().catch(() => undefined);
+
+  /** A later answer must not undo a newer choice: tells whether anything else was opened since. */
+  const begin = () => {
+    openings += 1;
+    const own = openings;
+    return () => own === openings;
+  };
+  const setActive = (active: ActiveConversation) => {
+    showViews();
+    store.setState({ active });
+  };
+
+  const open = (folder: string, session: string) =>
+    run(async () => {
+      const isLatest = begin();
+      store.setState({ page: undefined });
+      await projects.show(folder, session);
+      if (isLatest()) setActive(placeOf(folder, session, store.getState().conversations));
+    });
+
+  /** Begins a conversation in a folder, or without a project; `keepDraft` takes the words being written along. */
+  const begins = async (folder: string | undefined, keepDraft = false) => {
+    const target = folder ?? store.getState().draftFolder;
+    if (store.getState().creating) return;
+    if (!target) throw new Error('No-project sessions are unavailable. Try reopening Code.');
+    store.setState({ creating: true, page: undefined });
+    const isLatest = begin();
+    try {
+      await projects.ensureOpen(target);
+      await code.call('session.new', { directory: target });
+      if (!keepDraft) madeFolder = undefined;
+      if (!isLatest()) return;
+      const draftFrom = keepDraft ? currentPlace(store.getState()).draftKey || undefined : undefined;
+      setActive({ folder: folder ?? null, session: null, ...(draftFrom && { draftFrom }) });
+    } finally {
+      store.setState({ creating: false });
+    }
+  };
+  const create = (folder: string | undefined, keepDraft?: boolean) => run(() => begins(folder, keepDraft));
+
+  const change = (method: string, folder: string, id: string, more?: Record<string, unknown>) =>
+    run(async () => {
+      await code.call(method, { directory: folder, id, ...more });
+      const { active, conversations } = store.getState();
+      if (method !== 'session.rename' && active.session === id) {
+        const { standalone } = placeOf(folder, id, conversations);
+        setActive({ folder: standalone ? null : folder, session: null });
+      }
+      await refresh();
+    });
+
+  return {
+    /** A command has made the session of the new conversation. */
+    arrived(session: string | undefined) {
+      const { active } = store.getState();
+      const { folder } = currentPlace(store.getState());
+      if (active.session === null && session !== undefined && folder) {
+        const { draftFrom: _, ...rest } = active;
+        setActive({ ...rest, folder, session });
+      }
+      refreshQuietly();
+    },
+    refresh,
+    refreshQuietly,
+    begin,
+    setActive,
+    open,
+    create,
+    /** A new conversation where the last one was, or where the newest one is. */
+    createAnywhere() {
+      const { lastProject, folders, conversations } = store.getState();
+      const rows = conversations.filter(({ standalone }) => !standalone);
+      const isKnown =
+        lastProject !== undefined &&
+        (folders?.includes(lastProject) || rows.some(({ directory }) => directory === lastProject));
+      return create(isKnown ? lastProject : (rows[0]?.project ?? rows[0]?.directory));
+    },
+    chooseProject(folder: string | undefined) {
+      if (folder !== currentPlace(store.getState()).project) void create(folder, true);
+    },
+    addFolder: (keepDraft = false) =>
+      run(async () => {
+        const folder = await code.pickFolder();
+        if (!folder) return;
+        store.setState({ folders: await code.projects() });
+        await begins(folder, keepDraft);
+      }),
+    removeFolder: (folder: string) =>
+      run(async () => {
+        await code.removeProject(folder);
+        const folders = (store.getState().folders ?? []).filter((other) => other !== folder);
+        const isOpen = currentPlace(store.getState()).folder === folder;
+        store.setState({ folders });
+        if (!isOpen) return;
+        setActive({ ...NEW_CONVERSATION, folder: folders[0] ?? null });
+        if (folders[0]) await begins(folders[0]);
+      }),
+    reveal: (folder: string) => run(() => desktop.code.reveal(folder)),
+    rename: (folder: string, id: string, title: string) => change('session.rename', folder, id, { title }),
+    archive: (folder: string, id: string) => change('session.archive', folder, id),
+    remove: (folder: string, id: string) => change('session.delete', folder, id),
+    duplicate: (folder: string, id: string) =>
+      run(async () => {
+        await projects.ensureOpen(folder);
+        const isLatest = begin();
+        const copy = await code.call('session.duplicate', { directory: folder, id });
+        if (typeof copy === 'string' && isLatest()) {
+          store.setState({ page: undefined });
+          setActive({ ...placeOf(folder, id, store.getState().conversations), session: copy });
+        }
+        await refresh();
+      }),
+    madeFolder: {
+      get: () => madeFolder,
+      set: (folder: string | undefined) => {
+        madeFolder = folder;
+      },
+    },
+  };
+}
+
+export type Conversations = ReturnType<typeof createConversations>;
+
+/** Unchanged rows stay the same objects, and an unchanged list the same list: most refreshes bring no news. */
+export function keepRows(
+  last: readonly ConversationEntry[],
+  next: readonly ConversationEntry[],
+): readonly ConversationEntry[] {
+  const known = new Map(last.map((row) => [row.id, row]));
+  const rows = next.map((row) => {
+    const old = known.get(row.id);
+    return old && JSON.stringify(old) === JSON.stringify(row) ? old : row;
+  });
+  return rows.length === last.length && rows.every((row, at) => row === last[at]) ? last : rows;
+}

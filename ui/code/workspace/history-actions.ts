@@ -1,0 +1,138 @@
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { code, failure } from '@varnok/shell/bridge';
+import { isPlainObject } from '../records/messages';
+import type { Conversations } from './conversations';
+import { conversationKey, currentPlace } from './current-session';
+import { readRestoreDraft } from './host-records';
+import type { LiveViews } from './live-views';
+import { type SideQuestion, type WorkspaceStore, withEntry } from './workspace-state';
+
+interface HistoryOptions {
+  store: WorkspaceStore;
+  views: LiveViews;
+  conversations: Conversations;
+}
+
+/** Stepping back through a session, and what was said goes back into the composer. */
+export function createHistoryActions({ store, views, conversations }: HistoryOptions) {
+  const { run, notify } = store;
+  /** As the composer last reported. */
+  let isDraftEmpty = true;
+  let stamp = 0;
+
+  const current = () => {
+    const state = store.getState();
+    const { folder, key, draftKey } = currentPlace(state);
+    return { directory: folder, session: state.active.session, key, draftKey };
+  };
+
+  /** Loads a draft into the composer; with `instead`, only while that one is still there unchanged. */
+  const restoreDraft = (draftKey: string, draft: RestoreDraft, instead?: RestoreDraft) => {
+    stamp += 1;
+    const n = stamp;
+    const onRestore = () => {
+      const isOurs = store.getState().restores.get(draftKey)?.n === n;
+      if (isOurs) store.setState(({ restores }) => ({ restores: withEntry(restores, draftKey, undefined) }));
+    };
+    store.setState(({ restores }) => ({
+      restores: withEntry(restores, draftKey, { ...draft, n, onRestore, instead }),
+    }));
+  };
+
+  /** What is being written must not be replaced. */
+  const mayReplaceDraft = (isEmpty = isDraftEmpty) => {
+    if (!isEmpty) notify('Send or clear your draft first.');
+    return isEmpty;
+  };
+
+  /** One undo, redo or rewind at a time for each conversation; nothing when another one runs. */
+  const exclusive = async (label: string, method: string, params?: Record<string, unknown>) => {
+    const { directory, session, key } = current();
+    if (store.getState().rewinding.has(key)) return undefined;
+    const setLabel = (value: string | undefined) =>
+      store.setState(({ rewinding }) => ({ rewinding: withEntry(rewinding, key, value) }));
+    setLabel(label);
+    try {
+      return await code.call(method, { directory, session, ...params });
+    } finally {
+      setLabel(undefined);
+    }
+  };
+
+  return {
+    restoreDraft,
+    draftChanged: (isEmpty: boolean) => {
+      isDraftEmpty = isEmpty;
+    },
+    undo: (isEmpty?: boolean) =>
+      run(async () => {
+        const { directory, draftKey } = current();
+        if (!directory || !mayReplaceDraft(isEmpty)) return;
+        store.setState({ rewound: undefined });
+        const draft = readRestoreDraft(await exclusive('Undoing last task', 'session.undo'));
+        if (draft && (draft.text !== '' || draft.images?.length)) restoreDraft(draftKey, draft);
+      }),
+    redo: () =>
+      run(async () => {
+        if (!current().directory) return;
+        store.setState({ rewound: undefined });
+        await exclusive('Redoing last task', 'session.redo');
+      }),
+    rewind: (message: string) =>
+      run(async () => {
+        const { directory, session, key, draftKey } = current();
+        if (!directory || !mayReplaceDraft()) return;
+        const prepared: unknown = await code.call('session.prepareRevert', { directory, session, id: message });
+        if (!isPlainObject(prepared)) return;
+        const answer = await exclusive('Reverting to this message', 'session.revert', { id: prepared.id });
+        const restored = readRestoreDraft(answer);
+        if (!restored) return;
+        restoreDraft(draftKey, restored);
+        const files = Array.isArray(prepared.files) ? prepared.files.length : 0;
+        store.setState({ rewound: { key, files, draftKey, restored } });
+      }),
+    undoRewind: () =>
+      run(async () => {
+        const { rewound } = store.getState();
+        if (!current().directory || rewound?.key !== current().key) return;
+        store.setState({ rewound: undefined });
+        await exclusive('Redoing last task', 'session.redo');
+        // Words that were typed since are the user's.
+        restoreDraft(rewound.draftKey, { text: '' }, rewound.restored);
+      }),
+    fork: (message: string) =>
+      run(async () => {
+        const { directory, session, draftKey } = current();
+        if (!directory || !mayReplaceDraft()) return;
+        const { active } = store.getState();
+        const answer: unknown = await code.call('session.fork', { directory, session, id: message });
+        const forked = isPlainObject(answer) && typeof answer.session === 'string' ? answer.session : undefined;
+        if (forked !== undefined && store.getState().active === active) {
+          conversations.setActive({ ...active, folder: directory, session: forked });
+        }
+        const draft = readRestoreDraft(answer);
+        if (draft) restoreDraft(forked ?? draftKey, draft);
+        conversations.refreshQuietly();
+      }),
+    resume: (session: string) => run(() => code.call('session.retry', { directory: current().directory, session })),
+    /** Asks beside the task; a failure shows in place of the answer. */
+    async ask(question: string) {
+      const { directory, session } = current();
+      if (!directory) return;
+      const asked: SideQuestion = {
+        question,
+        session: views.newest(conversationKey(directory, session))?.view.session?.id,
+      };
+      store.setState(({ sideQuestions }) => ({ sideQuestions: [...sideQuestions, asked] }));
+      const answered = await code.call('session.aside', { directory, session, question }).then(
+        (answer) => ({ ...asked, answer: String(answer) }),
+        (error: unknown) => ({ ...asked, answer: failure(error), failed: true }),
+      );
+      store.setState(({ sideQuestions }) => ({
+        sideQuestions: sideQuestions.map((item) => (item === asked ? answered : item)),
+      }));
+    },
+  };
+}
+
+export type HistoryActions = ReturnType<typeof createHistoryActions>;

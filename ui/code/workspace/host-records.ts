@@ -1,0 +1,98 @@
+import type {
+  AppIssue,
+  ConversationEntry,
+  ModelEntry,
+  ProjectState,
+  QueuedSend,
+  RestoreDraft,
+} from '@varnok/desktop/shared/code-records';
+import type { PermissionProfile, PermissionRule } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '../records/messages';
+
+/* What the Code host answers, read once: each member is there, or the record isn't. */
+
+export function readPermissions(value: unknown): PermissionProfile {
+  const { mode, custom } = isPlainObject(value) ? value : {};
+  const rules = isPlainObject(custom) ? custom : {};
+  return {
+    mode: mode === 'yolo' || mode === 'custom' ? mode : 'ask',
+    custom: {
+      edit: readRule(rules.edit),
+      shell: readRule(rules.shell),
+      external_directory: readRule(rules.external_directory),
+    },
+  };
+}
+
+function readRule(value: unknown): PermissionRule {
+  return value === 'allow' || value === 'deny' ? value : 'ask';
+}
+
+export function readProjectState(value: unknown): ProjectState {
+  const { models, mode, permissions, goal, current } = isPlainObject(value) ? value : {};
+  return {
+    models: Array.isArray(models) ? models.filter(isModelEntry) : [],
+    mode: mode === 'plan' ? 'plan' : 'build',
+    permissions: readPermissions(permissions),
+    goal: goal === true,
+    current: optionalString(current) ?? null,
+  };
+}
+
+function isModelEntry(value: unknown): value is ModelEntry {
+  return isPlainObject(value) && typeof value.id === 'string' && typeof value.name === 'string';
+}
+
+export function readConversations(value: unknown): ConversationEntry[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isPlainObject).flatMap((row): ConversationEntry[] => {
+    const { id, directory, project, standalone, title, lastModel, activityAt } = row;
+    if (typeof id !== 'string' || typeof directory !== 'string') return [];
+    return [
+      {
+        id,
+        directory,
+        ...(typeof project === 'string' && { project }),
+        ...(standalone === true && { standalone }),
+        ...(typeof title === 'string' && { title }),
+        ...(typeof lastModel === 'string' && { lastModel }),
+        ...(typeof activityAt === 'number' && { activityAt }),
+      },
+    ];
+  });
+}
+
+export function readQueuedSends(value: unknown): QueuedSend[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isPlainObject).flatMap(({ id, session, text, state, error }): QueuedSend[] => {
+    if (typeof id !== 'string' || typeof session !== 'string') return [];
+    return [
+      {
+        id,
+        session,
+        text: optionalString(text) ?? '',
+        state: optionalString(state) ?? '',
+        error: optionalString(error),
+      },
+    ];
+  });
+}
+
+export function readTexts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((text) => typeof text === 'string') : [];
+}
+
+/** The session that a send, a command or a queue entry went to, or the app that stood in its way. */
+export function readSendReply(value: unknown): { session?: string; appIssue?: AppIssue } {
+  if (!isPlainObject(value)) return {};
+  const { session, appIssue } = value;
+  if (isPlainObject(appIssue) && typeof appIssue.message === 'string') {
+    return { appIssue: { message: appIssue.message, app: optionalString(appIssue.app) ?? '' } };
+  }
+  return { session: optionalString(session) };
+}
+
+/** A message that was taken back; nothing when the answer has no text. */
+export function readRestoreDraft(value: unknown): RestoreDraft | undefined {
+  return isPlainObject(value) && typeof value.text === 'string' ? (value as unknown as RestoreDraft) : undefined;
+}

@@ -1,0 +1,125 @@
+import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { isPlainObject, latestVarnokModel, shownMessages } from '../records/messages';
+import { readSessionView } from '../records/session-view';
+import { shareEqual } from '../records/share-equal';
+import { conversationKey } from './current-session';
+import { readPermissions } from './host-records';
+
+/** By conversation key. Holds only views whose messages are complete. */
+export type LiveViewMap = ReadonlyMap<string, CodeViewEvent>;
+
+/** What the sidebar shows of a running or opened session. Equal marks are the same record. */
+export interface SessionMark {
+  title: string;
+  working: boolean;
+  /** A permission or an answer is asked for. */
+  waits: boolean;
+  /** Null when it has none yet; absent while the session isn't ready. */
+  model?: string | null;
+}
+
+export interface LiveViewsOptions {
+  marked: (session: string, mark: SessionMark) => void;
+  /** A session has ended its work. */
+  rested: (session: string) => void;
+}
+
+/**
+ * Takes the Code host's views in at once and shows them once a frame, however
+ * many sessions stream.
+ */
+export function createLiveViews({ marked, rested }: LiveViewsOptions) {
+  const store: StoreApi<LiveViewMap> = createStore<LiveViewMap>(() => new Map());
+  /** The newest state, ahead of the store by up to a frame. */
+  let views = new Map<string, CodeViewEvent>();
+  const marks = new Map<string, SessionMark>();
+  let frame: number | undefined;
+
+  const show = () => {
+    if (frame !== undefined) cancelAnimationFrame(frame);
+    frame = undefined;
+    store.setState(new Map(views), true);
+  };
+
+  const mark = (session: string, event: CodeViewEvent, isPart: boolean) => {
+    const last = marks.get(session);
+    const next = markOf(event, isPart ? last : undefined);
+    const kept = last && sameMark(last, next) ? last : next;
+    marks.set(session, kept);
+    if (kept !== last) marked(session, kept);
+    if (last?.working && !event.working && event.view.status === 'ready') rested(session);
+  };
+
+  return {
+    store,
+    /** Ahead of what is shown. */
+    newest: (key: string) => views.get(key),
+    take(data: unknown, isPart: boolean) {
+      const event = readViewEvent(data);
+      if (!event) return;
+      const session = event.view.session?.id;
+      const key = conversationKey(event.directory, session);
+      const last = views.get(key);
+      // A part of a view that was never here tells enough for the sidebar; opening the session brings the whole.
+      if (last || !isPart) {
+        views.set(key, isPart ? applyViewPart(last, event) : shareMessages(last, event));
+        // Nothing is drawn in a hidden window, but what waits for a view goes on.
+        if (document.hidden) show();
+        else frame ??= requestAnimationFrame(show);
+      }
+      if (session !== undefined) mark(session, event, isPart && !last);
+    },
+    /** For whoever has just been told that a view is there. */
+    show,
+    /** The host has ended: nothing is known of any session. */
+    clear() {
+      views = new Map();
+      for (const [session, last] of marks) marked(session, { title: last.title, working: false, waits: false });
+      marks.clear();
+      show();
+    },
+    stop() {
+      if (frame !== undefined) cancelAnimationFrame(frame);
+      frame = undefined;
+    },
+  };
+}
+
+export type LiveViews = ReturnType<typeof createLiveViews>;
+
+function readViewEvent(data: unknown): CodeViewEvent | undefined {
+  if (!isPlainObject(data) || typeof data.directory !== 'string') return undefined;
+  const view = readSessionView(data.view);
+  if (!view) return undefined;
+  const { directory, mode, permissions } = data;
+  return {
+    directory,
+    view,
+    working: data.working === true,
+    busy: data.busy === true,
+    mode: mode === 'plan' ? 'plan' : 'build',
+    permissions: readPermissions(permissions),
+  };
+}
+
+/** A session that is opened again brings all its messages anew; equal ones stay the objects that are drawn. */
+function shareMessages(last: CodeViewEvent | undefined, event: CodeViewEvent): CodeViewEvent {
+  if (!last) return event;
+  const messages = shareEqual(last.view.messages, event.view.messages) as CodeViewEvent['view']['messages'];
+  return { ...event, view: { ...event.view, messages } };
+}
+
+function markOf({ view, working }: CodeViewEvent, last: SessionMark | undefined): SessionMark {
+  const model = latestVarnokModel(shownMessages(view))?.id ?? last?.model ?? null;
+  return {
+    title: view.session?.title ?? '',
+    working,
+    waits: view.permissions.length + view.forms.length > 0,
+    ...(view.status === 'ready' && { model }),
+  };
+}
+
+function sameMark(a: SessionMark, b: SessionMark): boolean {
+  return a.title === b.title && a.working === b.working && a.waits === b.waits && a.model === b.model;
+}

@@ -1,0 +1,121 @@
+import { perWindow } from '@varnok/shell/lib/storage';
+import { isPlainObject } from '../records/messages';
+import {
+  closeSidePanelTab,
+  EMPTY_SIDE_PANEL,
+  openSidePanelTab,
+  type SidePanelState,
+  type SidePanelTab,
+  type TabContent,
+  type TabKind,
+} from '../side-panel/panel-tabs';
+import { currentPlace } from './current-session';
+import { type WorkspaceStore, watch, withEntry } from './workspace-state';
+
+/** Where the workspace can lead: a tab of the side panel, or the Plugins page. */
+export type Destination = TabKind | 'plugins';
+
+/** What exists. Buttons, commands and menu entries that lead only to another destination are not drawn. */
+const BUILT: ReadonlySet<Destination> = new Set([]);
+
+export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);
+
+const STORED_KEY = 'varnok-code-panels-v1';
+/** Terminals, subagents and pictures of the conversation end with the page. */
+const STORED_KINDS: readonly TabKind[] = ['canvas', 'file', 'browser', 'files', 'changes', 'side', 'new'];
+
+export type Panels = ReadonlyMap<string, SidePanelState>;
+
+/** What comes back after a reload. */
+export function panelsToStore(panels: Panels): Record<string, SidePanelState> {
+  return Object.fromEntries(
+    [...panels].flatMap(([folder, panel]) => {
+      const tabs = panel.tabs.filter(({ kind }) => STORED_KINDS.includes(kind));
+      if (tabs.length === 0) return panel.open ? [[folder, EMPTY_SIDE_PANEL]] : [];
+      const active = tabs.some(({ id }) => id === panel.active) ? panel.active : tabs[0]?.id;
+      return [[folder, { open: panel.open, tabs, active }]];
+    }),
+  );
+}
+
+export function readStoredPanels(stored: unknown = perWindow.readJson(STORED_KEY)): Panels {
+  if (!isPlainObject(stored)) return new Map();
+  return new Map(
+    Object.entries(stored).flatMap(([folder, panel]) => {
+      if (!isPlainObject(panel) || !Array.isArray(panel.tabs)) return [];
+      const tabs = panel.tabs.filter(isStoredTab);
+      const active = tabs.find(({ id }) => id === panel.active)?.id ?? tabs[0]?.id;
+      return [[folder, { open: panel.open === true && tabs.length > 0, tabs, active }]];
+    }),
+  );
+}
+
+const TAB_TEXTS: Partial<Record<TabKind, string>> = { canvas: 'canvasId', file: 'path', browser: 'url' };
+
+function isStoredTab(tab: unknown): tab is SidePanelTab {
+  if (!isPlainObject(tab) || typeof tab.id !== 'string') return false;
+  const kind = STORED_KINDS.find((known) => known === tab.kind);
+  if (!kind || !isBuilt(kind)) return false;
+  const needed = TAB_TEXTS[kind];
+  return needed === undefined || typeof tab[needed] === 'string';
+}
+
+/** One side panel for each folder. */
+export function createPanels(store: WorkspaceStore) {
+  const update = (folder: string, change: (panel: SidePanelState) => SidePanelState) =>
+    store.setState((state) => {
+      const last = state.panels.get(folder) ?? EMPTY_SIDE_PANEL;
+      const next = change(last);
+      return next === last ? state : { panels: withEntry(state.panels, folder, next) };
+    });
+  const current = () => {
+    const { folder } = currentPlace(store.getState());
+    return { folder, panel: (folder && store.getState().panels.get(folder)) || EMPTY_SIDE_PANEL };
+  };
+  const openTab = (tab: TabContent) => {
+    const { folder } = current();
+    if (folder && isBuilt(tab.kind)) update(folder, (panel) => openSidePanelTab(panel, tab));
+  };
+  const activate = (id: string) => {
+    const { folder } = current();
+    if (folder) update(folder, (panel) => ({ ...panel, open: true, active: id }));
+  };
+
+  return {
+    update,
+    openTab,
+    activate,
+    toggle() {
+      const { folder, panel } = current();
+      if (!folder) return;
+      if (panel.open || panel.tabs.length > 0) update(folder, (last) => ({ ...last, open: !last.open }));
+      else openTab({ kind: 'new' });
+    },
+    toggleTerminal() {
+      const { folder, panel } = current();
+      if (!folder) return;
+      const terminals = panel.tabs.filter(({ kind }) => kind === 'terminal');
+      if (panel.open && terminals.some(({ id }) => id === panel.active)) {
+        update(folder, (last) => ({ ...last, open: false }));
+      } else if (terminals[0]) activate(terminals[0].id);
+      else openTab({ kind: 'terminal' });
+    },
+    closeActiveTab() {
+      const { folder, panel } = current();
+      const { active } = panel;
+      if (folder && active) update(folder, (last) => closeSidePanelTab(last, active));
+    },
+    closeEverywhere(id: string) {
+      for (const folder of store.getState().panels.keys()) update(folder, (panel) => closeSidePanelTab(panel, id));
+    },
+    /** Keeps them for the next load of the page. */
+    follow: () =>
+      watch(
+        store,
+        ({ panels }) => panels,
+        (panels) => perWindow.writeJson(STORED_KEY, panelsToStore(panels)),
+      ),
+  };
+}
+
+export type PanelActions = ReturnType<typeof createPanels>;

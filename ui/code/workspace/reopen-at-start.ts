@@ -1,0 +1,75 @@
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { code, failure } from '@varnok/shell/bridge';
+import type { Conversations } from './conversations';
+import { type ActiveConversation, NEW_CONVERSATION, placeOf } from './current-session';
+import { migrateFolderDrafts } from './draft-migration';
+import { readTexts } from './host-records';
+import type { Projects } from './projects';
+import type { WorkspaceStore } from './workspace-state';
+import { readActiveConversation } from './workspace-storage';
+
+/**
+ * What the workspace opens first. The rows are absent when they could not be
+ * read: the stored place then stays as it is.
+ */
+export function placeToReopen(
+  stored: ActiveConversation,
+  folders: readonly string[],
+  rows: readonly ConversationEntry[] | undefined,
+): ActiveConversation {
+  const { folder, session } = stored;
+  if (folder === null || !rows) return stored;
+  // A session may have moved into a worktree since.
+  const row = session === null ? undefined : rows.find(({ id }) => id === session);
+  if (row) return placeOf(row.directory, session, rows);
+  const isThere = folders.includes(folder) || (session === null && rows.some(({ directory }) => directory === folder));
+  // A session that was deleted or archived leaves its folder to begin anew.
+  return isThere ? { ...stored, session: null } : NEW_CONVERSATION;
+}
+
+interface StartOptions {
+  store: WorkspaceStore;
+  projects: Projects;
+  conversations: Conversations;
+  /** The workspace has been left. */
+  isOver: () => boolean;
+}
+
+/** Brings the workspace back to where it was left. Whatever fails, it becomes usable. */
+export async function reopenAtStart({ store, projects, conversations, isOver }: StartOptions) {
+  try {
+    const folders = await code.projects().catch((error: unknown) => {
+      store.notify(failure(error));
+      return [];
+    });
+    if (isOver()) return;
+    store.setState({ folders });
+    void addKnownProjects(store, isOver);
+
+    // Read anew: a notice that was clicked meanwhile names another conversation.
+    const stored = readActiveConversation();
+    const listing = conversations.refresh().catch(() => undefined);
+    await migrateFolderDrafts(stored).catch(() => undefined);
+    const draftFolder = await code.call('conversations.draft', {});
+    if (isOver()) return;
+    if (typeof draftFolder === 'string') store.setState({ draftFolder });
+
+    const rows = await listing;
+    if (isOver()) return;
+    const active = placeToReopen(stored, folders, rows);
+    store.setState({ active });
+    const folder = active.folder ?? store.getState().draftFolder;
+    if (folder) await projects.show(folder, active.session);
+  } catch (error) {
+    if (!isOver()) store.notify(failure(error));
+  } finally {
+    if (!isOver()) store.setState({ starting: false });
+  }
+}
+
+async function addKnownProjects(store: WorkspaceStore, isOver: () => boolean) {
+  const known = readTexts(await code.knownProjects().catch(() => []));
+  const folders = store.getState().folders ?? [];
+  const added = known.filter((folder) => !folders.includes(folder));
+  if (!isOver() && added.length > 0) store.setState({ folders: [...folders, ...added] });
+}

@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { canGo, NO_PLACES, recordPlace, stepTo } from './visited-places';
+import { useWorkspace, useWorkspaceState } from './workspace';
+
+/** Back and forward through the conversations that were open. */
+export function useVisitedPlaces() {
+  const { conversations, store, views } = useWorkspace();
+  const [places, setPlaces] = useState(NO_PLACES);
+  const { folder, standalone = false, session } = useWorkspaceState((state) => state.active);
+  const starting = useWorkspaceState((state) => state.starting);
+  const page = useWorkspaceState((state) => state.page);
+  const isThere = useStore(views.store, (all) => session === null || all.has(session));
+
+  useEffect(() => {
+    if (starting || !isThere) return;
+    const place = { folder, session: page ? null : session, page };
+    setPlaces((last) => recordPlace(last, place, standalone));
+  }, [starting, isThere, folder, standalone, session, page]);
+
+  const navigate = (step: -1 | 1) => {
+    const next = stepTo(places, step);
+    if (!next) return;
+    setPlaces(next.places);
+    const { place } = next;
+    if (place.page) store.setState({ page: place.page });
+    else if (place.folder !== null && place.session !== null) void conversations.open(place.folder, place.session);
+    else void conversations.create(place.folder ?? undefined);
+  };
+  return { navigate, canGo: canGo(places) };
+}

@@ -1,0 +1,24 @@
+import { useEffect } from 'react';
+import { useNewest } from '../composer/newest';
+import { currentPlace } from './current-session';
+import { useWorkspace } from './workspace';
+import { handleWorkspaceKeys, type WorkspaceKeys } from './workspace-keys';
+
+export function useWorkspaceKeys(own: Pick<WorkspaceKeys, 'toggleSidebar' | 'navigate'>) {
+  const { store, panels } = useWorkspace();
+  const newest = useNewest(own);
+  useEffect(() => {
+    const pressed = (event: KeyboardEvent) => {
+      const state = store.getState();
+      const { folder, isLoose } = currentPlace(state);
+      const panel = folder && !state.page ? state.panels.get(folder) : undefined;
+      handleWorkspaceKeys(event, {
+        ...newest(),
+        closeTab: panel?.open && panel.active ? panels.closeActiveTab : undefined,
+        toggleTerminal: folder && !isLoose ? panels.toggleTerminal : undefined,
+      });
+    };
+    window.addEventListener('keydown', pressed);
+    return () => window.removeEventListener('keydown', pressed);
+  }, [store, panels, newest]);
+}

@@ -1,0 +1,46 @@
+import { shortcut } from '@varnok/desktop/shared/shortcuts';
+import { desktop } from '@varnok/shell/bridge';
+
+export interface WorkspaceKeys {
+  /** Absent while no tab is shown that could be closed. */
+  closeTab?: () => void;
+  /** Absent while no folder is open. */
+  toggleTerminal?: () => void;
+  toggleSidebar: () => void;
+  navigate: (step: -1 | 1) => void;
+}
+
+const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"], .term-screen';
+const MODAL = 'dialog[open]:modal, [aria-modal="true"]';
+
+/** The chords that mean the same anywhere in the workspace. Text fields keep theirs. */
+export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
+  if (event.isComposing || event.defaultPrevented) return;
+  const action = shortcut(event, desktop.platform === 'darwin');
+  if (action === 'closeTab') {
+    if (!keys.closeTab || event.repeat || hasModal()) return;
+    event.preventDefault();
+    keys.closeTab();
+    return;
+  }
+  if (action === 'toggleTerminal' && keys.toggleTerminal) {
+    event.preventDefault();
+    keys.toggleTerminal();
+    return;
+  }
+  if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;
+  const step = stepOf(event);
+  if (action !== 'toggleSidebar' && !step) return;
+  event.preventDefault();
+  if (step) keys.navigate(step);
+  else keys.toggleSidebar();
+}
+
+function stepOf({ altKey, ctrlKey, metaKey, key }: KeyboardEvent): -1 | 1 | undefined {
+  if (!altKey || ctrlKey || metaKey) return undefined;
+  return key === 'ArrowLeft' ? -1 : key === 'ArrowRight' ? 1 : undefined;
+}
+
+function hasModal(): boolean {
+  return [...document.querySelectorAll(MODAL)].some((element) => element.checkVisibility());
+}

@@ -1,0 +1,155 @@
+import type {
+  AppIssue,
+  ModelChoice,
+  ProjectState,
+  QueuedSend,
+  RestoreDraft,
+} from '@varnok/desktop/shared/code-records';
+import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
+import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
+import { failure } from '@varnok/shell/bridge';
+import { storedModelChoice } from '@varnok/shell/models/model-choice';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { BrowserComment } from '../send/comment-text';
+import type { SidePanelState } from '../side-panel/panel-tabs';
+import type { ActiveConversation, PlaceFacts } from './current-session';
+import type { SessionMark } from './live-views';
+import { readActiveConversation, readLastProject, readSessionModels } from './workspace-storage';
+
+/** A question asked beside the task. */
+export interface SideQuestion {
+  session: string | undefined;
+  question: string;
+  /** Absent while it is thought about. */
+  answer?: string;
+  /** The answer tells why there is none. */
+  failed?: boolean;
+}
+
+/** A draft on its way into the composer. */
+export type PendingRestore = RestoreDraft & {
+  /** Tells one restore from the next. */
+  n: number;
+  onRestore: () => void;
+  /** Only while the composer still holds this. */
+  instead?: RestoreDraft;
+};
+
+/** All that the workspace knows, except for the live views, which change with every word. */
+export interface WorkspaceState extends PlaceFacts {
+  projects: ReadonlyMap<string, ProjectState>;
+  marks: ReadonlyMap<string, SessionMark>;
+  /** Sessions with news that nobody has seen. */
+  unread: readonly string[];
+  queued: readonly QueuedSend[];
+  /** Where the next new conversation begins. */
+  lastProject: string | undefined;
+  notice: string | undefined;
+  starting: boolean;
+  /** A new conversation is being made. */
+  creating: boolean;
+  /** Key of a conversation that could not be shown. */
+  unreachable: string | undefined;
+  /** "skills": the Plugins page stands in place of the conversation. */
+  page: 'skills' | undefined;
+  usage: WeeklyUsage | undefined;
+  /** For conversations without a choice of their own. */
+  model: ModelChoice;
+  sessionModels: ReadonlyMap<string, ModelChoice>;
+
+  /* By draft key. */
+  shots: ReadonlyMap<string, readonly QueuedAppshot[]>;
+  comments: ReadonlyMap<string, readonly BrowserComment[]>;
+  restores: ReadonlyMap<string, PendingRestore>;
+  sendingDrafts: ReadonlySet<string>;
+
+  /* By conversation key. */
+  /** Sent messages that no view holds yet. */
+  pending: ReadonlyMap<string, { id: string; text: string }>;
+  /** What an undo, a redo or a rewind in flight is called. */
+  rewinding: ReadonlyMap<string, string>;
+
+  /** `conversation` is the key of the conversation whose message an app stopped. */
+  appIssue: (AppIssue & { conversation: string }) | undefined;
+  rewound: { key: string; files: number; draftKey: string; restored: RestoreDraft } | undefined;
+  sideQuestions: readonly SideQuestion[];
+  /** By folder. */
+  panels: ReadonlyMap<string, SidePanelState>;
+}
+
+export interface WorkspaceStore extends StoreApi<WorkspaceState> {
+  notify: (text: string) => void;
+  /** For what the user starts: takes the old notice away and shows the failure as the new one. */
+  run: <T>(action: () => Promise<T>) => Promise<T | undefined>;
+}
+
+export function createWorkspaceStore(panels: WorkspaceState['panels']): WorkspaceStore {
+  const active: ActiveConversation = readActiveConversation();
+  const store = createStore<WorkspaceState>(() => ({
+    active,
+    draftFolder: undefined,
+    folders: undefined,
+    conversations: [],
+    projects: new Map(),
+    marks: new Map(),
+    unread: [],
+    queued: [],
+    lastProject: readLastProject(),
+    notice: undefined,
+    starting: true,
+    creating: false,
+    unreachable: undefined,
+    page: undefined,
+    usage: undefined,
+    model: storedModelChoice(),
+    sessionModels: readSessionModels(),
+    shots: new Map(),
+    comments: new Map(),
+    restores: new Map(),
+    sendingDrafts: new Set(),
+    pending: new Map(),
+    rewinding: new Map(),
+    appIssue: undefined,
+    rewound: undefined,
+    sideQuestions: [],
+    panels,
+  }));
+  const notify = (notice: string) => store.setState({ notice });
+  return {
+    ...store,
+    notify,
+    async run(action) {
+      if (store.getState().notice !== undefined) store.setState({ notice: undefined });
+      try {
+        return await action();
+      } catch (error) {
+        notify(failure(error));
+        return undefined;
+      }
+    },
+  };
+}
+
+/** Runs `act` whenever the selected value changes; a list changes with its items. */
+export function watch<S, V>(store: StoreApi<S>, select: (state: S) => V, act: (value: V) => void): () => void {
+  let last = select(store.getState());
+  return store.subscribe((state) => {
+    const next = select(state);
+    if (isSame(last, next)) return;
+    last = next;
+    act(next);
+  });
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (!Array.isArray(a) || !Array.isArray(b)) return Object.is(a, b);
+  return a.length === b.length && a.every((item, at) => Object.is(item, b[at]));
+}
+
+/** The map with one entry changed; an absent value takes it out. */
+export function withEntry<K, V>(map: ReadonlyMap<K, V>, key: K, value: V | undefined): ReadonlyMap<K, V> {
+  const next = new Map(map);
+  if (value === undefined) next.delete(key);
+  else next.set(key, value);
+  return next;
+}

@@ -1,0 +1,128 @@
+import { code } from '@varnok/shell/bridge';
+import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
+import { createContext, useContext } from 'react';
+import { useStore } from 'zustand';
+import { isPlainObject } from '../records/messages';
+import { createSending } from '../send/send-message';
+import { createConversations } from './conversations';
+import { currentPlace } from './current-session';
+import { createHistoryActions } from './history-actions';
+import { readQueuedSends, readTexts } from './host-records';
+import { createLiveViews } from './live-views';
+import { createPanels, readStoredPanels } from './panels';
+import { createProjects } from './projects';
+import { reopenAtStart } from './reopen-at-start';
+import { createModelChoices } from './session-models';
+import { createWorkspaceStore, type WorkspaceState, watch, withEntry } from './workspace-state';
+import { storeActiveConversation } from './workspace-storage';
+
+/** Others may have changed the list of conversations. */
+const REFRESH_EVERY = 15_000;
+
+/** The state of the Code workspace with all that changes it; lives as long as the workspace is shown. */
+export function createWorkspace() {
+  const store = createWorkspaceStore(readStoredPanels());
+  const views = createLiveViews({
+    marked: (session, mark) => store.setState(({ marks }) => ({ marks: withEntry(marks, session, mark) })),
+    rested() {
+      refreshUsage();
+      conversations.refreshQuietly();
+    },
+  });
+  const projects = createProjects(store);
+  const conversations = createConversations({ store, projects, showViews: views.show });
+  const models = createModelChoices(store);
+  const history = createHistoryActions({ store, views, conversations });
+  const sending = createSending({ store, views, projects, conversations, rememberModel: models.remember });
+  const panels = createPanels(store);
+
+  const refreshUsage = () => {
+    void requestWeeklyUsage().then(
+      (usage) => store.setState({ usage }),
+      () => undefined,
+    );
+  };
+  /** What waits and what is new, as the host keeps it. */
+  const refreshMarks = async () => {
+    const answer: unknown = await code.call('conversations.views').catch(() => undefined);
+    if (isPlainObject(answer)) {
+      store.setState({ queued: readQueuedSends(answer.queued), unread: readTexts(answer.unread) });
+    }
+  };
+  const tellVisible = () => {
+    const state = store.getState();
+    const { folder } = currentPlace(state);
+    const session = folder && !state.page ? (state.active.session ?? undefined) : undefined;
+    void code.call('conversations.visible', { directory: folder, session }).catch(() => undefined);
+  };
+
+  const events: Record<string, (data: unknown) => void> = {
+    view: (data) => views.take(data, false),
+    'view.part': (data) => views.take(data, true),
+    conversationQueue: (data) => store.setState({ queued: readQueuedSends(data) }),
+    conversationUnread: (data) => store.setState({ unread: readTexts(data) }),
+    focus(data) {
+      if (!isPlainObject(data)) return;
+      const { directory, id } = data;
+      if (typeof directory === 'string' && typeof id === 'string') void conversations.open(directory, id);
+    },
+    // The host has ended. The next request starts it, and opening the folder again brings its views.
+    stopped() {
+      views.clear();
+      store.setState({ projects: new Map() });
+      void refreshMarks();
+    },
+  };
+
+  /** Answers the function that ends it. */
+  const start = () => {
+    let isOver = false;
+    const refresh = () => {
+      refreshUsage();
+      conversations.refreshQuietly();
+    };
+    const timer = setInterval(conversations.refreshQuietly, REFRESH_EVERY);
+    window.addEventListener('focus', refresh);
+    const stops = [
+      code.onEvent((name, data) => events[name]?.(data)),
+      watch(store, ({ active }) => active, storeActiveConversation),
+      models.follow(),
+      panels.follow(),
+      projects.followCurrent(),
+      sending.followViews(),
+      watch(
+        store,
+        (state) => [state.starting, currentPlace(state).folder, state.active.session, state.page],
+        ([starting]) => !starting && tellVisible(),
+      ),
+    ];
+    refreshUsage();
+    void refreshMarks();
+    void reopenAtStart({ store, projects, conversations, isOver: () => isOver });
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+      window.removeEventListener('focus', refresh);
+      stops.forEach((stop) => stop());
+      views.stop();
+      void code.call('conversations.visible', {}).catch(() => undefined);
+    };
+  };
+
+  return { store, views, projects, conversations, models, history, sending, panels, start };
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>;
+
+export const WorkspaceContext = createContext<Workspace | undefined>(undefined);
+
+export function useWorkspace(): Workspace {
+  const workspace = useContext(WorkspaceContext);
+  if (!workspace) throw new Error('Code workspace required');
+  return workspace;
+}
+
+/** One selected value; the component renders again only when it changes. */
+export function useWorkspaceState<T>(select: (state: WorkspaceState) => T): T {
+  return useStore(useWorkspace().store, select);
+}
