@@ -4,6 +4,7 @@ import { desktop } from '../bridge';
 import { persistent, perWindow, storedKeys, windowKeys } from '../lib/storage';
 import { CodeApp, CreateCanvas } from '../products';
 import { SettingsRouter } from '../settings/settings-frame';
+import { UpdateButton } from '../settings/update-button';
 import { ApplicationLayout } from './application-layout';
 import { clientRouter, useRoute } from './client-router';
 import { useNavigationGuard } from './navigation-guard';
@@ -44,17 +45,23 @@ export function ProductRouter({ user }: { user: AccountUser }) {
   }, []);
 
   if (!isAppRoute(path)) return null;
-  if (path === '/code') return <CodeApp user={{ name: user.name, image: user.image }} />;
   return (
-    <ApplicationLayout
-      user={user}
-      guard={guard}
-      sectionOf={settingsSectionOf}
-      renderSettings={(context) => <SettingsRouter props={context} product={lastProduct} />}
-      renderDesktopControls={renderDesktopControls}
-    >
-      {path === '/create' && <CreateCanvas wendle userId={user.id} name={user.name} image={user.image} />}
-    </ApplicationLayout>
+    <>
+      {path === '/code' ? (
+        <CodeApp user={{ name: user.name, image: user.image }} />
+      ) : (
+        <ApplicationLayout
+          user={user}
+          guard={guard}
+          sectionOf={settingsSectionOf}
+          renderSettings={(context) => <SettingsRouter props={context} product={lastProduct} />}
+          renderDesktopControls={renderDesktopControls}
+        >
+          {path === '/create' && <CreateCanvas wendle userId={user.id} name={user.name} image={user.image} />}
+        </ApplicationLayout>
+      )}
+      <UpdateButton />
+    </>
   );
 }
 

@@ -12,7 +12,7 @@ export class RequestError extends Error {
 
 interface RequestOptions extends RequestInit {
   /** Said when the answer brings no sentence of its own. */
-  failure: string;
+  failure: string | ((status: number) => string);
 }
 
 /** The JSON of an answer. An error page counts as a failure whatever its status says. */
@@ -21,5 +21,6 @@ export async function requestJson(address: string, { failure, ...init }: Request
   const body: unknown = await answer.json().catch(() => undefined);
   if (answer.ok && body !== undefined) return body;
   const told = isRecord(body) && typeof body.error === 'string' ? body.error : '';
-  throw new RequestError(told || failure, answer.status);
+  const otherwise = typeof failure === 'string' ? failure : failure(answer.status);
+  throw new RequestError(told || otherwise, answer.status);
 }

@@ -100,6 +100,20 @@ export function SettingsLoading({ children }: { children: ReactNode }) {
   );
 }
 
+export function SettingsAlert({ children }: { children: ReactNode }) {
+  return (
+    <div className="alert failed settings-alert" role="alert">
+      <Icon name="circle-alert" />
+      <p>{children}</p>
+    </div>
+  );
+}
+
+/** In place of a page whose settings have not arrived: why they don't come, or that they are on their way. */
+export function SettingsWait({ error, children }: { error: string; children: ReactNode }) {
+  return error ? <SettingsAlert>{error}</SettingsAlert> : <SettingsLoading>{children}</SettingsLoading>;
+}
+
 const themes: Options<Theme> = [
   ['system', 'System'],
   ['light', 'Light'],

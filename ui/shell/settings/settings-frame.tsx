@@ -3,7 +3,18 @@ import { Icon, SmallIcon } from '../kit/icon';
 import type { SettingsContext } from '../layout/application-layout';
 import { type Product, type SettingsSectionId, settingsSectionOf } from '../layout/routes';
 import { authClient } from '../sign-in/auth-client';
-import { SettingsGroup, ThemeRow } from './rows';
+import { AboutSettings } from './about';
+import { AccountSettings } from './account/account-page';
+import { UsageSettings } from './account/usage-page';
+import { AppearanceSettings } from './appearance';
+import { AppshotSettings } from './appshots';
+import { AdvancedSettings } from './code/advanced';
+import { CodeSettings } from './code/code-page';
+import { InstructionsSettings } from './code/instructions';
+import { McpSettings } from './code/mcp-page';
+import { SavedPermissions } from './code/saved-permissions';
+import { GeneralSettings } from './general';
+import { NotificationSettings } from './notifications';
 import {
   type SettingsItem,
   type SettingsItems,
@@ -28,20 +39,27 @@ export function SettingsRouter({ props, product }: { props: SettingsContext; pro
       }}
       go={(item) => props.navigate(`/settings/${item.id}`)}
     >
-      <SettingsPage section={section} />
+      <SettingsPage {...props} section={section} />
     </SettingsFrame>
   );
 }
 
-function SettingsPage({ section }: { section: SettingsSectionId }) {
-  if (section === 'general' || section === 'appearance') {
-    return (
-      <SettingsGroup title="Appearance">
-        <ThemeRow />
-      </SettingsGroup>
-    );
-  }
-  return <p className="lead">Nothing to set here yet.</p>;
+function SettingsPage({ section, dirty, navigate }: SettingsContext) {
+  const pages: Record<SettingsSectionId, () => ReactNode> = {
+    general: () => <GeneralSettings />,
+    notifications: () => <NotificationSettings />,
+    account: () => <AccountSettings dirty={dirty} />,
+    usage: () => <UsageSettings />,
+    code: () => <CodeSettings />,
+    appearance: () => <AppearanceSettings />,
+    permissions: () => <SavedPermissions />,
+    instructions: () => <InstructionsSettings dirty={dirty} />,
+    mcp: () => <McpSettings showCode={() => navigate('/code')} />,
+    appshots: () => <AppshotSettings />,
+    advanced: () => <AdvancedSettings />,
+    about: () => <AboutSettings />,
+  };
+  return pages[section]();
 }
 
 interface SettingsFrameProps {

@@ -1,0 +1,134 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { Icon } from '../../kit/icon';
+import { sendWindowEvent } from '../../lib/window-events';
+import { authClient } from '../../sign-in/auth-client';
+import { SettingsAlert, SettingsGroup, SettingsLoading, SettingsRow } from '../rows';
+import { Avatar } from './avatar';
+import { ProfileForm } from './profile-form';
+import { SecuritySettings } from './security';
+import './account.css';
+
+const labels = {
+  profile: 'Edit profile',
+  email: 'Change email',
+  password: 'Change password',
+  devices: 'View devices',
+  delete: 'Delete account',
+} as const;
+
+type AccountAction = keyof typeof labels;
+interface AccountProps {
+  dirty: (dirty: boolean) => void;
+}
+
+export function AccountSettings({ dirty }: AccountProps) {
+  const { data, isPending } = authClient.useSession();
+  const [action, setAction] = useState<AccountAction>();
+  if (!data?.user) {
+    if (isPending) return <SettingsLoading>Loading account…</SettingsLoading>;
+    return <SettingsAlert>Sign in again to change your account.</SettingsAlert>;
+  }
+  const { name, email, image } = data.user;
+  const button = (opens: AccountAction) => (
+    <button type="button" className={opens === 'delete' ? 'button danger' : 'button'} onClick={() => setAction(opens)}>
+      {labels[opens]}
+    </button>
+  );
+  return (
+    <>
+      <SettingsGroup title="Profile">
+        <div className="setting account-profile">
+          <Avatar name={name || email} image={image} />
+          <div>
+            <strong className="cut">{name}</strong>
+            <div className="setting-text cut">{email}</div>
+          </div>
+          {button('profile')}
+        </div>
+      </SettingsGroup>
+      <SettingsGroup title="Sign-in and security">
+        <SettingsRow title="Email address" text={email}>
+          {button('email')}
+        </SettingsRow>
+        <SettingsRow title="Password">{button('password')}</SettingsRow>
+        <SettingsRow title="Connected devices" text="Review and sign out of active sessions.">
+          {button('devices')}
+        </SettingsRow>
+      </SettingsGroup>
+      <SettingsGroup title="Delete account">
+        <SettingsRow
+          title="Permanently delete your account"
+          text="Your profile, chats and files are deleted and can’t be restored."
+        >
+          {button('delete')}
+        </SettingsRow>
+      </SettingsGroup>
+      {action && <ActionDialog key={action} action={action} dirty={dirty} close={() => setAction(undefined)} />}
+    </>
+  );
+}
+
+interface ActionDialogProps extends AccountProps {
+  action: AccountAction;
+  close: () => void;
+}
+
+function ActionDialog({ action, dirty, close }: ActionDialogProps) {
+  const { data, refetch } = authClient.useSession();
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [busy, setBusy] = useState(false);
+  useLayoutEffect(() => {
+    const element = dialog.current;
+    element?.showModal();
+    return () => {
+      // Closing gives the focus back to the button that opened it.
+      element?.close();
+      dirty(false);
+    };
+  }, [dirty]);
+  if (!data) return null;
+
+  const { user, session } = data;
+  const title = action === 'devices' ? 'Connected devices' : labels[action];
+  const form = { dirty, busy: setBusy };
+  return (
+    <dialog
+      ref={dialog}
+      className="dialog account-dialog"
+      aria-label={title}
+      onKeyDown={(event) => {
+        // A second Escape would close the dialog without asking it.
+        if (event.key === 'Escape' && busy) event.preventDefault();
+      }}
+      onCancel={(event) => busy && event.preventDefault()}
+      onClose={close}
+    >
+      <header>
+        <h2>{title}</h2>
+        <button
+          type="button"
+          className="icon-button"
+          aria-label="Close"
+          data-tooltip="Close"
+          disabled={busy}
+          onClick={close}
+        >
+          <Icon name="x" />
+        </button>
+      </header>
+      {action === 'profile' || action === 'email' ? (
+        <ProfileForm
+          {...form}
+          section={action}
+          user={user}
+          changed={async () => {
+            await refetch();
+            sendWindowEvent('varnok-profile');
+          }}
+        />
+      ) : (
+        <SecuritySettings {...form} section={action} user={user.id} email={user.email} session={session.token} />
+      )}
+    </dialog>
+  );
+}

@@ -1,0 +1,51 @@
+import type { Preferences } from '@varnok/desktop/shared/preferences';
+import { desktop } from '../bridge';
+import { SettingsGroup, SettingsRow, SettingsSelect, SettingsSwitch, SettingsWait, ThemeRow } from './rows';
+import { usePreferences } from './use-preferences';
+
+const products: readonly (readonly [Preferences['startIn'], string])[] = [
+  ['last', 'Last used'],
+  ['chat', 'Chat'],
+  ['create', 'Create'],
+  ['code', 'Code'],
+];
+
+export function GeneralSettings() {
+  const { prefs, error, change, update } = usePreferences();
+  if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
+  const { preferences, openAtLogin } = prefs;
+  const setOpenAtLogin = (open: boolean) =>
+    desktop.prefs.setOpenAtLogin(open).then(
+      () => update({ openAtLogin: open }),
+      () => {},
+    );
+  return (
+    <>
+      <SettingsGroup title="Appearance">
+        <ThemeRow />
+      </SettingsGroup>
+      <SettingsGroup title="Startup">
+        <SettingsRow title="Open on startup" text="Start Varnok when you sign in to Windows.">
+          <SettingsSwitch on={openAtLogin} label="Open on startup" change={setOpenAtLogin} />
+        </SettingsRow>
+        <SettingsRow title="Start in" text="What Varnok shows when it opens.">
+          <SettingsSelect
+            options={products}
+            value={preferences.startIn}
+            label="Start in"
+            change={(startIn) => change({ startIn })}
+          />
+        </SettingsRow>
+      </SettingsGroup>
+      <SettingsGroup title="Closing">
+        <SettingsRow title="Confirm before closing" text="Ask before closing Varnok if it would interrupt a Code task.">
+          <SettingsSwitch
+            on={preferences.confirmClose}
+            label="Confirm before closing"
+            change={(confirmClose) => change({ confirmClose })}
+          />
+        </SettingsRow>
+      </SettingsGroup>
+    </>
+  );
+}
