@@ -1,0 +1,100 @@
+import { shortcut } from '@varnok/desktop/shared/shortcuts';
+import { isRecord } from '@varnok/desktop/shared/values';
+import { FitAddon } from '@xterm/addon-fit';
+import { type ITheme, Terminal } from '@xterm/xterm';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { code, desktop } from '../bridge';
+import { prefersReducedMotion } from '../lib/use-reduced-motion';
+import '@xterm/xterm/css/xterm.css';
+import './terminal-view.css';
+
+interface TerminalViewProps {
+  /** As the Code host named the terminal when it was opened. Closing it is the caller's business. */
+  id: string;
+  /** The tab of the terminal is the one shown. */
+  visible: boolean;
+  /** Shows or hides the panel the terminal stands in. */
+  toggle: () => void;
+}
+
+/** Screen and keyboard of a terminal that runs in the Code host. */
+export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
+  const screen = useRef<HTMLDivElement>(null);
+  const shown = useRef<{ terminal: Terminal; fit: FitAddon }>(null);
+  const newestToggle = useRef(toggle);
+  useLayoutEffect(() => {
+    newestToggle.current = toggle;
+  });
+
+  useEffect(() => {
+    const box = screen.current;
+    if (!box) return;
+    const terminal = new Terminal({
+      fontFamily: '"Cascadia Mono", "SF Mono", Consolas, monospace',
+      fontSize: 12.5,
+      lineHeight: 1.2,
+      cursorBlink: !prefersReducedMotion(),
+      theme: readTheme(),
+    });
+    const fit = new FitAddon();
+    terminal.loadAddon(fit);
+    terminal.open(box);
+    terminal.attachCustomKeyEventHandler((event) => {
+      const action = shortcut(event, desktop.platform === 'darwin');
+      if (action === 'toggleTerminal' && event.type === 'keydown') {
+        event.preventDefault();
+        newestToggle.current();
+        return false;
+      }
+      // The workspace closes the tab.
+      return action !== 'closeTab';
+    });
+    // What is sent to a terminal that has ended is lost; its tab says that it has.
+    terminal.onData((data) => void code.call('terminal.write', { id, data }).catch(() => {}));
+    terminal.onResize((size) => void code.call('terminal.resize', { id, ...size }).catch(() => {}));
+    const stop = code.onEvent((name, event) => {
+      if (name !== 'terminal.data' || !isRecord(event) || event.id !== id) return;
+      if (typeof event.data === 'string' && event.data) terminal.write(fromBase64(event.data));
+    });
+    const sizes = new ResizeObserver(() => {
+      if (box.offsetParent) fit.fit();
+    });
+    sizes.observe(box);
+    shown.current = { terminal, fit };
+    return () => {
+      sizes.disconnect();
+      stop();
+      terminal.dispose();
+      shown.current = null;
+    };
+  }, [id]);
+
+  useEffect(() => {
+    if (!visible) return;
+    shown.current?.fit.fit();
+    shown.current?.terminal.focus();
+  }, [visible, id]);
+
+  return <div ref={screen} className="term-screen" hidden={!visible} />;
+}
+
+/** The emulator needs plain colours, the tokens follow the theme of their place. */
+function readTheme(): ITheme {
+  const place = document.querySelector('.code') ?? document.documentElement;
+  const probe = place.appendChild(document.createElement('i'));
+  const read = (token: string) => {
+    probe.style.color = `var(${token})`;
+    return getComputedStyle(probe).color;
+  };
+  const ink = read('--ink');
+  const theme = { background: read('--well'), foreground: ink, cursor: ink, selectionBackground: read('--sel') };
+  probe.remove();
+  return theme;
+}
+
+function fromBase64(text: string): Uint8Array {
+  const letters = atob(text);
+  const bytes = new Uint8Array(letters.length);
+  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+  return bytes;
+}
