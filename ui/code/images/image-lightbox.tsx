@@ -19,11 +19,17 @@ export interface LightboxItem {
   number?: number;
 }
 
-interface ImageLightboxProps {
+export interface ImageLightboxProps {
   items: readonly LightboxItem[];
   index: number;
   setIndex: (index: number) => void;
   close: () => void;
+  /** Lets the user mark the pictures; told what is on one of them now. */
+  updateMarks?: (id: string, marks: ImageMarks | undefined) => void;
+  /** Puts the name of a zone into the message: number of the picture, number of the zone. */
+  insertReference?: (image: number, zone: number) => void;
+  /** Of all marks only this zone is shown. */
+  focusZone?: number;
 }
 
 /** One picture of a list over the whole window. */

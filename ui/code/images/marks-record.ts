@@ -57,7 +57,8 @@ export const MAX_INK_POINTS = 16_384;
 export const MAX_MASK_SIDE = 512;
 export const MAX_MASK_BYTES = 163_840;
 const MAX_IMAGE_SIDE = 65_535;
-const MARK_UNITS = 10_000;
+export const MARK_UNITS = 10_000;
+export const DEFAULT_MARK_STYLE = { color: '#652bda', width: 8, opacity: 1, smoothing: 0.35 } as const;
 
 const uuid = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i;
 const kinds = new Set<unknown>(['rectangle', 'lasso', 'ink', 'erase', 'line', 'arrow', 'box', 'ellipse', 'fill']);
@@ -70,6 +71,74 @@ export function isFreehandKind(kind: MarkKind): kind is FreehandKind {
   return kind === 'ink' || kind === 'erase';
 }
 
+export interface ImageSize {
+  width: number;
+  height: number;
+}
+
+/** Nothing without items. A picture that came back from a message has an id of its own kind, which no record may have. */
+export function marksOf(imageId: string, { width, height }: ImageSize, items: MarkItem[]): ImageMarks | undefined {
+  if (items.length === 0) return undefined;
+  return { id: uuid.test(imageId) ? imageId : crypto.randomUUID(), width, height, items };
+}
+
+/** 0 is A. */
+export function zoneLetter(zone: number): string {
+  return String.fromCharCode(65 + zone);
+}
+
+/** Strokes without a style are as thick as suits a picture of this size. */
+export function markStyle({ style }: Pick<MarkItem, 'style'>, width: number, height: number): MarkStyle {
+  return style ?? { ...DEFAULT_MARK_STYLE, width: Math.max(3, 0.006 * Math.min(width, height)) };
+}
+
+export function markPointToPixels([x, y]: MarkPoint, width: number, height: number): [x: number, y: number] {
+  return [(x * width) / MARK_UNITS, (y * height) / MARK_UNITS];
+}
+
+export function clampMarkUnit(value: number): number {
+  return Math.round(Math.min(MARK_UNITS, Math.max(0, value)));
+}
+
+/** `rect` is where the marked picture stands on the screen. */
+export function pointerToMarkPoint(
+  { clientX, clientY }: Pick<PointerEvent, 'clientX' | 'clientY'>,
+  { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
+): MarkPoint {
+  return [
+    clampMarkUnit(((clientX - left) * MARK_UNITS) / width),
+    clampMarkUnit(((clientY - top) * MARK_UNITS) / height),
+  ];
+}
+
+export interface MarkBounds {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+export function markBounds({ points }: Pick<MarkItem, 'points'>): MarkBounds {
+  const bounds = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+  for (const [x, y] of points) {
+    bounds.left = Math.min(bounds.left, x);
+    bounds.top = Math.min(bounds.top, y);
+    bounds.right = Math.max(bounds.right, x);
+    bounds.bottom = Math.max(bounds.bottom, y);
+  }
+  return bounds;
+}
+
+/** The outline in mark units, as SVG and canvases take it. */
+export function zonePath(item: Pick<MarkItem, 'kind' | 'points'>): string {
+  if (item.kind === 'rectangle') {
+    const { left, top, right, bottom } = markBounds(item);
+    return `M${left} ${top}H${right}V${bottom}H${left}Z`;
+  }
+  const line = `M${item.points.map((point) => point.join(' ')).join('L')}`;
+  return item.kind === 'lasso' ? `${line}Z` : line;
+}
+
 /** Marks from outside count only when they keep every rule and limit. */
 export function isValidImageMarks(value: unknown): value is ImageMarks {
   if (!isPlainObject(value) || typeof value.id !== 'string' || !uuid.test(value.id)) return false;
@@ -78,12 +147,11 @@ export function isValidImageMarks(value: unknown): value is ImageMarks {
   if (!Array.isArray(items) || items.length < 1 || items.length > MAX_MARK_ITEMS || !items.every(isItem)) return false;
 
   const zones = items.filter(isZoneMark);
-  const strokes = items.filter(({ kind }) => isFreehandKind(kind));
   return (
     zones.length <= MAX_ZONES &&
     new Set(zones.map(({ zone }) => zone)).size === zones.length &&
-    sum(strokes.map(({ points }) => points.length)) <= MAX_INK_POINTS &&
-    sum(items.map(({ mask }) => (mask ? maskBytes(mask) : 0))) <= MAX_MASK_BYTES
+    inkPoints(items) <= MAX_INK_POINTS &&
+    totalMaskBytes(items) <= MAX_MASK_BYTES
   );
 }
 
@@ -141,6 +209,15 @@ function isMask(mask: unknown): boolean {
   const bytes = maskBytes({ width, height });
   const letters = /^([A-Za-z\d+/]*)={0,2}$/.exec(bits)?.[1]?.length;
   return bits.length === 4 * Math.ceil(bytes / 3) && letters === Math.ceil((4 * bytes) / 3);
+}
+
+/** Points of all strokes together. */
+export function inkPoints(items: readonly MarkItem[]): number {
+  return sum(items.map(({ kind, points }) => (isFreehandKind(kind) ? points.length : 0)));
+}
+
+export function totalMaskBytes(items: readonly MarkItem[]): number {
+  return sum(items.map(({ kind, mask }) => (kind === 'fill' && mask ? maskBytes(mask) : 0)));
 }
 
 function maskBytes({ width, height }: Pick<FillMask, 'width' | 'height'>): number {
