@@ -91,7 +91,6 @@ test('another program is turned away everywhere', async () => {
       request.on('response', (answer) => resolve(answer[':status'])).end();
     });
   expect(await status({})).toBe(403);
-  expect(await status({ ':path': '/host-start' })).toBe(403);
   expect(await status({ cookie: `varnok-window=${'0'.repeat(64)}`, origin: host.pages.appOrigin })).toBe(403);
   client.close();
   const socket = new WebSocket(`wss://127.0.0.1:${port}/host-bridge`, {

@@ -17,13 +17,6 @@ export const APP_ORIGIN = `https://${APP_HOST}`;
 /** Where the bridge connects. */
 export const BRIDGE_PATH = '/host-bridge';
 
-/**
- * The window begins here, black until the interface is there: its next page then finds
- * connection and process ready.
- */
-export const START_PATH = '/host-start';
-const START_PAGE = '<!doctype html><title>Varnok</title><body style="background:black">';
-
 const COOKIE = 'varnok-window';
 
 export type Handler = (request: Request) => Promise<Response>;
@@ -47,19 +40,11 @@ export async function startAppServer(connected: (socket: WebSocket) => void): Pr
   const secret = randomBytes(32).toString('hex');
   let handler: Handler = async () => new Response(null, { status: 503 });
 
-  // The window has no cookie yet when it asks for its first page.
-  let started = false;
   let sockets: Promise<WebSocketServer> | undefined;
   const socketServer = () => (sockets ??= startSockets());
   const server = createSecureServer({ key, cert, allowHTTP1: true }, (incoming, outgoing) => {
-    if (isOurs(incoming.headers, secret)) {
-      void answer(handler, incoming, outgoing);
-    } else if (!started && incoming.url === START_PATH) {
-      started = true;
-      outgoing.writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' }).end(START_PAGE);
-    } else {
-      outgoing.writeHead(403).end();
-    }
+    if (isOurs(incoming.headers, secret)) void answer(handler, incoming, outgoing);
+    else outgoing.writeHead(403).end();
   });
   server.on('upgrade', (incoming: IncomingMessage, socket, head) => {
     const fromPage = incoming.headers.origin === APP_ORIGIN && incoming.url === BRIDGE_PATH;

@@ -3,7 +3,7 @@ import { BrowserPage } from '../chromium/browser-page';
 import { freeWhenHung } from '../chromium/hung-page';
 import { type Chromium, launchChromium } from '../chromium/launch';
 import { guardFrames, onlyOnePage } from '../chromium/page-guards';
-import { APP_HOST, APP_ORIGIN, type AppServer, START_PATH } from './app-server';
+import { APP_HOST, APP_ORIGIN, type AppServer } from './app-server';
 import { type CallWorld, hiddenWorldOf, installHiddenWorld } from './call-hidden-world';
 import frameGuard from './frame-guard.ts?script';
 import hiddenWorldScript from './hidden-world.ts?script';
@@ -24,15 +24,18 @@ export interface BrowserOptions {
   debugging: boolean;
 }
 
-/** Chromium also keeps the window's place under this address. */
-const START = APP_ORIGIN + START_PATH;
+/**
+ * Black until the interface is there; Chromium keeps the window's place under this address.
+ * (A first page of the app origin was not faster, and would be open to every program.)
+ */
+const START_PAGE = 'data:text/html,<title>Varnok</title><body style="background:black">';
 
 /** Chromium with the one window, its page prepared to load the interface. */
 export async function startBrowser(server: AppServer, options: BrowserOptions): Promise<WindowBrowser> {
   const { program, userData, headless, devToolsPort } = options;
   if (!program) throw new Error('Varnok needs Chromium, Google Chrome or Microsoft Edge. Install one of them first.');
   const chromium = await launchChromium(program, join(userData, 'window'), [
-    `--app=${START}`,
+    `--app=${START_PAGE}`,
     '--class=Varnok',
     `--host-resolver-rules=MAP ${APP_HOST}:443 127.0.0.1:${server.port}`,
     `--ignore-certificate-errors-spki-list=${server.publicKeyHash}`,
@@ -43,7 +46,7 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
   const { devTools } = chromium;
   const first = await Promise.race([onlyOnePage(devTools), chromium.exited]);
   if (!first) throw new Error(`${program} ended before it had a window`);
-  const page = new BrowserPage(devTools, first, START);
+  const page = new BrowserPage(devTools, first, START_PAGE);
   void chromium.exited.then(() => page.end());
   const cookie = { ...server.cookie, url: APP_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' as const };
   await Promise.all([
