@@ -251,7 +251,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
   const goal = useGoalDisplay(folder, goalSession, goalRevision);
   const isHeld = useHolding(!session || (project !== undefined && (!project.goal || goal.isKnown)));
-  useComposerFocus(editor, !opening && !question && !isHeld);
+  useComposerFocus(editor, !opening && !question);
   const changeGoal = (action: GoalAction) =>
     void run(async () => {
       if (!goalSession) throw new Error('Set a goal in this session first.');
