@@ -1,4 +1,5 @@
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
+import { base64ToBytes, bytesToBase64 } from '@varnok/shell/lib/base64';
 import { formatBytes, parseByteSize } from '../files/file-size';
 import { isPlainObject, readMentionRange } from './messages';
 
@@ -30,21 +31,13 @@ export interface AttachedDocument {
   mention?: Mention;
 }
 
-/** Longer argument lists than this overflow the stack. */
-const SLICE = 32_768;
-
 export function inlineTextFile(name: string, text: string): AttachedFile {
-  const bytes = new TextEncoder().encode(text);
-  let characters = '';
-  for (let at = 0; at < bytes.length; at += SLICE) {
-    characters += String.fromCharCode(...bytes.subarray(at, at + SLICE));
-  }
-  return { uri: INLINE_TEXT_PREFIX + btoa(characters), name };
+  return { uri: INLINE_TEXT_PREFIX + bytesToBase64(new TextEncoder().encode(text)), name };
 }
 
 export function decodeBase64Text(base64: string): string | undefined {
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
+    return new TextDecoder().decode(base64ToBytes(base64));
   } catch {
     return undefined;
   }

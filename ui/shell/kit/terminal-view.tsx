@@ -4,6 +4,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { code, desktop } from '../bridge';
+import { base64ToBytes } from '../lib/base64';
 import { prefersReducedMotion } from '../lib/use-reduced-motion';
 import '@xterm/xterm/css/xterm.css';
 import './terminal-view.css';
@@ -54,7 +55,7 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
     terminal.onResize((size) => void code.call('terminal.resize', { id, ...size }).catch(() => {}));
     const stop = code.onEvent((name, event) => {
       if (name !== 'terminal.data' || !isRecord(event) || event.id !== id) return;
-      if (typeof event.data === 'string' && event.data) terminal.write(fromBase64(event.data));
+      if (typeof event.data === 'string' && event.data) terminal.write(base64ToBytes(event.data));
     });
     const sizes = new ResizeObserver(() => {
       if (box.offsetParent) fit.fit();
@@ -90,11 +91,4 @@ function readTheme(): ITheme {
   const theme = { background: read('--well'), foreground: ink, cursor: ink, selectionBackground: read('--sel') };
   probe.remove();
   return theme;
-}
-
-function fromBase64(text: string): Uint8Array {
-  const letters = atob(text);
-  const bytes = new Uint8Array(letters.length);
-  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
-  return bytes;
 }
