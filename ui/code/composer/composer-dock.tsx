@@ -40,6 +40,15 @@ import type { ComposerValue, DraftDocument } from './value/composer-value';
 import { messageBlocks, segmentMentions } from './value/sent-blocks';
 import './composer-dock.css';
 
+/** A draft on its way into the composer. */
+export type PendingRestore = RestoreDraft & {
+  /** Tells one restore from the next. */
+  n: number;
+  onRestore: () => void;
+  /** Only while the composer still holds this. */
+  instead?: RestoreDraft;
+};
+
 export interface ComposerDockProps {
   /** Of the conversation, absolute. */
   folder: string;
@@ -71,7 +80,7 @@ export interface ComposerDockProps {
   canvasAtSend: string | null | undefined;
   /** Absolute paths of the open file tabs, the active one first. */
   openFiles: readonly string[];
-  restore: (RestoreDraft & { n: number; onRestore: () => void }) | undefined;
+  restore: PendingRestore | undefined;
   /** Takes the goal and the queue, above the composer. */
   taskSlot: HTMLElement | null | undefined;
   send: SendMessage;

@@ -1,5 +1,5 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
-import type { ComposerValue } from './value/composer-value';
+import { type ComposerValue, type DraftDocument, sameValue } from './value/composer-value';
 import { imageMentionId, type MentionedBlock, valueFromMentions } from './value/sent-blocks';
 
 /** The text of a message that was taken back, with its tokens. */
@@ -21,4 +21,17 @@ export function restoredValue({ text, goal, offset, skills, files, images, attac
     ),
   ];
   return valueFromMentions(text, mentions, goal, offset);
+}
+
+/** Whether a draft is still what was put into it, with nothing written or attached since. */
+export function holdsRestored(
+  restored: RestoreDraft,
+  value: ComposerValue,
+  { images, documents }: { images: readonly unknown[]; documents: readonly DraftDocument[] },
+): boolean {
+  return (
+    sameValue(value, restoredValue(restored)) &&
+    images.length === (restored.images?.length ?? 0) &&
+    documents.length === (restored.attached?.length ?? 0)
+  );
 }

@@ -4,7 +4,7 @@ import type { ComposerAttachments } from './attachments/use-attachments';
 import type { ComposerDockProps } from './composer-dock';
 import { takeFollowing } from './following-draft';
 import { useNewest } from './newest';
-import { restoredValue } from './restored-draft';
+import { holdsRestored, restoredValue } from './restored-draft';
 import type { Draft } from './use-draft';
 import { joinValues, readStoredValue, sameValue, withoutBlocks } from './value/composer-value';
 
@@ -49,11 +49,16 @@ export function useDraftEvents(events: DraftEvents) {
   useEffect(() => {
     const { restore: draftToRestore, attachments } = newest();
     if (stamp === undefined || !draftToRestore) return;
+    const { instead, onRestore } = draftToRestore;
+    if (instead && !holdsRestored(instead, read(), attachments)) {
+      onRestore();
+      return;
+    }
     set(restoredValue(draftToRestore));
     attachments.restore(draftToRestore);
     editor()?.focus();
-    draftToRestore.onRestore();
-  }, [stamp, newest, set, editor]);
+    onRestore();
+  }, [stamp, newest, read, set, editor]);
 
   const lastMessage = events.lastTurn?.id;
   useEffect(() => {

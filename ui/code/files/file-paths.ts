@@ -10,3 +10,19 @@ export function pathToFileUrl(path: string): string {
   );
   return `file:///${encoded.join('/')}`;
 }
+
+/** The path of a file URL; nothing for a broken one. */
+export function fileUrlToPath(url: string): string | undefined {
+  if (!URL.canParse(url)) return undefined;
+  const { host, pathname } = new URL(url);
+  const path = decodedPath(pathname)?.replace(/^\/(?=[a-z]:)/i, '');
+  return host && path !== undefined ? `//${host}${path}` : path;
+}
+
+export function decodedPath(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,9 +1,10 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import { useSessionDiff, useSubagents } from '../records/code-queries';
 import { assignAnimals, isSummaryBusy, type SubagentAnimal } from '../records/subagents';
 import type { ToolStep } from '../steps/tool-step';
+import { sameItems } from '../turns/agent-work';
 import type { Turn } from '../turns/turn';
 import type { OpenSession } from '../workspace/use-open-session';
 import type { FloatingAgent } from './activity-floats';
@@ -19,6 +20,11 @@ export interface SessionActivity {
   changes: { value: DiffFile[]; error?: string } | undefined;
   subagents: readonly SubagentSummary[];
   animals: ReadonlyMap<string, SubagentAnimal>;
+  isWorking: boolean;
+  /** Of the newest turn. */
+  steps: readonly ToolStep[];
+  /** How the subagents of the newest turn ended, by id. */
+  outcomes: ReadonlyMap<string, string>;
   /** The floats tell of the turn that is worked on. */
   isLive: boolean;
   floatingAgents: readonly FloatingAgent[];
@@ -32,7 +38,7 @@ export function useSessionActivity({ folder, live, turns, viewSession, pending }
   const working = live?.working ?? false;
   const lastTurn = turns.at(-1);
   const lastMessage = lastTurn && isMessage(lastTurn) ? lastTurn.id : undefined;
-  const steps = useMemo(() => stepsOf(lastTurn), [lastTurn]);
+  const steps = useSameList(stepsOf(lastTurn));
   const finished = steps.reduce((count, { running }) => count + (running ? 0 : 1), 0);
   const revision = JSON.stringify([working, finished, lastTurn?.edited, live?.view.session?.revert?.messageID]);
   const changes = useSessionDiff(folder, viewSession, lastMessage, undefined, revision);
@@ -40,6 +46,7 @@ export function useSessionActivity({ folder, live, turns, viewSession, pending }
   const summaries = useSubagents(folder, viewSession, working);
   const subagents = useMemo(() => sortedSubagents(summaries ?? []), [summaries]);
   const animals = useMemo(() => assignAnimals(subagents), [subagents]);
+  const outcomes = useMemo(() => outcomesOf(steps), [steps]);
   const isLive = working && lastMessage !== undefined && (!pending || pending.id === lastMessage);
   const floatingAgents = useMemo(
     () => agentsOfTurn({ subagents, animals, steps, since: isLive ? lastTurn?.started : undefined, isLive }),
@@ -52,9 +59,23 @@ export function useSessionActivity({ folder, live, turns, viewSession, pending }
     changes,
     subagents,
     animals,
+    isWorking: working,
+    steps,
+    outcomes,
     isLive,
     floatingAgents,
   };
+}
+
+/** The last list for as long as its items stay: an answer grows without changing the steps before it. */
+function useSameList<T>(list: readonly T[]): readonly T[] {
+  const last = useRef(list);
+  if (!sameItems(last.current, list)) last.current = list;
+  return last.current;
+}
+
+function outcomesOf(steps: readonly ToolStep[]): ReadonlyMap<string, string> {
+  return new Map(steps.flatMap(({ child, childOutcome }) => (child && childOutcome ? [[child, childOutcome]] : [])));
 }
 
 /** In the order in which they were started, so that each keeps its animal. */

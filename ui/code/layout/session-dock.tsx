@@ -65,7 +65,7 @@ function SessionComposer({
   taskSlot: HTMLDivElement | null;
   turns: number;
 }) {
-  const { store, models, history, sending, panels, conversations, projects } = useWorkspace();
+  const { store, models, history, sending, captures, panels, conversations, projects } = useWorkspace();
   const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
   const creating = useWorkspaceState((state) => state.creating);
   const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
@@ -101,9 +101,9 @@ function SessionComposer({
       choice={choice}
       setChoice={(next) => models.choose(viewSession, next)}
       shots={shots}
-      removeShot={() => undefined}
+      removeShot={captures.removeShot}
       notes={notes}
-      removeNote={() => undefined}
+      removeNote={captures.removeComment}
       activeCanvas={undefined}
       canvasAtSend={undefined}
       openFiles={NONE}

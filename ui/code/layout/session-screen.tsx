@@ -6,6 +6,7 @@ import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { useSessionActivity } from './session-activity';
 import { displayTitle } from './session-labels';
 import { SessionPane } from './session-pane';
+import { SidePanels } from './side-panels';
 import { useSummaryPlacement } from './use-summary-placement';
 
 const MAX_PENDING_TITLE = 80;
@@ -21,6 +22,7 @@ export function SessionScreen() {
       <SessionHeader session={session} summary={summary} />
       <div className="body">
         <SessionPane ref={pane} session={session} activity={activity} summary={summary} />
+        <SidePanels session={session} activity={activity} />
       </div>
     </main>
   );

@@ -1,9 +1,16 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
-import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
+import type { AttachedFile, Mention, SkillRef } from '@varnok/desktop/shared/session-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
 import type { DraftImage } from '../composer/attachments/image-drafts';
-import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX, inlineTextFile } from '../records/text-attachments';
+import type { TakenAttachments } from '../composer/attachments/use-attachments';
+import type { SendPayload } from '../composer/value/payload';
+import {
+  APPSHOT_FILE_PREFIX,
+  attachedFileLists,
+  COMMENT_FILE_PREFIX,
+  inlineTextFile,
+} from '../records/text-attachments';
 import { type BrowserComment, browserCommentText } from './comment-text';
 
 /** What goes with a draft beside its text, pictures and files. */
@@ -12,13 +19,46 @@ export interface DraftCaptures {
   comments: readonly BrowserComment[];
 }
 
-export interface MessageParts {
+interface MessageParts {
   images: SentImage[];
   files: AttachedFile[];
 }
 
+/** What the Code host gets of a message, whichever way it goes. */
+export interface MessageContent extends MessageParts {
+  text: string;
+  skills: SkillRef[];
+  computer?: true;
+}
+
+const MAX_FILES = 50;
+
+/** Fails with a sentence for the user when the message can't carry all of it. */
+export async function messageContent(
+  payload: SendPayload,
+  taken: TakenAttachments,
+  captures: DraftCaptures,
+): Promise<MessageContent> {
+  const captured = captureParts(captures);
+  const pictures = await pictureParts(taken.images, captured.images.length, payload.imageMentions);
+  const files = [
+    ...payload.files,
+    ...captured.files,
+    ...pictures.files,
+    ...attachedFileLists([...taken.documents, ...payload.documents]),
+  ];
+  if (files.length > MAX_FILES) throw new Error('Too many attachments. Remove a file or split the message.');
+  return {
+    text: payload.text,
+    images: [...captured.images, ...pictures.images],
+    files,
+    skills: payload.skills,
+    ...(payload.computer && { computer: true }),
+  };
+}
+
 /** Appshots, then comments: each as a text file, and as a picture where there is one. */
-export function captureParts({ shots, comments }: DraftCaptures): MessageParts {
+function captureParts({ shots, comments }: DraftCaptures): MessageParts {
   return {
     images: [
       ...shots.map(({ app, image }) => pngImage(app, image)),
@@ -48,7 +88,7 @@ function pngImage(name: string, data: string): SentImage {
  * The pictures of the draft as the agent gets them. `prior` pictures come before
  * them in the message. Fails with a sentence for the user.
  */
-export async function pictureParts(
+async function pictureParts(
   images: readonly DraftImage[],
   _prior: number,
   mentions: Readonly<Record<string, Mention>>,

@@ -8,150 +8,135 @@ import { segmentsToText } from '../composer/value/composer-value';
 import type { SendPayload } from '../composer/value/payload';
 import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
 import { isPlainObject, optionalString } from '../records/messages';
-import { attachedFileLists } from '../records/text-attachments';
 import type { Conversations } from '../workspace/conversations';
 import { type ActiveConversation, conversationKey, currentPlace } from '../workspace/current-session';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
 import type { Projects } from '../workspace/projects';
+import type { ModelChoices } from '../workspace/session-models';
 import { type WorkspaceStore, withEntry } from '../workspace/workspace-state';
-import { captureParts, type DraftCaptures, pictureParts } from './message-attachments';
+import { type DraftCaptures, type MessageContent, messageContent } from './message-attachments';
 
 interface SendingOptions {
   store: WorkspaceStore;
   views: LiveViews;
   projects: Projects;
   conversations: Conversations;
-  /** The session took a message with this choice of model. */
-  rememberModel: (session: string | undefined, choice: Parameters<SendMessage>[1]) => void;
+  models: Pick<ModelChoices, 'remember'>;
 }
 
-const MAX_FILES = 50;
+/** A message on its way, and where it goes. */
+interface Delivery {
+  directory: string;
+  session: string | null;
+  /** Of the conversation, for what is shown of it meanwhile. */
+  key: string;
+  /** Begun without a project. */
+  isLoose: boolean;
+  /** Answers whether the user has left the conversation since. */
+  hasMovedOn: () => boolean;
+  /** The conversation goes on elsewhere, and the user with it. */
+  moveTo: (target: ActiveConversation) => void;
+}
+
 /** How long a sent message may wait for its place in the thread. */
 const PENDING_LIMIT = 15_000;
 
 /** From the composer to a running turn, or back into the composer. */
-export function createSending({ store, views, projects, conversations, rememberModel }: SendingOptions) {
-  const { notify } = store;
-
+export function createSending({ store, views, projects, conversations, models }: SendingOptions) {
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
   const dropPending = (key: string, id: string) => {
     if (store.getState().pending.get(key)?.id === id) setPending(key, undefined);
   };
+  /** The app needs the user first; nothing was sent. */
+  const stoppedBy = (appIssue: AppIssue, { key }: Delivery) => {
+    store.setState({ notice: undefined, appIssue: { ...appIssue, conversation: key } });
+    return false;
+  };
+
+  /** Has the task run in a checkout of its own. The paths in the message move there. */
+  const toWorktree = async (delivery: Delivery, content: MessageContent, draftKey: string): Promise<void> => {
+    const { directory, session, hasMovedOn, moveTo } = delivery;
+    const { files, skills } = content;
+    const answer = await code.call('project.worktree', { directory, session, files, skills });
+    const worktree = readWorktree(answer);
+    Object.assign(content, { files: worktree.files, skills: worktree.skills });
+    delivery.directory = worktree.directory;
+    delivery.key = conversationKey(worktree.directory, session);
+    if (!hasMovedOn()) {
+      const { directory: folder, project } = worktree;
+      moveTo({ folder, session, project, ...(session === null && { draftFrom: draftKey }) });
+    }
+    await projects.openProject(worktree.directory, session);
+    conversations.refreshQuietly();
+  };
+
+  /** Gives a conversation without a project its own folder. Answers false when the message can't go. */
+  const toOwnFolder = async (delivery: Delivery, text: string, apps: object): Promise<boolean> => {
+    const { key, directory: draftFolder, hasMovedOn } = delivery;
+    if (conversations.madeFolder.get() === undefined) {
+      const { appIssue } = readSendReply(await code.call('conversations.checkDraftApp', { text, ...apps }));
+      if (hasMovedOn()) return false;
+      if (appIssue) return stoppedBy(appIssue, delivery);
+      const made: unknown = await code.call('conversations.create', {});
+      if (hasMovedOn()) return false;
+      conversations.madeFolder.set(String(made));
+    }
+    const directory = conversations.madeFolder.get() ?? draftFolder;
+    const draft = views.newest(key) ?? store.getState().projects.get(draftFolder);
+    if (draft?.mode === 'plan') await code.call('session.setMode', { directory, mode: 'plan' });
+    // What the user allowed the draft to do holds for the conversation it becomes.
+    if (draft) await code.call('session.setPermissions', { directory, profile: draft.permissions });
+    delivery.directory = directory;
+    return true;
+  };
+
+  /** The message was taken; a new conversation has its session now. */
+  const arrive = (delivery: Delivery, answered: string | undefined, choice: Parameters<SendMessage>[1]) => {
+    const { session, directory, isLoose, hasMovedOn, moveTo } = delivery;
+    models.remember(answered, choice);
+    if (session === null && answered !== undefined && !hasMovedOn()) {
+      const { standalone, project } = store.getState().active;
+      conversations.madeFolder.set(undefined);
+      moveTo({
+        folder: directory,
+        session: answered,
+        ...((isLoose || standalone) && { standalone: true }),
+        ...(project !== undefined && { project }),
+      });
+    }
+    conversations.refreshQuietly();
+    return true;
+  };
 
   const sendMessage = async (
+    delivery: Delivery,
     captures: DraftCaptures,
     [payload, choice, taken, mode, id]: Parameters<SendMessage>,
   ): Promise<boolean> => {
-    const before = store.getState();
-    const place = currentPlace(before);
-    const { session } = before.active;
-    let { active: target } = before;
-    const hasMovedOn = () => store.getState().active !== target;
-    if (!place.folder || before.creating || before.rewinding.has(place.key)) return false;
-    if (before.notice !== undefined) store.setState({ notice: undefined });
-
-    const captured = captureParts(captures);
-    const pictures = await pictureParts(taken.images, captured.images.length, payload.imageMentions);
-    if (hasMovedOn()) return false;
-    const message = {
-      text: payload.text,
-      images: [...captured.images, ...pictures.images],
-      files: [
-        ...payload.files,
-        ...captured.files,
-        ...pictures.files,
-        ...attachedFileLists([...taken.documents, ...payload.documents]),
-      ],
-      skills: payload.skills,
-      ...(payload.computer && { computer: true }),
-    };
-    if (message.files.length > MAX_FILES) {
-      notify('Too many attachments. Remove a file or split the message.');
-      return false;
-    }
-
-    let directory = place.folder;
-    let { key } = place;
-    if (mode === 'worktree') {
-      const answer = await code.call('project.worktree', {
-        directory,
-        session,
-        files: message.files,
-        skills: message.skills,
-      });
-      const worktree = readWorktree(answer);
-      Object.assign(message, { files: worktree.files, skills: worktree.skills });
-      if (!hasMovedOn()) {
-        target = {
-          folder: worktree.directory,
-          session,
-          project: worktree.project,
-          ...(session === null && { draftFrom: place.draftKey }),
-        };
-        conversations.setActive(target);
-      }
-      ({ directory } = worktree);
-      key = conversationKey(directory, session);
-      await projects.openProject(directory, session);
-      conversations.refreshQuietly();
-    }
-
+    const { draftKey } = currentPlace(store.getState());
+    const content = await messageContent(payload, taken, captures);
+    if (delivery.hasMovedOn()) return false;
     const apps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
-    const stoppedBy = (appIssue: AppIssue) => {
-      store.setState({ notice: undefined, appIssue: { ...appIssue, conversation: key } });
-      return false;
-    };
-    if (place.isLoose) {
-      if (!conversations.madeFolder.get()) {
-        const { appIssue } = readSendReply(
-          await code.call('conversations.checkDraftApp', { text: payload.text, ...apps }),
-        );
-        if (hasMovedOn()) return false;
-        if (appIssue) return stoppedBy(appIssue);
-        const made = String(await code.call('conversations.create', {}));
-        if (hasMovedOn()) return false;
-        conversations.madeFolder.set(made);
-      }
-      const draft = views.newest(place.key) ?? before.projects.get(place.folder);
-      directory = conversations.madeFolder.get() ?? directory;
-      if (draft?.mode === 'plan') await code.call('session.setMode', { directory, mode: 'plan' });
-      // What the user allowed the draft to do holds for the conversation it becomes.
-      if (draft) await code.call('session.setPermissions', { directory, profile: draft.permissions });
-    }
+    if (mode === 'worktree') await toWorktree(delivery, content, draftKey);
+    if (delivery.isLoose && !(await toOwnFolder(delivery, payload.text, apps))) return false;
 
-    const completed = (answered: string | undefined) => {
-      rememberModel(answered, choice);
-      if (session === null && answered !== undefined && !hasMovedOn()) {
-        conversations.madeFolder.set(undefined);
-        const { standalone, project } = target;
-        const next: ActiveConversation = { folder: directory, session: answered };
-        if (place.isLoose || standalone) next.standalone = true;
-        if (project !== undefined) next.project = project;
-        conversations.setActive(next);
-      }
-      conversations.refreshQuietly();
-      return true;
-    };
-    const request = { directory, session, choice, ...message, ...apps };
-
+    const { directory, session, key } = delivery;
+    const request = { directory, session, choice, ...content, ...apps };
     if (mode === 'wait') {
-      const { session: answered } = readSendReply(await code.call('conversations.enqueue', { ...request, id }));
-      return completed(answered);
+      const reply = readSendReply(await code.call('conversations.enqueue', { ...request, id }));
+      return arrive(delivery, reply.session, choice);
     }
     if (payload.kind === 'goal') {
       const { text: args, ...rest } = request;
       const reply = readSendReply(await code.call('session.command', { ...rest, name: 'goal', args }));
-      return reply.appIssue ? stoppedBy(reply.appIssue) : completed(reply.session);
+      return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
     }
     const live = views.newest(key);
     if (live?.working || live?.busy) {
-      if (payload.computer) {
-        notify('Wait for the current response before using Computer.');
-        return false;
-      }
-      await code.call('session.queue', { directory, session, ...message });
+      if (payload.computer) throw new Error('Wait for the current response before using Computer.');
+      await code.call('session.queue', { directory, session, ...content });
       return true;
     }
 
@@ -160,46 +145,57 @@ export function createSending({ store, views, projects, conversations, rememberM
       const reply = readSendReply(await code.call('session.send', { ...request, id }));
       if (reply.appIssue) {
         dropPending(key, id);
-        return stoppedBy(reply.appIssue);
+        return stoppedBy(reply.appIssue, delivery);
       }
       const answered = reply.session ?? key;
-      if (answered !== key) {
-        const turn = store.getState().pending.get(key);
-        if (turn?.id === id) {
-          setPending(answered, turn);
-          setPending(key, undefined);
-        }
+      const turn = store.getState().pending.get(key);
+      if (answered !== key && turn?.id === id) {
+        setPending(answered, turn);
+        setPending(key, undefined);
       }
-      completed(reply.session);
       setTimeout(() => dropPending(answered, id), PENDING_LIMIT);
-      return true;
+      return arrive(delivery, reply.session, choice);
     } catch (error) {
       dropPending(key, id);
-      notify(sendFailure(error));
-      return false;
+      throw new Error(sendFailure(error), { cause: error });
     }
   };
 
   const send: SendMessage = async (...message) => {
-    const { active, shots, comments } = store.getState();
-    const { draftKey } = currentPlace(store.getState());
-    const captures = { shots: shots.get(draftKey) ?? [], comments: comments.get(draftKey) ?? [] };
-    store.setState((state) => ({
+    const state = store.getState();
+    const { folder, key, draftKey, isLoose } = currentPlace(state);
+    if (!folder || state.creating || state.rewinding.has(key)) return false;
+    let target = state.active;
+    const delivery: Delivery = {
+      directory: folder,
+      session: target.session,
+      key,
+      isLoose,
+      hasMovedOn: () => store.getState().active !== target,
+      moveTo(next) {
+        target = next;
+        conversations.setActive(next);
+      },
+    };
+
+    const captures = { shots: state.shots.get(draftKey) ?? [], comments: state.comments.get(draftKey) ?? [] };
+    store.setState({
+      notice: undefined,
       rewound: undefined,
       appIssue: undefined,
       sendingDrafts: new Set([...state.sendingDrafts, draftKey]),
       shots: withEntry(state.shots, draftKey, undefined),
       comments: withEntry(state.comments, draftKey, undefined),
-    }));
-    const accepted = await sendMessage(captures, message).catch((error: unknown) => {
-      if (store.getState().active === active) notify(failure(error));
+    });
+    const accepted = await sendMessage(delivery, captures, message).catch((error: unknown) => {
+      if (!delivery.hasMovedOn()) store.notify(failure(error));
       return false;
     });
-    store.setState((state) => ({
-      sendingDrafts: new Set([...state.sendingDrafts].filter((key) => key !== draftKey)),
+    store.setState(({ sendingDrafts, shots, comments }) => ({
+      sendingDrafts: new Set([...sendingDrafts].filter((other) => other !== draftKey)),
       ...(!accepted && {
-        shots: putBack(state.shots, draftKey, captures.shots),
-        comments: putBack(state.comments, draftKey, captures.comments),
+        shots: putBack(shots, draftKey, captures.shots),
+        comments: putBack(comments, draftKey, captures.comments),
       }),
     }));
     return accepted;

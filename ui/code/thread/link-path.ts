@@ -1,3 +1,5 @@
+import { decodedPath, fileUrlToPath } from '../files/file-paths';
+
 export function isHttpUrl(text: string): boolean {
   return /^https?:\/\//i.test(text);
 }
@@ -16,24 +18,9 @@ export function resolveLinkPath(target: string, folder: string | undefined): str
 }
 
 function targetPath(target: string): string | undefined {
-  if (/^file:/i.test(target)) return fileUrlPath(target);
+  if (/^file:/i.test(target)) return fileUrlToPath(target);
   if (/^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(target)) return undefined;
-  return decoded(target) ?? target;
-}
-
-function fileUrlPath(target: string): string | undefined {
-  if (!URL.canParse(target)) return undefined;
-  const { host, pathname } = new URL(target);
-  const path = decoded(pathname)?.replace(/^\/(?=[a-z]:)/i, '');
-  return host && path !== undefined ? `//${host}${path}` : path;
-}
-
-function decoded(text: string): string | undefined {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return undefined;
-  }
+  return decodedPath(target) ?? target;
 }
 
 /** Takes off "#L10-L20", ":12:5" behind an extension, and a query. */

@@ -16,7 +16,7 @@ import { type WorkspaceStore, watch, withEntry } from './workspace-state';
 export type Destination = TabKind | 'plugins';
 
 /** What exists. Buttons, commands and menu entries that lead only to another destination are not drawn. */
-const BUILT: ReadonlySet<Destination> = new Set([]);
+const BUILT: ReadonlySet<Destination> = new Set(['new', 'terminal', 'changes', 'agent', 'side', 'source']);
 
 export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);
 
@@ -85,13 +85,13 @@ export function createPanels(store: WorkspaceStore) {
     update,
     openTab,
     activate,
-    toggle() {
+    toggle: () => {
       const { folder, panel } = current();
       if (!folder) return;
       if (panel.open || panel.tabs.length > 0) update(folder, (last) => ({ ...last, open: !last.open }));
       else openTab({ kind: 'new' });
     },
-    toggleTerminal() {
+    toggleTerminal: () => {
       const { folder, panel } = current();
       if (!folder) return;
       const terminals = panel.tabs.filter(({ kind }) => kind === 'terminal');
@@ -100,10 +100,24 @@ export function createPanels(store: WorkspaceStore) {
       } else if (terminals[0]) activate(terminals[0].id);
       else openTab({ kind: 'terminal' });
     },
-    closeActiveTab() {
+    closeActiveTab: () => {
       const { folder, panel } = current();
       const { active } = panel;
       if (folder && active) update(folder, (last) => closeSidePanelTab(last, active));
+    },
+    /** Changes tabs of any folder. */
+    changeTabs(change: (tab: SidePanelTab) => SidePanelTab) {
+      for (const folder of store.getState().panels.keys()) {
+        update(folder, (panel) => {
+          const tabs = panel.tabs.map(change);
+          return tabs.every((tab, at) => tab === panel.tabs[at]) ? panel : { ...panel, tabs };
+        });
+      }
+    },
+    /** In the panel that holds the other tab. */
+    openBeside(id: string, tab: TabContent) {
+      const owner = [...store.getState().panels].find(([, { tabs }]) => tabs.some((other) => other.id === id));
+      if (owner) update(owner[0], (panel) => openSidePanelTab(panel, tab));
     },
     closeEverywhere(id: string) {
       for (const folder of store.getState().panels.keys()) update(folder, (panel) => closeSidePanelTab(panel, id));

@@ -10,6 +10,7 @@ import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { failure } from '@varnok/shell/bridge';
 import { storedModelChoice } from '@varnok/shell/models/model-choice';
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { PendingRestore } from '../composer/composer-dock';
 import type { BrowserComment } from '../send/comment-text';
 import type { SidePanelState } from '../side-panel/panel-tabs';
 import type { ActiveConversation, PlaceFacts } from './current-session';
@@ -25,15 +26,6 @@ export interface SideQuestion {
   /** The answer tells why there is none. */
   failed?: boolean;
 }
-
-/** A draft on its way into the composer. */
-export type PendingRestore = RestoreDraft & {
-  /** Tells one restore from the next. */
-  n: number;
-  onRestore: () => void;
-  /** Only while the composer still holds this. */
-  instead?: RestoreDraft;
-};
 
 /** All that the workspace knows, except for the live views, which change with every word. */
 export interface WorkspaceState extends PlaceFacts {

@@ -3,12 +3,16 @@ import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { isPlainObject } from '../records/messages';
+import { createDraftCaptures } from '../send/draft-captures';
+import { createPreparedSessions } from '../send/prepared-sessions';
 import { createSending } from '../send/send-message';
+import { followAppshots } from '../send/take-appshots';
 import { createConversations } from './conversations';
 import { currentPlace } from './current-session';
 import { createHistoryActions } from './history-actions';
 import { readQueuedSends, readTexts } from './host-records';
 import { createLiveViews } from './live-views';
+import { followPanelEvents } from './panel-events';
 import { createPanels, readStoredPanels } from './panels';
 import { createProjects } from './projects';
 import { reopenAtStart } from './reopen-at-start';
@@ -33,8 +37,10 @@ export function createWorkspace() {
   const conversations = createConversations({ store, projects, showViews: views.show });
   const models = createModelChoices(store);
   const history = createHistoryActions({ store, views, conversations });
-  const sending = createSending({ store, views, projects, conversations, rememberModel: models.remember });
+  const sending = createSending({ store, views, projects, conversations, models });
   const panels = createPanels(store);
+  const captures = createDraftCaptures(store);
+  const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {
     void requestWeeklyUsage().then(
@@ -90,6 +96,8 @@ export function createWorkspace() {
       panels.follow(),
       projects.followCurrent(),
       sending.followViews(),
+      followAppshots({ store, views, conversations, captures }),
+      followPanelEvents({ store, views, panels }),
       watch(
         store,
         (state) => [state.starting, currentPlace(state).folder, state.active.session, state.page],
@@ -109,7 +117,7 @@ export function createWorkspace() {
     };
   };
 
-  return { store, views, projects, conversations, models, history, sending, panels, start };
+  return { store, views, projects, conversations, models, history, sending, captures, prepared, panels, start };
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;

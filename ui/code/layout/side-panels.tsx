@@ -1,0 +1,168 @@
+import { memo, useCallback, useMemo, useRef, useState } from 'react';
+import type { BackgroundItem } from '../side-panel/launch-page';
+import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../side-panel/panel-tabs';
+import { type PanelSession, SidePanel } from '../side-panel/side-panel';
+import type { OpenSession } from '../workspace/use-open-session';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { readWidth, storeWidth } from '../workspace/workspace-storage';
+import type { SessionActivity } from './session-activity';
+
+interface SidePanelsProps {
+  session: OpenSession;
+  activity: SessionActivity;
+}
+
+/** One panel for each folder that has tabs. Those of other folders live on out of sight. */
+export function SidePanels({ session, activity }: SidePanelsProps) {
+  const { folder } = session;
+  const panels = useWorkspaceState((state) => state.panels);
+  const [width, setWidth] = useState(() => readWidth('panelWidth'));
+  const shown = usePanelSession(session, activity);
+  return [...panels]
+    .filter(([, { tabs }]) => tabs.length > 0)
+    .map(([owner, state]) => (
+      <FolderPanel
+        key={owner}
+        folder={owner}
+        state={state}
+        session={owner === folder ? shown : undefined}
+        width={width}
+        setWidth={setWidth}
+      />
+    ));
+}
+
+interface FolderPanelProps {
+  folder: string;
+  state: SidePanelState;
+  /** Absent while another folder is open. */
+  session: PanelSession | undefined;
+  width: number;
+  setWidth: (width: number) => void;
+}
+
+const FolderPanel = memo(function FolderPanel({ folder, state, session, width, setWidth }: FolderPanelProps) {
+  const { panels } = useWorkspace();
+  const setState = useCallback(
+    (change: (last: SidePanelState) => SidePanelState) => panels.update(folder, change),
+    [panels, folder],
+  );
+  const resize = useMemo(() => ({ set: setWidth, save: (next: number) => storeWidth('panelWidth', next) }), [setWidth]);
+  // Out of sight it keeps what it showed last, and with it what the user had unfolded or typed.
+  const last = useRef(session);
+  if (session) last.current = session;
+  return (
+    <SidePanel
+      folder={folder}
+      state={state}
+      setState={setState}
+      visible={session !== undefined}
+      session={last.current ?? NO_SESSION}
+      width={width}
+      resize={resize}
+    />
+  );
+});
+
+const NOTHING: never[] = [];
+const ignore = () => undefined;
+const NO_SESSION: PanelSession = {
+  changes: {
+    session: undefined,
+    first: undefined,
+    latest: undefined,
+    revision: '',
+    result: undefined,
+    undo: ignore,
+    redo: undefined,
+  },
+  side: { items: NOTHING, session: undefined, suggestionTurn: undefined, ask: ignore },
+  agents: NOTHING,
+  avatars: new Map(),
+  outcomes: new Map(),
+  background: NOTHING,
+};
+
+/** The same record while only the words of an answer grow. */
+function usePanelSession(session: OpenSession, activity: SessionActivity): PanelSession {
+  const { history } = useWorkspace();
+  const { folder, live, turns, viewSession } = session;
+  const { firstMessage, lastMessage, revision, changes: result, subagents, animals, outcomes } = activity;
+  const hasUndone = live?.view.session?.revert !== undefined;
+  const suggestionTurn = turns.findLast(({ text }) => text.trim() !== '')?.id;
+  const asked = useWorkspaceState((state) => state.sideQuestions);
+  const background = useBackground(folder, activity);
+
+  return useMemo(
+    () => ({
+      changes: {
+        session: viewSession,
+        first: firstMessage,
+        latest: lastMessage,
+        revision,
+        result,
+        undo: () => void history.undo(),
+        redo: hasUndone ? () => void history.redo() : undefined,
+      },
+      side: {
+        items: asked.filter((item) => item.session === viewSession),
+        session: viewSession,
+        suggestionTurn,
+        ask: (question: string) => void history.ask(question),
+      },
+      agents: subagents,
+      avatars: animals,
+      outcomes,
+      background,
+    }),
+    [
+      history,
+      viewSession,
+      firstMessage,
+      lastMessage,
+      revision,
+      result,
+      hasUndone,
+      asked,
+      suggestionTurn,
+      subagents,
+      animals,
+      outcomes,
+      background,
+    ],
+  );
+}
+
+/** What runs and what is open, for the launch page. */
+function useBackground(folder: string | undefined, { steps, isWorking }: SessionActivity): readonly BackgroundItem[] {
+  const { panels } = useWorkspace();
+  const panel = useWorkspaceState((state) => (folder ? state.panels.get(folder) : undefined)) ?? EMPTY_SIDE_PANEL;
+  const isShown = panel.tabs.some(({ id, kind }) => id === panel.active && kind === 'new');
+  return useMemo(() => {
+    if (!isShown) return NOTHING;
+    const running = isWorking ? steps.filter((step) => step.running) : [];
+    return [
+      ...running.map(
+        ({ verb, subject }): BackgroundItem => ({
+          icon: 'terminal',
+          label: `${verb} ${subject}`.trim(),
+          state: 'Running',
+          running: true,
+        }),
+      ),
+      ...panel.tabs.flatMap((tab): BackgroundItem[] => {
+        if (tab.kind !== 'terminal' && tab.kind !== 'browser') return [];
+        const isLoading = tab.kind === 'browser' && tab.state?.loading;
+        const hasExited = tab.kind === 'terminal' && tab.exited;
+        return [
+          {
+            icon: sidePanelTabKinds[tab.kind].icon,
+            label: tabTitle(tab, panel.tabs),
+            state: isLoading ? 'Loading' : hasExited ? 'Exited' : 'Open',
+            open: () => panels.activate(tab.id),
+          },
+        ];
+      }),
+    ];
+  }, [isShown, isWorking, steps, panel, panels]);
+}

@@ -1,0 +1,75 @@
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { code } from '@varnok/shell/bridge';
+import { blockToken } from '../composer/value/composer-tokens';
+import { isPlainObject, optionalString } from '../records/messages';
+import type { Conversations } from '../workspace/conversations';
+import { currentPlace } from '../workspace/current-session';
+import type { HistoryActions } from '../workspace/history-actions';
+import type { WorkspaceStore } from '../workspace/workspace-state';
+
+interface PreparedSessionsOptions {
+  store: WorkspaceStore;
+  conversations: Conversations;
+  history: Pick<HistoryActions, 'restoreDraft'>;
+}
+
+const CREATOR = 'skill-creator';
+
+/** New conversations that begin with words of ours. Failures go to the caller. */
+export function createPreparedSessions({ store, conversations, history }: PreparedSessionsOptions) {
+  const place = () => {
+    const state = store.getState();
+    const { folder, project } = currentPlace(state);
+    const projectFolder = project === undefined ? undefined : folder;
+    return { projectFolder, folder: projectFolder ?? state.draftFolder };
+  };
+
+  const begin = async (folder: string, draft: RestoreDraft, build = false) => {
+    const isLatest = conversations.begin();
+    await code.call('session.new', { directory: folder });
+    if (build) await code.call('session.setMode', { directory: folder, mode: 'build' });
+    if (!isLatest()) return;
+    const { projectFolder } = place();
+    const { project } = store.getState().active;
+    conversations.madeFolder.set(undefined);
+    conversations.setActive({
+      folder: projectFolder ?? null,
+      session: null,
+      ...(projectFolder !== undefined && project !== undefined && { project }),
+    });
+    history.restoreDraft(folder, draft);
+    store.setState({ notice: undefined, page: undefined });
+  };
+
+  return {
+    /** Names a connected app in a new message. */
+    async withApp(app: { id: string; name: string }) {
+      const { folder } = place();
+      if (folder) await begin(folder, { text: `${blockToken({ kind: 'app', app })} ` }, true);
+    },
+    /** Asks for a new skill, with the help of the skill that makes skills. */
+    async forSkill() {
+      const { folder, projectFolder } = place();
+      if (!folder) return;
+      const listed: unknown = await code.call('skills.list', { directory: folder }).catch(() => []);
+      const creator = (Array.isArray(listed) ? listed : []).find(
+        (skill) => isPlainObject(skill) && skill.id === CREATOR && skill.available === true,
+      );
+      const token = `$${CREATOR}`;
+      const where = projectFolder
+        ? 'First ask whether it is for me (~/.varnok/skills) or for this project (.agents/skills).'
+        : 'Save it as a personal skill in ~/.varnok/skills.';
+      const text = `${creator ? `${token} ` : ''}Help me create a new skill. ${where}`;
+      const mention = { start: 0, end: token.length, text: token };
+      const skill = creator && {
+        id: CREATOR,
+        name: optionalString(creator.name),
+        path: optionalString(creator.path),
+        mention,
+      };
+      await begin(folder, { text, ...(skill && { skills: [skill] }) });
+    },
+  };
+}
+
+export type PreparedSessions = ReturnType<typeof createPreparedSessions>;

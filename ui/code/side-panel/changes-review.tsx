@@ -1,0 +1,172 @@
+import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { LineCounts } from '@varnok/shell/kit/line-counts';
+import { Skeleton } from '@varnok/shell/kit/loading';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { useSessionDiff } from '../records/code-queries';
+import { FilePathLabel } from '../summary/summary-parts';
+import { DiffLines } from '../thread/steps/diff-preview';
+import { parseUnifiedDiff } from '../turns/diff-lines';
+import './changes-review.css';
+
+/** What the review knows of the open session. */
+export interface ReviewedSession {
+  session: string | undefined;
+  /** Ids of the first and the latest message that changes can be asked for. */
+  first: string | undefined;
+  latest: string | undefined;
+  /** A new text: the changes may have changed. */
+  revision: string;
+  /** Of the latest turn, which others show as well. */
+  result: { value: DiffFile[]; error?: string } | undefined;
+  undo: () => void;
+  /** Absent while there is nothing to bring back. */
+  redo: (() => void) | undefined;
+}
+
+interface ChangesReviewProps {
+  folder: string;
+  changes: ReviewedSession;
+  /** The latest turn unless one is named. */
+  turn?: string;
+  /** Shown unfolded, the others folded. */
+  file?: string;
+}
+
+/** The changes of a turn or of the whole session, file by file. */
+export function ChangesReview({ folder, changes, turn, file }: ChangesReviewProps) {
+  const { session, first, latest, revision, result, undo, redo } = changes;
+  const [mode, setMode] = useState<'turn' | 'session'>('turn');
+  const [chosen, setChosen] = useState<readonly string[] | undefined>(file === undefined ? undefined : [file]);
+  const reviewed = turn ?? latest;
+  const isShared = mode === 'turn' && reviewed === latest;
+  const own = useSessionDiff(
+    folder,
+    isShared ? undefined : session,
+    mode === 'turn' ? reviewed : first,
+    mode === 'turn' ? undefined : latest,
+    revision,
+  );
+  const shown = isShared ? result : own;
+  const files = shown?.value;
+  const unfolded = chosen ?? (files?.[0] ? [files[0].file] : []);
+  const toggle = (name: string) =>
+    setChosen(unfolded.includes(name) ? unfolded.filter((other) => other !== name) : [...unfolded, name]);
+
+  const page = useRef<HTMLDivElement>(null);
+  const isThere = files !== undefined;
+  useEffect(() => {
+    if (file === undefined || !isThere) return;
+    const section = [...(page.current?.querySelectorAll<HTMLElement>('[data-file]') ?? [])].find(
+      ({ dataset }) => dataset.file === file,
+    );
+    section?.scrollIntoView({ block: 'nearest' });
+  }, [file, isThere]);
+
+  return (
+    <>
+      <div className="panel-tools">
+        <div className="segments low" role="group" aria-label="Changes of">
+          <button type="button" aria-pressed={mode === 'turn'} onClick={() => setMode('turn')}>
+            This turn
+          </button>
+          <button type="button" aria-pressed={mode === 'session'} onClick={() => setMode('session')}>
+            Session
+          </button>
+        </div>
+        <span className="panel-space" />
+        <button type="button" className="chip" disabled={latest === undefined} onClick={undo}>
+          <Icon name="undo-2" size={14} />
+          Undo last task
+        </button>
+        <button type="button" className="chip" disabled={!redo} onClick={redo}>
+          <Icon name="redo-2" size={14} />
+          Redo
+        </button>
+      </div>
+      <div ref={page} className="panel-scroll">
+        {shown?.error !== undefined && (
+          <p className="panel-note" role="alert">
+            {shown.error}
+          </p>
+        )}
+        {!shown &&
+          (reviewed === undefined ? (
+            <p className="panel-note">No changes yet.</p>
+          ) : (
+            <Skeleton label="Loading changes" rows={2} className="panel-note" />
+          ))}
+        {files?.length === 0 && shown?.error === undefined && (
+          <p className="panel-note">{`No changes in this ${mode} yet.`}</p>
+        )}
+        {files?.map((change) => (
+          <ChangedFile
+            key={change.file}
+            change={change}
+            isUnfolded={unfolded.includes(change.file)}
+            toggle={() => toggle(change.file)}
+          />
+        ))}
+      </div>
+    </>
+  );
+}
+
+const STATUS_WORDS = new Map([
+  ['added', 'Added'],
+  ['deleted', 'Deleted'],
+]);
+
+interface ChangedFileProps {
+  change: DiffFile;
+  isUnfolded: boolean;
+  toggle: () => void;
+}
+
+function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
+  const { file, patch, status, additions, deletions } = change;
+  return (
+    <section className="changed-file" data-file={file}>
+      <button
+        type="button"
+        className="row"
+        aria-expanded={isUnfolded}
+        data-tooltip={file}
+        data-tooltip-overflow=""
+        onClick={toggle}
+      >
+        <Icon name={isUnfolded ? 'chevron-down' : 'chevron-right'} size={14} />
+        <FilePathLabel file={file} />
+        {status !== undefined && <span className="end">{STATUS_WORDS.get(status) ?? 'Edited'}</span>}
+        <LineCounts a={additions} d={deletions} />
+      </button>
+      {isUnfolded && <Patch patch={patch} />}
+    </section>
+  );
+}
+
+/** Lines that are drawn at a time; a generated file may have a hundred thousand. */
+const STEP = 600;
+
+const Patch = memo(function Patch({ patch }: { patch: string }) {
+  const [limit, setLimit] = useState(STEP);
+  // One more than is drawn tells whether there are more.
+  const lines = useMemo(() => parseUnifiedDiff(patch, limit + 1), [patch, limit]);
+  const end = useRef<HTMLDivElement>(null);
+  const hasMore = lines.length > limit;
+  useEffect(() => {
+    if (!hasMore || !end.current) return;
+    const near = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setLimit((last) => last + STEP),
+      { rootMargin: '600px' },
+    );
+    near.observe(end.current);
+    return () => near.disconnect();
+  }, [hasMore, limit]);
+  return (
+    <>
+      <DiffLines lines={hasMore ? lines.slice(0, limit) : lines} numbered />
+      {hasMore && <div ref={end} className="changed-more" />}
+    </>
+  );
+});

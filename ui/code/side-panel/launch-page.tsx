@@ -1,0 +1,188 @@
+import type { CanvasSummary } from '@varnok/desktop/shared/canvas-records';
+import { desktop } from '@varnok/shell/bridge';
+import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { CanvasMark } from '../composer/editor/token-marks';
+import { useFileSearch } from '../records/code-queries';
+import { isBuilt } from '../workspace/panels';
+import { FileResults, PanelSearch } from './files-tab';
+import type { TabContent, TabKind } from './panel-tabs';
+import { displayUrl, looksLikeUrl, recentBrowserPages } from './web-addresses';
+import './launch-page.css';
+
+/** Something that runs or is open in the folder. */
+export interface BackgroundItem {
+  icon: IconName;
+  label: string;
+  /** A word or two. */
+  state: string;
+  running?: boolean;
+  /** Leads to it. */
+  open?: () => void;
+}
+
+interface LaunchPageProps {
+  folder: string;
+  open: (tab: TabContent) => void;
+  openURL: (url: string) => void;
+  openFile: (uri: string) => void;
+  background: readonly BackgroundItem[];
+}
+
+const TILES: readonly {
+  kind: Extract<TabKind, 'terminal' | 'changes' | 'side' | 'files'>;
+  icon: IconName;
+  title: string;
+  hint: string;
+}[] = [
+  { kind: 'terminal', icon: 'terminal', title: 'Terminal', hint: 'A shell in this folder' },
+  { kind: 'changes', icon: 'file-diff', title: 'Changes', hint: 'Review and undo edits' },
+  { kind: 'side', icon: 'messages-square', title: 'Side question', hint: 'Ask without interrupting' },
+  { kind: 'files', icon: 'files', title: 'Files', hint: 'Find and open project files' },
+];
+const RECENT = 4;
+
+/** What a new tab can become. */
+export function LaunchPage({ folder, open, openURL, openFile, background }: LaunchPageProps) {
+  const [query, setQuery] = useState('');
+  const canvases = useCanvases(folder);
+  const words = query.trim();
+  const findsFiles = isBuilt('file');
+  const isUrl = isBuilt('browser') && looksLikeUrl(words);
+  const files = useFileSearch(folder, findsFiles && words !== '' && !isUrl ? words : undefined);
+  const recent = useMemo(
+    () =>
+      recentBrowserPages()
+        .filter((url) => url.includes(words))
+        .slice(0, RECENT),
+    [words],
+  );
+  const running = background.filter((item) => item.running).length;
+
+  const submit = () => {
+    if (isUrl) openURL(words);
+    else if (files[0]) openFile(files[0].uri);
+  };
+  const createCanvas = () => {
+    desktop.canvas.create(folder, 'Untitled canvas').then(
+      ({ id, name }) => open({ kind: 'canvas', canvasId: id, name }),
+      () => undefined,
+    );
+  };
+
+  return (
+    <>
+      {(findsFiles || isBuilt('browser')) && (
+        <PanelSearch
+          placeholder="Search files or enter a URL"
+          label="Search files or enter a URL"
+          query={query}
+          setQuery={setQuery}
+          submit={submit}
+          active
+        />
+      )}
+      {words !== '' ? (
+        <div className="panel-scroll panel-list" role="listbox" aria-label="Results">
+          {isUrl ? (
+            <>
+              <button type="button" className="row" role="option" aria-selected onClick={() => openURL(words)}>
+                <Icon name="globe" />
+                <span className="cut">
+                  Open <strong>{displayUrl(words)}</strong>
+                </span>
+                <kbd>Enter</kbd>
+              </button>
+              {recent.length > 0 && <h3 className="heading">Recent pages</h3>}
+              {recent.map((url) => (
+                <button
+                  key={url}
+                  type="button"
+                  className="row"
+                  role="option"
+                  aria-selected={false}
+                  onClick={() => openURL(url)}
+                >
+                  <Icon name="history" />
+                  <span className="cut">{displayUrl(url)}</span>
+                </button>
+              ))}
+            </>
+          ) : (
+            <>
+              <h3 className="heading">Files</h3>
+              <FileResults results={files} openFile={openFile} />
+              {files.length === 0 && <p className="panel-note">No files match.</p>}
+            </>
+          )}
+        </div>
+      ) : (
+        <div className="panel-scroll panel-list">
+          <h3 className="heading">Open</h3>
+          {isBuilt('canvas') && (
+            <Tile icon={<CanvasMark />} title="New canvas" hint="Visual design workspace" open={createCanvas} />
+          )}
+          {TILES.filter(({ kind }) => isBuilt(kind)).map(({ kind, icon, title, hint }) => (
+            <Tile key={kind} icon={<Icon name={icon} />} title={title} hint={hint} open={() => open({ kind })} />
+          ))}
+          {canvases.length > 0 && <h3 className="heading">Canvases</h3>}
+          {canvases.map(({ id, name, frameCount, layerCount }) => (
+            <button key={id} type="button" className="row" onClick={() => open({ kind: 'canvas', canvasId: id, name })}>
+              <CanvasMark />
+              <span className="cut">{name}</span>
+              <span className="end">
+                {frameCount > 0 ? counted(frameCount, 'frame') : counted(layerCount ?? 0, 'layer')}
+              </span>
+            </button>
+          ))}
+          {background.length > 0 && (
+            <h3 className="heading">
+              Background
+              {running > 0 && <span>{running} running</span>}
+            </h3>
+          )}
+          {background.map(({ icon, label, state, running: isRunning, open: show }, at) => (
+            <button key={at} type="button" className="row" disabled={!show} onClick={show}>
+              {isRunning ? <span className="spinner" aria-hidden="true" /> : <Icon name={icon} size={14} />}
+              <span className="cut">{label}</span>
+              <span className="end">{state}</span>
+            </button>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+function counted(count: number, word: string): string {
+  return `${count} ${count === 1 ? word : `${word}s`}`;
+}
+
+function Tile(props: { icon: ReactNode; title: string; hint: string; open: () => void }) {
+  return (
+    <button type="button" className="row tall launch-tile" onClick={props.open}>
+      {props.icon}
+      <span className="cut">
+        <strong>{props.title}</strong>
+        <small>{props.hint}</small>
+      </span>
+    </button>
+  );
+}
+
+/** The designs of the folder, read once. */
+function useCanvases(folder: string): readonly CanvasSummary[] {
+  const [canvases, setCanvases] = useState<readonly CanvasSummary[]>([]);
+  useEffect(() => {
+    if (!isBuilt('canvas')) return;
+    let isOver = false;
+    desktop.canvas.list(folder).then(
+      (listed) => !isOver && setCanvases(listed),
+      () => undefined,
+    );
+    return () => {
+      isOver = true;
+    };
+  }, [folder]);
+  return canvases;
+}

@@ -1,0 +1,146 @@
+import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
+import { type CSSProperties, memo, useId, useRef } from 'react';
+import type { SubagentAnimal } from '../records/subagents';
+import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
+import type { ReviewedSession } from './changes-review';
+import type { BackgroundItem } from './launch-page';
+import {
+  closeSidePanelTab,
+  openSidePanelTab,
+  type SidePanelState,
+  type SidePanelTab,
+  type TabContent,
+} from './panel-tabs';
+import type { SideQuestions } from './side-question-tab';
+import { TabPage } from './tab-page';
+import { TabStrip } from './tab-strip';
+import './side-panel.css';
+
+/** What the pages show of the open conversation. */
+export interface PanelSession {
+  changes: ReviewedSession;
+  side: SideQuestions;
+  agents: readonly SubagentSummary[];
+  avatars: ReadonlyMap<string, SubagentAnimal>;
+  /** How the latest turn's subagents ended, by id. */
+  outcomes: ReadonlyMap<string, string>;
+  background: readonly BackgroundItem[];
+}
+
+interface SidePanelProps {
+  folder: string;
+  state: SidePanelState;
+  setState: (change: (state: SidePanelState) => SidePanelState) => void;
+  /** Its folder is the open one. */
+  visible: boolean;
+  session: PanelSession;
+  /** Preferred, in pixels. */
+  width: number;
+  resize: { set: (width: number) => void; save: (width: number) => void };
+}
+
+/** These show nothing that would be lost, and ask the host as long as they are there. */
+const EPHEMERAL: readonly string[] = ['agent', 'source'];
+
+/** Tabs beside the conversation, one panel for each folder. */
+export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
+  const { folder, state, setState, visible, session, width, resize } = props;
+  const id = useId();
+  const panel = useRef<HTMLElement>(null);
+  const { tabs, active, open } = state;
+  const shown = visible && open;
+  const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
+  const close = () => setState((last) => ({ ...last, open: false }));
+  const change = (tab: string, values: Partial<SidePanelTab>) =>
+    setState((last) => ({
+      ...last,
+      tabs: last.tabs.map((other) => (other.id === tab ? ({ ...other, ...values } as SidePanelTab) : other)),
+    }));
+
+  return (
+    <aside
+      ref={panel}
+      className="side-panel"
+      aria-label="Side panel"
+      hidden={!visible}
+      inert={!shown}
+      data-open={open ? '' : undefined}
+      style={{ '--panel-width': `${width}px` } as CSSProperties}
+    >
+      <PanelResizer
+        className="side-panel-resizer"
+        label="Resize side panel"
+        value={width}
+        min={PANEL_WIDTH.min}
+        max={() => (panel.current?.parentElement?.clientWidth ?? 1200) - MAIN_COLUMN_RESERVE}
+        fallback={PANEL_WIDTH.fallback}
+        direction={-1}
+        set={resize.set}
+        save={resize.save}
+        hidden={!open}
+        setHidden={(hidden) => hidden && close()}
+      />
+      <div className="side-panel-content">
+        <header>
+          <TabStrip
+            state={state}
+            shown={shown}
+            id={id}
+            agents={session.agents}
+            avatars={session.avatars}
+            select={(tab) => setState((last) => ({ ...last, active: tab }))}
+            close={(tab) => setState((last) => closeSidePanelTab(last, tab))}
+            closeOthers={(tab) =>
+              setState((last) => ({ ...last, tabs: last.tabs.filter((other) => other.id === tab), active: tab }))
+            }
+          />
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="New tab"
+            data-tooltip="New tab"
+            onClick={() => openTab({ kind: 'new' })}
+          >
+            <Icon name="plus" />
+          </button>
+          <span className="panel-space" />
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Close side panel"
+            data-tooltip="Close side panel"
+            onClick={close}
+          >
+            <Icon name="x" />
+          </button>
+        </header>
+        {tabs.map((tab) => {
+          const isActive = shown && tab.id === active;
+          if (EPHEMERAL.includes(tab.kind) && !isActive) return null;
+          return (
+            <div
+              key={tab.id}
+              id={`${id}-page-${tab.id}`}
+              className="side-panel-page"
+              role="tabpanel"
+              aria-labelledby={`${id}-${tab.id}`}
+              hidden={tab.id !== active}
+            >
+              <TabPage
+                tab={tab}
+                folder={folder}
+                session={session}
+                active={isActive}
+                open={openTab}
+                change={(values) => change(tab.id, values)}
+                close={close}
+              />
+            </div>
+          );
+        })}
+      </div>
+    </aside>
+  );
+});

@@ -1,0 +1,84 @@
+import { sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { lazy, type ReactNode, Suspense } from 'react';
+import { fileUrlToPath } from '../files/file-paths';
+import { SubagentActivity } from '../thread/steps/subagent-activity';
+import { ChangesReview } from './changes-review';
+import { FilesTab } from './files-tab';
+import { LaunchPage } from './launch-page';
+import type { SidePanelTab, TabContent } from './panel-tabs';
+import type { PanelSession } from './side-panel';
+import { SideQuestionTab } from './side-question-tab';
+import { SourceViewer } from './source-viewer';
+
+/** Larger than all other pages together. */
+const TerminalTab = lazy(async () => ({ default: (await import('./terminal-tab')).TerminalTab }));
+
+interface TabPageProps {
+  tab: SidePanelTab;
+  folder: string;
+  session: PanelSession;
+  /** The panel is shown with this tab in front. */
+  active: boolean;
+  open: (tab: TabContent) => void;
+  change: (change: Partial<SidePanelTab>) => void;
+  close: () => void;
+}
+
+/** What a tab shows. Kinds that aren't built have no tabs. */
+export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
+  const { changes, side, agents, avatars, outcomes, background } = session;
+  const openFile = (uri: string) => {
+    const path = fileUrlToPath(uri);
+    if (path) sendWindowEvent('varnok:open-file', path);
+  };
+  switch (tab.kind) {
+    case 'new':
+      return (
+        <LaunchPage
+          folder={folder}
+          open={open}
+          openURL={(url) => open({ kind: 'browser', url })}
+          openFile={openFile}
+          background={background}
+        />
+      );
+    case 'terminal':
+      return (
+        <Suspense fallback={<p className="panel-note">Starting the terminal…</p>}>
+          <TerminalTab folder={folder} visible={active} toggle={close} started={(pty) => change({ pty })} />
+        </Suspense>
+      );
+    case 'changes':
+      return (
+        <ChangesReview
+          key={JSON.stringify([changes.session, tab.turn, tab.file])}
+          folder={folder}
+          changes={changes}
+          turn={tab.turn}
+          file={tab.file}
+        />
+      );
+    case 'agent':
+      return (
+        <div className="panel-scroll panel-agent">
+          <SubagentActivity
+            key={`${changes.session} ${tab.child}`}
+            directory={folder}
+            session={changes.session}
+            child={tab.child}
+            summary={agents.find(({ id }) => id === tab.child)}
+            animal={avatars.get(tab.child)}
+            outcome={outcomes.get(tab.child)}
+          />
+        </div>
+      );
+    case 'side':
+      return <SideQuestionTab key={side.session} folder={folder} side={side} active={active} />;
+    case 'source':
+      return <SourceViewer source={tab.source} />;
+    case 'files':
+      return <FilesTab folder={folder} openFile={openFile} active={active} />;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,44 @@
+import { code, failure } from '@varnok/shell/bridge';
+import { TerminalView } from '@varnok/shell/kit/terminal-view';
+import { useEffect, useState } from 'react';
+import { isPlainObject, optionalString } from '../records/messages';
+
+interface TerminalTabProps {
+  folder: string;
+  visible: boolean;
+  /** Puts the panel away. */
+  toggle: () => void;
+  started: (id: string) => void;
+}
+
+/** A shell in the project's folder; it lives as long as its tab. */
+export function TerminalTab({ folder, visible, toggle, started }: TerminalTabProps) {
+  const [id, setId] = useState<string>();
+  const [problem, setProblem] = useState<string>();
+
+  useEffect(() => {
+    let isOver = false;
+    const opened = code.call('terminal.open', { directory: folder, cols: 80, rows: 20 }).then((answer: unknown) => {
+      const opening = isPlainObject(answer) ? optionalString(answer.id) : undefined;
+      if (opening === undefined) throw new Error('The terminal did not start.');
+      return opening;
+    });
+    opened.then(
+      (opening) => {
+        if (isOver) return;
+        setId(opening);
+        started(opening);
+      },
+      (error: unknown) => !isOver && setProblem(failure(error)),
+    );
+    return () => {
+      isOver = true;
+      // Also one that starts only now.
+      void opened.then((opening) => code.call('terminal.close', { id: opening })).catch(() => undefined);
+    };
+    // oxlint-disable-next-line react/exhaustive-deps -- a new callback starts no new terminal
+  }, [folder]);
+
+  if (id === undefined) return <p className="panel-note">{problem ?? 'Starting the terminal…'}</p>;
+  return <TerminalView id={id} visible={visible} toggle={toggle} />;
+}

@@ -1,0 +1,106 @@
+import { code, desktop } from '@varnok/shell/bridge';
+import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { isPlainObject } from '../records/messages';
+import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from '../side-panel/panel-tabs';
+import { rememberBrowserPage } from '../side-panel/web-addresses';
+import { isHttpUrl } from '../thread/link-path';
+import { currentPlace } from './current-session';
+import type { LiveViews } from './live-views';
+import { isBuilt, type PanelActions } from './panels';
+import type { WorkspaceStore } from './workspace-state';
+
+interface PanelEventsOptions {
+  store: WorkspaceStore;
+  views: LiveViews;
+  panels: PanelActions;
+}
+
+/** Opens, names and closes tabs for the rest of the workspace and for the shell. Answers the function that ends it. */
+export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
+  const { browser, canvas, files } = desktop;
+  const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
+
+  const stops = [
+    onWindowEvent('varnok:open-file', (path) => {
+      if (!hasFolder()) return;
+      void store.run(async () => {
+        await files.grant(path);
+        // What an agent names is shown where it lies, never opened.
+        if (isBuilt('file')) panels.openTab({ kind: 'file', path });
+        else await files.reveal(path);
+      });
+    }),
+    onWindowEvent('varnok:open-url', (url) => {
+      if (!isHttpUrl(url) || !hasFolder()) return;
+      if (isBuilt('browser')) panels.openTab({ kind: 'browser', url });
+      else window.open(url, '_blank', 'noopener');
+    }),
+    onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
+      if (!canvasId || !isBuilt('canvas')) return;
+      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas' });
+      // The canvas is there in the next frame.
+      if (layerIds.length > 0) {
+        requestAnimationFrame(() => sendWindowEvent('varnok:canvas-select', { canvasId, layerIds }));
+      }
+    }),
+    code.onEvent((name, data) => {
+      if (name !== 'terminal.exit' || !isPlainObject(data)) return;
+      panels.changeTabs((tab) =>
+        tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,
+      );
+    }),
+  ];
+  if (isBuilt('browser')) {
+    stops.push(
+      followBrowserSession(store, views),
+      browser.onAgentTab(({ folder, id, url, focus }) =>
+        panels.update(folder, (panel) => {
+          if (panel.tabs.some((tab) => tab.id === id)) return panel;
+          const tab = { id, kind: 'browser' as const, url };
+          return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
+        }),
+      ),
+      browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id }))),
+      browser.onClosed(({ id }) => panels.closeEverywhere(id)),
+      browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url })),
+      browser.onState((state) => {
+        rememberBrowserPage(state.url);
+        panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
+      }),
+    );
+  }
+  if (isBuilt('canvas')) {
+    stops.push(
+      canvas.onUpdated(({ actor, projectDir, canvasId, background, doc: { name } }) => {
+        if (actor !== 'agent') return;
+        panels.update(projectDir, (panel) => {
+          const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
+          if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
+          if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
+          return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
+        });
+      }),
+    );
+  }
+  return () => stops.forEach((stop) => stop());
+}
+
+/** A tab that an agent opened while the user looks at something else. */
+function addBehind(panel: SidePanelState, tab: SidePanelTab): SidePanelState {
+  return { ...panel, tabs: [...panel.tabs, tab], active: panel.active ?? tab.id };
+}
+
+/** Tells the host which session the browser tabs of the folder serve, anew whenever it has started. */
+function followBrowserSession(store: WorkspaceStore, views: LiveViews): () => void {
+  let last = '';
+  const attach = () => {
+    const { folder, key } = currentPlace(store.getState());
+    const session = views.store.getState().get(key)?.view.session?.id;
+    const next = folder && session ? JSON.stringify([folder, session]) : '';
+    if (next === last) return;
+    last = next;
+    if (next) void code.call('browser.attach', { directory: folder, session }).catch(() => undefined);
+  };
+  const stops = [store.subscribe(attach), views.store.subscribe(attach)];
+  return () => stops.forEach((stop) => stop());
+}
