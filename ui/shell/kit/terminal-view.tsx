@@ -6,6 +6,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { code, desktop } from '../bridge';
 import { base64ToBytes } from '../lib/base64';
 import { prefersReducedMotion } from '../lib/use-reduced-motion';
+import { TerminalFeed } from './terminal-feed';
 import '@xterm/xterm/css/xterm.css';
 import './terminal-view.css';
 
@@ -34,6 +35,8 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
       fontFamily: '"Cascadia Mono", "SF Mono", Consolas, monospace',
       fontSize: 12.5,
       lineHeight: 1.2,
+      // Programs choose colours for a dark ground or a light one, seldom for both.
+      minimumContrastRatio: 4.5,
       cursorBlink: !prefersReducedMotion(),
       theme: readTheme(),
     });
@@ -53,9 +56,10 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
     // What is sent to a terminal that has ended is lost; its tab says that it has.
     terminal.onData((data) => void code.call('terminal.write', { id, data }).catch(() => {}));
     terminal.onResize((size) => void code.call('terminal.resize', { id, ...size }).catch(() => {}));
+    const feed = new TerminalFeed((bytes, read) => terminal.write(bytes, read));
     const stop = code.onEvent((name, event) => {
       if (name !== 'terminal.data' || !isRecord(event) || event.id !== id) return;
-      if (typeof event.data === 'string' && event.data) terminal.write(base64ToBytes(event.data));
+      if (typeof event.data === 'string' && event.data) feed.push(base64ToBytes(event.data));
     });
     const sizes = new ResizeObserver(() => {
       if (box.offsetParent) fit.fit();
