@@ -32,7 +32,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
         <div className="alert" role="status">
           <Icon name="undo-2" />
           <p>{rewoundText(rewound.files)}</p>
-          <button type="button" className="button low" onClick={() => void history.undoRewind()}>
+          <button type="button" className="button low" onClick={() => void history.redo()}>
             Undo
           </button>
         </div>

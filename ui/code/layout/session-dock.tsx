@@ -31,7 +31,7 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
   return (
     <div ref={dock} className="dock" data-scene={scene}>
       <DockNotices folder={folder} conversation={key} />
-      {scene === 'welcome' && (
+      {scene === 'welcome' && viewSession === undefined && (
         <div className="project-row">
           <ProjectSwitcher project={project} chip />
         </div>

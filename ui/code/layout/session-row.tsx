@@ -13,14 +13,25 @@ interface SessionRowProps {
   /** It is the open one. */
   current: boolean;
   age: string;
+  /** The tree of projects shows it too, and marks it when it is open. */
+  inTree?: boolean;
   /** Said of it where its project isn't seen. */
   projectName?: string;
 }
 
 const MAX_TITLE = 200;
+/** Has no mark. */
+const OTHER_MODELS = 'Other models';
 
 /** One session. It follows its own status, so that news of one session concern one row. */
-export const SessionRow = memo(function SessionRow({ entry, context, current, age, projectName }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({
+  entry,
+  context,
+  current,
+  inTree = false,
+  age,
+  projectName,
+}: SessionRowProps) {
   const { id, directory } = entry;
   const { conversations } = useWorkspace();
   const mark = useWorkspaceState(({ marks }) => marks.get(id));
@@ -30,6 +41,7 @@ export const SessionRow = memo(function SessionRow({ entry, context, current, ag
   const isOpen = useMenuOpen(owner);
   const title = sessionTitle(mark, entry);
   const model = mark?.model === undefined ? entry.lastModel : mark.model;
+  const family = model && modelFamilyName(model);
 
   if (isRenaming) {
     return (
@@ -46,12 +58,12 @@ export const SessionRow = memo(function SessionRow({ entry, context, current, ag
   const isBusy = status === 'Working' || status === 'Needs your input';
   const menu: Omit<MenuContent, 'owner'> = {
     label: title,
-    header: model ? (
+    header: model && family !== OTHER_MODELS && (
       <span className="session-model">
         <ModelFamilyIcon model={model} />
-        {modelFamilyName(model)}
+        {family}
       </span>
-    ) : undefined,
+    ),
     items: [
       { label: 'Rename', icon: <Icon name="pencil" size={14} />, run: () => setRenaming(true) },
       {
@@ -95,6 +107,7 @@ export const SessionRow = memo(function SessionRow({ entry, context, current, ag
         aria-current={current ? 'page' : undefined}
         aria-description={projectName}
         data-status={status}
+        data-in-tree={inTree ? '' : undefined}
         data-tooltip={title}
         data-tooltip-overflow=""
         onClick={() => void conversations.open(directory, id)}

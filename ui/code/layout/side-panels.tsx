@@ -71,6 +71,7 @@ const NO_SESSION: PanelSession = {
     session: undefined,
     first: undefined,
     latest: undefined,
+    hasTurn: () => false,
     revision: '',
     result: undefined,
     undo: ignore,
@@ -85,8 +86,8 @@ const NO_SESSION: PanelSession = {
 
 /** The same record while only the words of an answer grow. */
 function usePanelSession(session: OpenSession, activity: SessionActivity): PanelSession {
-  const { history } = useWorkspace();
-  const { folder, live, turns, viewSession } = session;
+  const { history, views } = useWorkspace();
+  const { folder, key, live, turns, viewSession } = session;
   const { firstMessage, lastMessage, revision, changes: result, subagents, animals, outcomes } = activity;
   const hasUndone = live?.view.session?.revert !== undefined;
   const suggestionTurn = turns.findLast(({ text }) => text.trim() !== '')?.id;
@@ -99,6 +100,7 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
         session: viewSession,
         first: firstMessage,
         latest: lastMessage,
+        hasTurn: (id: string) => views.newest(key)?.view.messages.some((message) => message.id === id) ?? false,
         revision,
         result,
         undo: () => void history.undo(),
@@ -117,6 +119,8 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
     }),
     [
       history,
+      views,
+      key,
       viewSession,
       firstMessage,
       lastMessage,

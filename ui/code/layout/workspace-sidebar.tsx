@@ -49,18 +49,20 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
   const isSearch = query.trim() !== '';
   const found = isSearch ? searchConversations(rows, query, store.getState().marks) : rows.slice(0, shown);
 
-  const row = (entry: ConversationEntry, context: 'project' | 'history') => (
-    <SessionRow
-      key={entry.id}
-      entry={entry}
-      context={context}
-      current={entry.id === openSession && entry.directory === openFolder}
-      age={relativeAge(entry.activityAt, now)}
-      projectName={
-        context === 'history' && !entry.standalone ? folderName(entry.project ?? entry.directory) : undefined
-      }
-    />
-  );
+  const row = (entry: ConversationEntry, context: 'project' | 'history') => {
+    const project = entry.standalone || context === 'project' ? undefined : (entry.project ?? entry.directory);
+    return (
+      <SessionRow
+        key={entry.id}
+        entry={entry}
+        context={context}
+        current={entry.id === openSession && entry.directory === openFolder}
+        inTree={!isSearch && project !== undefined && folders?.includes(project) && !folded.includes(project)}
+        age={relativeAge(entry.activityAt, now)}
+        projectName={project && folderName(project)}
+      />
+    );
+  };
 
   return (
     <aside className="code-side" aria-label="Code">

@@ -15,6 +15,8 @@ export interface ReviewedSession {
   /** Ids of the first and the latest message that changes can be asked for. */
   first: string | undefined;
   latest: string | undefined;
+  /** The tab may still name a turn of another session of the folder. */
+  hasTurn: (id: string) => boolean;
   /** A new text: the changes may have changed. */
   revision: string;
   /** Of the latest turn, which others show as well. */
@@ -35,10 +37,10 @@ interface ChangesReviewProps {
 
 /** The changes of a turn or of the whole session, file by file. */
 export function ChangesReview({ folder, changes, turn, file }: ChangesReviewProps) {
-  const { session, first, latest, revision, result, undo, redo } = changes;
+  const { session, first, latest, hasTurn, revision, result, undo, redo } = changes;
   const [mode, setMode] = useState<'turn' | 'session'>('turn');
   const [chosen, setChosen] = useState<readonly string[] | undefined>(file === undefined ? undefined : [file]);
-  const reviewed = turn ?? latest;
+  const reviewed = turn !== undefined && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
   const own = useSessionDiff(
     folder,
@@ -75,13 +77,20 @@ export function ChangesReview({ folder, changes, turn, file }: ChangesReviewProp
           </button>
         </div>
         <span className="panel-space" />
-        <button type="button" className="chip" disabled={latest === undefined} onClick={undo}>
+        <button
+          type="button"
+          className="chip"
+          aria-label="Undo last task"
+          data-tooltip="Undo last task"
+          disabled={latest === undefined}
+          onClick={undo}
+        >
           <Icon name="undo-2" size={14} />
-          Undo last task
+          <span>Undo last task</span>
         </button>
-        <button type="button" className="chip" disabled={!redo} onClick={redo}>
+        <button type="button" className="chip" aria-label="Redo" data-tooltip="Redo" disabled={!redo} onClick={redo}>
           <Icon name="redo-2" size={14} />
-          Redo
+          <span>Redo</span>
         </button>
       </div>
       <div ref={page} className="panel-scroll">
@@ -112,7 +121,7 @@ export function ChangesReview({ folder, changes, turn, file }: ChangesReviewProp
   );
 }
 
-const STATUS_WORDS = new Map([
+const STATUS_WORDS = new Map<string | undefined, string>([
   ['added', 'Added'],
   ['deleted', 'Deleted'],
 ]);
@@ -137,7 +146,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
       >
         <Icon name={isUnfolded ? 'chevron-down' : 'chevron-right'} size={14} />
         <FilePathLabel file={file} />
-        {status !== undefined && <span className="end">{STATUS_WORDS.get(status) ?? 'Edited'}</span>}
+        <span className="end">{STATUS_WORDS.get(status) ?? 'Edited'}</span>
         <LineCounts a={additions} d={deletions} />
       </button>
       {isUnfolded && <Patch patch={patch} />}

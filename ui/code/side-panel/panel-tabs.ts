@@ -78,6 +78,15 @@ export function closeSidePanelTab(state: SidePanelState, id: string): SidePanelS
   return { ...state, tabs, active: state.active === id ? tabs[Math.max(0, at - 1)]?.id : state.active };
 }
 
+/** The terminals have ended with the host. Each tab begins anew under a new id, which starts another one. */
+export function restartTerminals(state: SidePanelState): SidePanelState {
+  if (!state.tabs.some(({ kind }) => kind === 'terminal')) return state;
+  const tabs = state.tabs.map(
+    (tab): SidePanelTab => (tab.kind === 'terminal' ? { id: newTabId(), kind: tab.kind } : tab),
+  );
+  return { ...state, tabs, active: tabs[state.tabs.findIndex(({ id }) => id === state.active)]?.id };
+}
+
 const KINDS: Readonly<Record<TabKind, { title: string; icon: IconName }>> = {
   new: { title: 'New tab', icon: 'plus' },
   terminal: { title: 'Terminal', icon: 'terminal' },

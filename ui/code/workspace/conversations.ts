@@ -3,17 +3,19 @@ import { code, desktop } from '@varnok/shell/bridge';
 import { type ActiveConversation, currentPlace, NEW_CONVERSATION, placeOf } from './current-session';
 import { readConversations } from './host-records';
 import type { Projects } from './projects';
+import type { ModelChoices } from './session-models';
 import type { WorkspaceStore } from './workspace-state';
 
 interface ConversationsOptions {
   store: WorkspaceStore;
   projects: Projects;
+  models: Pick<ModelChoices, 'copy'>;
   /** Shows the views that have arrived, before a conversation is switched to. */
   showViews: () => void;
 }
 
 /** The list of conversations, and all that changes which one is open. */
-export function createConversations({ store, projects, showViews }: ConversationsOptions) {
+export function createConversations({ store, projects, models, showViews }: ConversationsOptions) {
   const { run } = store;
   let listings = 0;
   let openings = 0;
@@ -139,6 +141,7 @@ export function createConversations({ store, projects, showViews }: Conversation
         await projects.ensureOpen(folder);
         const isLatest = begin();
         const copy = await code.call('session.duplicate', { directory: folder, id });
+        if (typeof copy === 'string') models.copy(id, copy);
         if (typeof copy === 'string' && isLatest()) {
           store.setState({ page: undefined });
           setActive({ ...placeOf(folder, id, store.getState().conversations), session: copy });

@@ -5,19 +5,23 @@ import type { Conversations } from './conversations';
 import { conversationKey, currentPlace } from './current-session';
 import { readRestoreDraft } from './host-records';
 import type { LiveViews } from './live-views';
+import type { ModelChoices } from './session-models';
 import { type SideQuestion, type WorkspaceStore, withEntry } from './workspace-state';
 
 interface HistoryOptions {
   store: WorkspaceStore;
   views: LiveViews;
   conversations: Conversations;
+  models: Pick<ModelChoices, 'copy'>;
 }
 
 /** Stepping back through a session, and what was said goes back into the composer. */
-export function createHistoryActions({ store, views, conversations }: HistoryOptions) {
+export function createHistoryActions({ store, views, conversations, models }: HistoryOptions) {
   const { run, notify } = store;
   /** As the composer last reported. */
   let isDraftEmpty = true;
+  /** By conversation key: the message that was taken back last, as it went into the composer. */
+  const takenBack = new Map<string, { draftKey: string; draft: RestoreDraft }>();
   let stamp = 0;
 
   const current = () => {
@@ -59,6 +63,19 @@ export function createHistoryActions({ store, views, conversations }: HistoryOpt
     }
   };
 
+  /** Brings the last task back, also one that a rewind has hidden. */
+  const redo = () =>
+    run(async () => {
+      const { directory, key } = current();
+      if (!directory) return;
+      store.setState({ rewound: undefined });
+      await exclusive('Redoing last task', 'session.redo');
+      // Its message is in the thread again. What was typed since is the user's and stays.
+      const back = takenBack.get(key);
+      takenBack.delete(key);
+      if (back) restoreDraft(back.draftKey, { text: '' }, back.draft);
+    });
+
   return {
     restoreDraft,
     draftChanged: (isEmpty: boolean) => {
@@ -66,18 +83,15 @@ export function createHistoryActions({ store, views, conversations }: HistoryOpt
     },
     undo: (isEmpty?: boolean) =>
       run(async () => {
-        const { directory, draftKey } = current();
+        const { directory, key, draftKey } = current();
         if (!directory || !mayReplaceDraft(isEmpty)) return;
         store.setState({ rewound: undefined });
         const draft = readRestoreDraft(await exclusive('Undoing last task', 'session.undo'));
-        if (draft && (draft.text !== '' || draft.images?.length)) restoreDraft(draftKey, draft);
+        if (!draft || (draft.text === '' && !draft.images?.length)) return;
+        restoreDraft(draftKey, draft);
+        takenBack.set(key, { draftKey, draft });
       }),
-    redo: () =>
-      run(async () => {
-        if (!current().directory) return;
-        store.setState({ rewound: undefined });
-        await exclusive('Redoing last task', 'session.redo');
-      }),
+    redo,
     rewind: (message: string) =>
       run(async () => {
         const { directory, session, key, draftKey } = current();
@@ -88,17 +102,8 @@ export function createHistoryActions({ store, views, conversations }: HistoryOpt
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         restoreDraft(draftKey, restored);
-        const files = Array.isArray(prepared.files) ? prepared.files.length : 0;
-        store.setState({ rewound: { key, files, draftKey, restored } });
-      }),
-    undoRewind: () =>
-      run(async () => {
-        const { rewound } = store.getState();
-        if (!current().directory || rewound?.key !== current().key) return;
-        store.setState({ rewound: undefined });
-        await exclusive('Redoing last task', 'session.redo');
-        // Words that were typed since are the user's.
-        restoreDraft(rewound.draftKey, { text: '' }, rewound.restored);
+        takenBack.set(key, { draftKey, draft: restored });
+        store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });
       }),
     fork: (message: string) =>
       run(async () => {
@@ -107,6 +112,7 @@ export function createHistoryActions({ store, views, conversations }: HistoryOpt
         const { active } = store.getState();
         const answer: unknown = await code.call('session.fork', { directory, session, id: message });
         const forked = isPlainObject(answer) && typeof answer.session === 'string' ? answer.session : undefined;
+        if (forked !== undefined) models.copy(session, forked);
         if (forked !== undefined && store.getState().active === active) {
           conversations.setActive({ ...active, folder: directory, session: forked });
         }

@@ -1,7 +1,13 @@
 import { code, desktop } from '@varnok/shell/bridge';
 import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { isPlainObject } from '../records/messages';
-import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from '../side-panel/panel-tabs';
+import {
+  newTabId,
+  openSidePanelTab,
+  restartTerminals,
+  type SidePanelState,
+  type SidePanelTab,
+} from '../side-panel/panel-tabs';
 import { rememberBrowserPage } from '../side-panel/web-addresses';
 import { isHttpUrl } from '../thread/link-path';
 import { currentPlace } from './current-session';
@@ -44,6 +50,9 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       }
     }),
     code.onEvent((name, data) => {
+      if (name === 'stopped') {
+        for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
+      }
       if (name !== 'terminal.exit' || !isPlainObject(data)) return;
       panels.changeTabs((tab) =>
         tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,

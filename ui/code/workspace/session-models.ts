@@ -47,6 +47,12 @@ export function createModelChoices(store: WorkspaceStore) {
         ...(!state.sessionModels.has(session) && { sessionModels: withEntry(state.sessionModels, session, choice) }),
       }));
     },
+    /** A copy of a session goes on with the same model. */
+    copy: (from: string | null, to: string) =>
+      store.setState(({ sessionModels }) => {
+        const choice = from === null ? undefined : sessionModels.get(from);
+        return choice ? { sessionModels: withEntry(sessionModels, to, choice) } : {};
+      }),
     follow() {
       const stops = [
         watch(store, ({ model }) => model, storeModelChoice),

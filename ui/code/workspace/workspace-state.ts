@@ -1,10 +1,4 @@
-import type {
-  AppIssue,
-  ModelChoice,
-  ProjectState,
-  QueuedSend,
-  RestoreDraft,
-} from '@varnok/desktop/shared/code-records';
+import type { AppIssue, ModelChoice, ProjectState, QueuedSend } from '@varnok/desktop/shared/code-records';
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { failure } from '@varnok/shell/bridge';
@@ -63,7 +57,7 @@ export interface WorkspaceState extends PlaceFacts {
 
   /** `conversation` is the key of the conversation whose message an app stopped. */
   appIssue: (AppIssue & { conversation: string }) | undefined;
-  rewound: { key: string; files: number; draftKey: string; restored: RestoreDraft } | undefined;
+  rewound: { key: string; files: number } | undefined;
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;

@@ -34,9 +34,9 @@ export function createWorkspace() {
     },
   });
   const projects = createProjects(store);
-  const conversations = createConversations({ store, projects, showViews: views.show });
   const models = createModelChoices(store);
-  const history = createHistoryActions({ store, views, conversations });
+  const conversations = createConversations({ store, projects, models, showViews: views.show });
+  const history = createHistoryActions({ store, views, conversations, models });
   const sending = createSending({ store, views, projects, conversations, models });
   const panels = createPanels(store);
   const captures = createDraftCaptures(store);

@@ -47,7 +47,8 @@ function Menu({ menu }: { menu: OpenMenu }) {
       }
       closeMenu();
     };
-    const gestures = ['pointerdown', 'wheel', 'scroll'];
+    // Not "scroll": an answer that comes in scrolls its thread all the time. A user begins with one of these.
+    const gestures = ['pointerdown', 'wheel', 'touchmove'];
     for (const name of gestures) window.addEventListener(name, outside, { capture: true, passive: true });
     window.addEventListener('resize', closeMenu);
     window.addEventListener('blur', closeMenu);
