@@ -1,3 +1,31 @@
 /** What the interface takes of the canvas core; nothing here may reach a Node module. */
+export { CanvasError, type CanvasErrorCode } from './document/canvas-error';
 export { type CanvasReference, canvasUri, canvasUriSource, parseCanvasUri } from './document/canvas-uri';
+export { makeId } from './document/ids';
+export { getLayerNumericBounds, parsePx } from './document/layer-box';
+export { mergeCanvasTokens, type PartialTokens } from './document/new-document';
+export { countCanvasItems, getPageItems, hasCanvasContent, type PageItem } from './document/page-items';
 export type * from './document/types';
+export { keepDocument } from './document/versions';
+export type { CopyItem, DropSpec, Offset } from './engine/copies';
+export type { CreateFrameInput, CreateLayerInput } from './engine/create-and-delete';
+export type { GroupInput } from './engine/groups';
+export type { IconToPathInput } from './engine/icon-to-path';
+export type { IconPatch, LayerPatch, PathPatch, Reorder } from './engine/plan-edits';
+export { CanvasSessionEngine } from './engine/session-engine';
+export type { PreservedChange } from './engine/undo-turn';
+export type { WriteMeta, WriteResult } from './engine/write-guards';
+export { extractDocumentFontFamilies } from './fonts-and-icons/font-families';
+export {
+  type Declaration,
+  frameCssDeclarations,
+  layerCssDeclarations,
+  renderStrokeAndShadowDecls,
+  resolveLineRenderProps,
+} from './markup/css-declarations';
+export { CANVAS_BASE_RESET_CSS, serializePseudoCssForLayers, serializeTokensToCss } from './markup/document-css';
+export { extractIconsFromHtml, prepareIconsInHtml, type ResolveIconSvg } from './markup/icon-tags';
+export { stripPageRootPosition } from './markup/layer-html';
+export { escapeHtml, readPrimitive, SVG_PRIMITIVE_TAGS } from './markup/safe-markup';
+export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
+export type * from './storage/records';

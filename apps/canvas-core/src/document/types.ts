@@ -1,130 +1,149 @@
 /** Fields that map to CSS, in the order they were written. */
-export type FieldMap = Record<string, unknown>;
+export type FieldMap = Readonly<Record<string, unknown>>;
 
+/**
+ * A stored canvas. Documents are never changed in place: every change makes a
+ * new document that shares all untouched parts with the old one.
+ */
 export interface CanvasDocument {
-  schema: 1;
-  id: string;
-  name: string;
-  revision: number;
-  createdAt: string;
-  updatedAt: string;
-  activeStyle?: string;
-  tokens: CanvasTokens;
-  pages: CanvasPage[];
+  readonly schema: 1;
+  readonly id: string;
+  readonly name: string;
+  readonly revision: number;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly activeStyle?: string;
+  readonly tokens: CanvasTokens;
+  readonly pages: readonly CanvasPage[];
 }
 
 export type TokenBucket = 'colors' | 'fonts' | 'spacing' | 'radii' | 'shadows';
 /** Token names to CSS value texts. */
-export type CanvasTokens = Record<TokenBucket, Record<string, string>>;
+export type CanvasTokens = Readonly<Record<TokenBucket, Readonly<Record<string, string>>>>;
 
 export interface CanvasPage {
-  id: string;
-  name: string;
-  frames: CanvasFrame[];
+  readonly id: string;
+  readonly name: string;
+  readonly frames: readonly CanvasFrame[];
   /** Layers that lie on the page itself, outside every frame. */
-  layers?: LayerNode[];
+  readonly layers?: readonly LayerNode[];
   /** Ids of frames and loose layers in page order; may be stale. */
-  order?: string[];
+  readonly order?: readonly string[];
 }
 
 /** An artboard on a page. */
 export interface CanvasFrame {
-  id: string;
-  name: string;
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-  background?: string;
-  direction?: string;
-  layout?: FieldMap;
-  style?: FieldMap;
-  effects?: FieldMap;
-  typography?: FieldMap;
-  revision: number;
-  variant?: VariantTag;
-  visible?: boolean;
-  locked?: boolean;
-  children: LayerNode[];
+  readonly id: string;
+  readonly name: string;
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+  readonly background?: string;
+  readonly direction?: string;
+  readonly layout?: FieldMap;
+  readonly style?: FieldMap;
+  readonly effects?: FieldMap;
+  readonly typography?: FieldMap;
+  readonly revision: number;
+  readonly variant?: VariantTag;
+  readonly visible?: boolean;
+  readonly locked?: boolean;
+  readonly children: readonly LayerNode[];
 }
 
 export interface VariantTag {
-  batchId: string;
-  index: number;
-  direction: string;
+  readonly batchId: string;
+  readonly index: number;
+  readonly direction: string;
 }
 
 export interface PseudoCssRule {
-  pseudo: string;
-  decls: Record<string, string>;
+  readonly pseudo: string;
+  readonly decls: Readonly<Record<string, string>>;
 }
 
 interface LayerBase {
-  id: string;
-  name: string;
-  tag?: string;
-  visible?: boolean;
-  locked?: boolean;
-  sectionId?: string;
-  variant?: VariantTag;
-  layout?: FieldMap;
-  style?: FieldMap;
-  effects?: FieldMap;
-  typography?: FieldMap;
-  pseudoCss?: PseudoCssRule[];
+  readonly id: string;
+  readonly name: string;
+  readonly tag?: string;
+  readonly visible?: boolean;
+  readonly locked?: boolean;
+  /** The written section that this layer came with. */
+  readonly sectionId?: string;
+  readonly variant?: VariantTag;
+  readonly layout?: FieldMap;
+  readonly style?: FieldMap;
+  readonly effects?: FieldMap;
+  /** Read for text layers and containers only. */
+  readonly typography?: FieldMap;
+  readonly pseudoCss?: readonly PseudoCssRule[];
 }
 
 /** A container inside a frame or on a page; not an artboard. */
 export interface FrameLayerNode extends LayerBase {
-  kind: 'frame';
-  children: LayerNode[];
+  readonly kind: 'frame';
+  readonly children: readonly LayerNode[];
 }
 export interface TextLayerNode extends LayerBase {
-  kind: 'text';
-  content: string;
+  readonly kind: 'text';
+  readonly content: string;
 }
 export interface ShapeLayerNode extends LayerBase {
-  kind: 'shape';
-  shape: 'rect' | 'ellipse' | 'line';
-  line?: LineGeometry;
+  readonly kind: 'shape';
+  readonly shape: 'rect' | 'ellipse' | 'line';
+  readonly line?: LineGeometry;
 }
 export interface IconLayerNode extends LayerBase {
-  kind: 'icon';
-  catalog: IconCatalog;
-  iconName: string;
-  size: number;
-  strokeWidth?: number;
-  color?: string;
+  readonly kind: 'icon';
+  readonly catalog: IconCatalog;
+  readonly iconName: string;
+  readonly size: number;
+  readonly strokeWidth?: number;
+  readonly color?: string;
 }
 export interface PathLayerNode extends LayerBase {
-  kind: 'path';
-  viewBox: string;
-  primitives: PathPrimitive[];
-  stroke?: string;
-  strokeWidth?: string;
-  fill?: string;
+  readonly kind: 'path';
+  readonly viewBox: string;
+  readonly primitives: readonly PathPrimitive[];
+  readonly stroke?: string;
+  readonly strokeWidth?: string;
+  readonly fill?: string;
 }
 export interface ImageLayerNode extends LayerBase {
-  kind: 'image';
-  assetId: string;
-  alt?: string;
-  fit: 'cover' | 'contain';
+  readonly kind: 'image';
+  readonly assetId: string;
+  readonly alt?: string;
+  readonly fit: 'cover' | 'contain';
 }
 export type LayerNode =
   FrameLayerNode | TextLayerNode | ShapeLayerNode | IconLayerNode | PathLayerNode | ImageLayerNode;
 
 export type IconCatalog = 'lucide' | 'varnok';
+export interface IconRef {
+  readonly catalog: IconCatalog;
+  readonly iconName: string;
+}
 
 /** End points as fractions of the layer's box. */
 export interface LineGeometry {
-  x1: number;
-  y1: number;
-  x2: number;
-  y2: number;
+  readonly x1: number;
+  readonly y1: number;
+  readonly x2: number;
+  readonly y2: number;
 }
 
 export interface PathPrimitive {
-  tag: 'path' | 'rect' | 'circle' | 'ellipse' | 'line' | 'polyline' | 'polygon';
-  d?: string;
-  attrs: Record<string, string>;
+  readonly tag: 'path' | 'rect' | 'circle' | 'ellipse' | 'line' | 'polyline' | 'polygon';
+  readonly d?: string;
+  readonly attrs: Readonly<Record<string, string>>;
 }
+
+export interface Box {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export type Actor = 'user' | 'agent';

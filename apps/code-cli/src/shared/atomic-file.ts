@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -16,10 +16,13 @@ const PERMISSION_BITS = 0o7777;
 const RENAME_ATTEMPTS = 5;
 const RENAME_WAIT_MS = 20;
 
-/** Writes a whole file: readers see the old or the new content, never a part of it, also after a power cut. */
+/**
+ * Writes a whole file: readers see the old or the new content, never a part of it, also after a power cut.
+ * Content in pieces is taken piece by piece, as each is written.
+ */
 export async function writeFileAtomically(
   target: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | Iterable<string>,
   { usersFile = false }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
@@ -31,7 +34,7 @@ export async function writeFileAtomically(
     try {
       // The mode given to `open` is narrowed by the process's umask.
       if (mode !== undefined) await file.chmod(mode);
-      await file.writeFile(content);
+      await writeFile(file, content);
       await file.sync();
     } finally {
       await file.close();

@@ -1,18 +1,22 @@
-import type { CanvasDocument, CanvasFrame, IconCatalog, LayerNode } from '@varnok/canvas-core/document/types';
-import type { CanvasReference } from '@varnok/canvas-core/interface';
+import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
+import type { PreservedChange } from '@varnok/canvas-core/interface';
 
-export type { CanvasReference };
-
-export interface CanvasSummary {
-  id: string;
-  name: string;
-  revision: number;
-  pageCount: number;
-  frameCount: number;
-  layerCount: number;
-  updatedAt: string;
-  filePath: string;
-}
+export type {
+  Box,
+  CanvasPreference,
+  CanvasPreferenceChange,
+  CanvasPreferences,
+  CanvasReference,
+  CanvasSummary,
+  CopyItem,
+  CreateFrameInput,
+  CreateLayerInput,
+  DropSpec,
+  IconRef,
+  IconToPathInput,
+  LayerPatch,
+  Offset,
+} from '@varnok/canvas-core/interface';
 
 export interface CanvasSelectionState {
   canvasId: string | null;
@@ -26,23 +30,6 @@ export interface CanvasSuggestion {
   reason: string;
   action?: string;
   createdAt: string;
-}
-
-export interface DesignPreference {
-  id: string;
-  text: string;
-  reference?: CanvasReference;
-}
-export interface DesignPreferences {
-  personal: DesignPreference[];
-  project: DesignPreference[];
-}
-export interface DesignPreferenceChange {
-  scope: 'personal' | 'project';
-  action: 'add' | 'update' | 'remove';
-  text?: string;
-  previous?: { id: string; text: string };
-  reference?: CanvasReference;
 }
 
 export interface CanvasReviewHead {
@@ -102,10 +89,6 @@ export interface CanvasWriteSettledEvent {
   errorCode?: string;
 }
 
-export interface IconRef {
-  catalog: IconCatalog;
-  iconName: string;
-}
 export interface FontLoadResult {
   family: string;
   status: string;
@@ -130,7 +113,7 @@ export interface CanvasRevised extends CanvasAnswer {
 export interface CanvasTurnUndo extends CanvasRevised {
   reverted: boolean;
   revertedOps: number;
-  preserved: { layerId: string; field: string; reason: string }[];
+  preserved: readonly PreservedChange[];
 }
 export type CreatedFrame = CanvasRevised & { frame: CanvasFrame };
 export type CreatedLayer = CanvasRevised & { layer: LayerNode; frameId: string | null };

@@ -1,6 +1,9 @@
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
 import type {
+  Box,
   CanvasAnswer,
+  CanvasPreferenceChange,
+  CanvasPreferences,
   CanvasPresenceEvent,
   CanvasReference,
   CanvasReviewHead,
@@ -12,12 +15,17 @@ import type {
   CanvasTurnUndo,
   CanvasUpdateEvent,
   CanvasWriteSettledEvent,
+  CopyItem,
   CreatedFrame,
   CreatedLayer,
-  DesignPreferenceChange,
-  DesignPreferences,
+  CreateFrameInput,
+  CreateLayerInput,
+  DropSpec,
   FontLoadResult,
   IconRef,
+  IconToPathInput,
+  LayerPatch,
+  Offset,
   VariantBatchState,
 } from './canvas-records';
 import type { CodeAppearance } from './code-appearance';
@@ -38,8 +46,6 @@ import type {
   UpdateState,
 } from './desktop-records';
 import type { Preferences, PreferencesChange, Theme } from './preferences';
-
-type Point = { x: number; y: number };
 
 /**
  * Requests of the page: each channel with its arguments and its result.
@@ -109,13 +115,13 @@ export interface Requests {
 
   'canvas:attach': (directory: string) => void;
   'canvas:list': (directory: string) => CanvasSummary[];
-  'canvas:preferences': (directory: string) => DesignPreferences;
-  'canvas:changePreference': (directory: string, change: DesignPreferenceChange) => DesignPreferences;
+  'canvas:preferences': (directory: string) => CanvasPreferences;
+  'canvas:changePreference': (directory: string, change: CanvasPreferenceChange) => CanvasPreferences;
   'canvas:create': (directory: string, name?: string, activeStyle?: string) => CanvasDocument;
   'canvas:pasteLayers': (
     directory: string,
     canvasId: string,
-    items: readonly unknown[],
+    items: readonly CopyItem[],
     baseRevision: number,
   ) => CanvasAnswer & { createdIds: string[] };
   'canvas:controlVariants': (
@@ -127,12 +133,22 @@ export interface Requests {
   ) => void;
   'canvas:retryReview': (directory: string, canvasId: string, revision: number) => void;
   'canvas:open': (directory: string, canvasId: string) => CanvasSession;
-  'canvas:createFrame': (directory: string, canvasId: string, input: object, baseRevision?: number) => CreatedFrame;
-  'canvas:createLayer': (directory: string, canvasId: string, input: object, baseRevision?: number) => CreatedLayer;
+  'canvas:createFrame': (
+    directory: string,
+    canvasId: string,
+    input: CreateFrameInput,
+    baseRevision?: number,
+  ) => CreatedFrame;
+  'canvas:createLayer': (
+    directory: string,
+    canvasId: string,
+    input: CreateLayerInput,
+    baseRevision?: number,
+  ) => CreatedLayer;
   'canvas:editLayers': (
     directory: string,
     canvasId: string,
-    patches: readonly object[],
+    patches: readonly LayerPatch[],
     baseRevision?: number,
   ) => CanvasRevised & { changedIds: string[] };
   'canvas:deleteLayers': (
@@ -144,7 +160,7 @@ export interface Requests {
   'canvas:convertIconToPath': (
     directory: string,
     canvasId: string,
-    input: object,
+    input: IconToPathInput,
     baseRevision?: number,
   ) => CanvasRevised & { layer: LayerNode };
   'canvas:duplicateFrame': (
@@ -157,9 +173,9 @@ export interface Requests {
     directory: string,
     canvasId: string,
     ids: readonly string[],
-    offset?: Point,
+    offset?: Offset,
     baseRevision?: number,
-    drop?: object,
+    drop?: DropSpec,
   ) => CanvasRevised & { createdIds: string[] };
   'canvas:groupLayers': (
     directory: string,
@@ -167,7 +183,7 @@ export interface Requests {
     ids: readonly string[],
     name?: string,
     baseRevision?: number,
-    bounds?: object,
+    bounds?: Readonly<Record<string, Box>>,
   ) => CanvasRevised & { group: LayerNode };
   'canvas:ungroupLayer': (
     directory: string,

@@ -1,0 +1,177 @@
+import { CanvasError } from '../document/canvas-error';
+import { frozenCopy } from '../document/fields';
+import {
+  type ContainerTarget,
+  findFrameInDoc,
+  findItemInDoc,
+  findLayerInDoc,
+  findPageInDoc,
+  findTargetContainerList,
+  isFrameLocation,
+  parentIdOf,
+} from '../document/find-layer';
+import { makeId } from '../document/ids';
+import { getLayerNumericBounds, positionLayer } from '../document/layer-box';
+import { pageOrder } from '../document/page-items';
+import { isPageRoot } from '../document/revise';
+import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { Draft, Plan } from './draft';
+import { copiedLayer, layerName } from './new-layers';
+import { type LayerPatch, planEdits } from './plan-edits';
+
+export interface DuplicateFrameInput {
+  readonly frameId: string;
+  readonly name?: string;
+  readonly offsetX?: number;
+  readonly offsetY?: number;
+}
+
+/** Something to copy, and where it lived; both may be gone from the document by the time it is pasted. */
+export type CopyItem =
+  | { readonly kind: 'frame'; readonly frame: CanvasFrame }
+  | {
+      readonly kind: 'layer';
+      readonly frameId: string | null;
+      readonly parentId: string | null;
+      readonly layer: LayerNode;
+    };
+
+export interface Offset {
+  readonly x?: number;
+  readonly y?: number;
+}
+
+/** Places the one copy by a patch instead of an offset. */
+export interface DropSpec {
+  readonly patch: Omit<LayerPatch, 'layerId'>;
+  /** The container that the copy is dropped into freely, which then has to be positioned itself. */
+  readonly ensureRelativeId?: string;
+}
+
+export interface DuplicateLayersInput {
+  readonly ids: readonly string[];
+  readonly offset?: Offset;
+  readonly drop?: DropSpec;
+}
+
+const FRAME_GAP = 32;
+const LAYER_OFFSET = 16;
+
+export function planFrameCopy(draft: Draft, input: DuplicateFrameInput, actor: Actor): Plan<{ frame: CanvasFrame }> {
+  const source = findFrameInDoc(draft.doc, input.frameId);
+  if (!source) throw new CanvasError('NOT_FOUND', `Frame "${input.frameId}" not found.`);
+  const name = input.name?.trim() || `${source.frame.name} copy`;
+  const frame = addFrameCopy(draft, source.frame, name, { x: input.offsetX, y: input.offsetY }, actor);
+  return { changedIds: [frame.id], data: { frame } };
+}
+
+/** The selected items; a layer is left out when something around it is selected too and brings it along. */
+export function copyItems(doc: CanvasDocument, ids: readonly string[]): CopyItem[] {
+  const selected = new Set(ids);
+  return [...selected].flatMap((id): CopyItem[] => {
+    const item = findItemInDoc(doc, id);
+    if (!item) return [];
+    if (isFrameLocation(item)) return [{ kind: 'frame', frame: item.frame }];
+    if (item.frame && selected.has(item.frame.id)) return [];
+    for (let around = item.parent; around; around = around.parent) if (selected.has(around.layer.id)) return [];
+    return [{ kind: 'layer', frameId: item.frame?.id ?? null, parentId: parentIdOf(item), layer: item.layer }];
+  });
+}
+
+export function planCopies(
+  draft: Draft,
+  items: readonly CopyItem[],
+  actor: Actor,
+  offset: Offset = {},
+  drop?: DropSpec,
+): Plan<{ createdIds: readonly string[] }> {
+  const createdIds = items.map((item) =>
+    item.kind === 'frame'
+      ? addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id
+      : addLayerCopy(draft, item, drop ? undefined : offset, actor).id,
+  );
+  const changedIds = [...createdIds];
+  const [first] = createdIds;
+  if (drop && first !== undefined) {
+    if (drop.ensureRelativeId) changedIds.push(...makeRelative(draft, drop.ensureRelativeId));
+    planEdits(draft, [{ ...drop.patch, layerId: first }], actor);
+  }
+  return { changedIds, data: { createdIds } };
+}
+
+/** Beside its source, or last on the first page when the source is gone. */
+function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset: Offset, actor: Actor): CanvasFrame {
+  const source = findFrameInDoc(draft.doc, original.id);
+  const page = source?.page ?? findPageInDoc(draft.doc);
+  if (!page) throw new CanvasError('NOT_FOUND', 'Missing target page.');
+  const { variant: _variant, ...own } = original;
+  const frame: CanvasFrame = frozenCopy({
+    ...own,
+    id: makeId('frm'),
+    name: layerName(name, actor, 'Frame'),
+    x: original.x + (offset.x ?? original.width + FRAME_GAP),
+    y: original.y + (offset.y ?? 0),
+    revision: 0,
+    children: original.children.map((layer) => copiedLayer(layer, actor)),
+  });
+  draft.add({
+    kind: 'frame_add',
+    pageId: page.id,
+    index: source ? source.index + 1 : page.frames.length,
+    orderIndex: source ? pageOrder(page).indexOf(original.id) + 1 : pageOrder(page).length,
+    frame,
+  });
+  return frame;
+}
+
+function addLayerCopy(
+  draft: Draft,
+  item: CopyItem & { readonly kind: 'layer' },
+  offset: Offset | undefined,
+  actor: Actor,
+): LayerNode {
+  const source = findLayerInDoc(draft.doc, item.layer.id);
+  const target = copyTarget(draft.doc, item);
+  const onPage = isPageRoot(target);
+  const copy = copiedLayer(item.layer, actor);
+  let layer: LayerNode = { ...copy, name: `${copy.name} copy` };
+  if (offset && (onPage || layer.style?.position === 'absolute')) {
+    const { x, y } = getLayerNumericBounds(layer);
+    layer = positionLayer(layer, x + (offset.x ?? LAYER_OFFSET), y + (offset.y ?? LAYER_OFFSET), onPage);
+  }
+  layer = frozenCopy(layer);
+  const beside = source ? target.list.indexOf(source.layer) : -1;
+  const order = onPage && beside >= 0 ? pageOrder(target.page).indexOf(item.layer.id) + 1 : undefined;
+  draft.addLayer(target, layer, beside >= 0 ? beside + 1 : target.list.length, order);
+  return layer;
+}
+
+/** The list that the original lives in; what is gone of the way there is left out, down to the page. */
+function copyTarget(doc: CanvasDocument, { frameId, parentId, layer }: CopyItem & { kind: 'layer' }): ContainerTarget {
+  const parent = parentId === null ? null : findLayerInDoc(doc, parentId);
+  const frame = frameId === null ? null : findFrameInDoc(doc, frameId);
+  const page = parent?.page ?? frame?.page ?? findLayerInDoc(doc, layer.id)?.page ?? findPageInDoc(doc);
+  if (!page) throw new CanvasError('NOT_FOUND', 'Missing target page.');
+  const inParent = parent?.layer.kind === 'frame' ? parent : null;
+  const targetFrame = inParent ? inParent.frame : frame?.frame;
+  const target = findTargetContainerList(doc, page.id, targetFrame?.id ?? null, inParent?.layer.id ?? null);
+  if (!target) throw new CanvasError('NOT_FOUND', 'Missing target container.');
+  return target;
+}
+
+function makeRelative(draft: Draft, containerId: string): string[] {
+  const container = findLayerInDoc(draft.doc, containerId);
+  if (container?.layer.kind !== 'frame') throw new CanvasError('NOT_FOUND', 'Missing drop container.');
+  const { style } = container.layer;
+  if (style?.position) return [];
+  draft.add({
+    kind: 'layer_prop',
+    frameId: container.frame?.id ?? null,
+    layerId: containerId,
+    field: style ? 'style.position' : 'style',
+    before: undefined,
+    after: style ? 'relative' : Object.freeze({ position: 'relative' }),
+  });
+  draft.touch(container);
+  return [containerId];
+}

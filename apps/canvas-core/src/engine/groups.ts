@@ -1,0 +1,151 @@
+import { CanvasError } from '../document/canvas-error';
+import { frozenCopy } from '../document/fields';
+import { findLayerInDoc, type LayerLocation } from '../document/find-layer';
+import { makeId } from '../document/ids';
+import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
+import { pageOrder } from '../document/page-items';
+import { isPageRoot } from '../document/revise';
+import type { Actor, Box, FrameLayerNode, LayerNode } from '../document/types';
+import type { Draft, Plan } from './draft';
+import { layerName } from './new-layers';
+
+export interface GroupInput {
+  readonly ids: readonly string[];
+  readonly name?: string;
+  /** Measured boxes by layer id, relative to the layers' container; estimates stand in for missing ones. */
+  readonly bounds?: Readonly<Record<string, Box>>;
+}
+
+export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{ group: LayerNode }> {
+  const members = siblings(draft, [...new Set(input.ids)]);
+  const [first] = members;
+  const onPage = isPageRoot(first);
+  const order = onPage ? pageOrder(first.page) : first.list.map((layer) => layer.id);
+  const places = new Map(order.map((id, index) => [id, index]));
+  const placeOf = ({ layer }: LayerLocation) => places.get(layer.id) ?? 0;
+  members.sort((a, b) => placeOf(a) - placeOf(b));
+
+  const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
+  const boxes = members.map((member) => measured(member) ?? getLayerNumericBounds(member.layer));
+  const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
+  const area = freelyPlaced ? unionOf(boxes) : undefined;
+  const children = members.map((member, at): LayerNode => {
+    const box = boxes[at];
+    if (!area || !box) return member.layer;
+    const child = positionLayer(member.layer, box.x - area.x, box.y - area.y, false);
+    if (!measured(member) || child.kind === 'icon') return child;
+    return { ...child, style: { ...child.style, width: `${box.width}px`, height: `${box.height}px` } };
+  });
+  const group: LayerNode = frozenCopy({
+    id: makeId('lyr'),
+    kind: 'frame',
+    name: layerName(input.name?.trim() || 'Group', actor, 'Group'),
+    tag: 'div',
+    style: area
+      ? {
+          position: onPage ? 'relative' : 'absolute',
+          x: area.x,
+          y: area.y,
+          width: `${Math.max(1, area.width)}px`,
+          height: `${Math.max(1, area.height)}px`,
+        }
+      : { position: 'relative' },
+    children,
+  });
+
+  const fromLast = members.toSorted((a, b) => b.index - a.index);
+  for (const { layer } of fromLast) {
+    const now = findLayerInDoc(draft.doc, layer.id);
+    if (now) draft.removeLayer(now);
+  }
+  const before = members.length - 1;
+  const index = Math.max(...members.map((member) => member.index)) - before;
+  const orderIndex = onPage ? Math.max(0, Math.max(...members.map(placeOf)) - before) : undefined;
+  draft.addLayer(first, group, index, orderIndex);
+  return { changedIds: [group.id, ...members.map(({ layer }) => layer.id)], data: { group } };
+}
+
+function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...LayerLocation[]] {
+  const [first, ...others] = ids.map((id) => {
+    const location = findLayerInDoc(draft.doc, id);
+    if (location) return location;
+    throw new CanvasError('INVALID_INPUT', 'Only layers (not top-level artboard frames) can be grouped.');
+  });
+  if (!first) throw new CanvasError('INVALID_INPUT', 'At least one layer is required to group.');
+  if (others.some((other) => other.list !== first.list)) {
+    throw new CanvasError('INVALID_INPUT', 'All grouped layers must share the same parent container.');
+  }
+  return [first, ...others];
+}
+
+function measuredBox(bounds: GroupInput['bounds'], id: string): Box | undefined {
+  const box = bounds && Object.hasOwn(bounds, id) ? bounds[id] : undefined;
+  if (!box || ![box.x, box.y, box.width, box.height].every(Number.isFinite)) return undefined;
+  return box.width > 0 && box.height > 0 ? box : undefined;
+}
+
+function unionOf(boxes: readonly Box[]): Box {
+  const x = Math.min(...boxes.map((box) => box.x));
+  const y = Math.min(...boxes.map((box) => box.y));
+  const right = Math.max(...boxes.map((box) => box.x + box.width));
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+/** Puts a container's children in its place, where the user saw them. */
+export function planUngroup(draft: Draft, layerId: string): Plan<{ childIds: readonly string[] }> {
+  const location = findLayerInDoc(draft.doc, layerId);
+  const container = location?.layer;
+  if (container?.kind !== 'frame' || !location) {
+    throw new CanvasError('INVALID_INPUT', `Layer "${layerId}" is not a group container.`);
+  }
+  const onPage = isPageRoot(location);
+  const orderIndex = pageOrder(location.page).indexOf(layerId);
+  const children =
+    onPage || container.style?.position === 'absolute' ? placedChildren(container, onPage) : container.children;
+  draft.removeLayer(location);
+  children.forEach((child, at) => {
+    draft.addLayer(location, frozenCopy(child), location.index + at, onPage ? orderIndex + at : undefined);
+  });
+  const childIds = children.map((child) => child.id);
+  return { changedIds: [layerId, ...childIds], data: { childIds } };
+}
+
+/** The children at fixed places in the container's own container. Those in flow stand where its layout puts them, by estimate. */
+function placedChildren(container: FrameLayerNode, onPage: boolean): readonly LayerNode[] {
+  const origin = getLayerNumericBounds(container);
+  const { display, direction = '', gap, rowGap, columnGap, padding, paddingTop, paddingLeft } = container.layout ?? {};
+  const isRow = String(display).endsWith('flex') && !String(direction).startsWith('column');
+  const [top = 0, right = top, , left = right] = pixelList(padding);
+  const [gapBetweenRows = 0, gapBetweenColumns = gapBetweenRows] = pixelList(gap);
+  const between = isRow ? (parsePx(columnGap) ?? gapBetweenColumns) : (parsePx(rowGap) ?? gapBetweenRows);
+  const next = { x: parsePx(paddingLeft) ?? left, y: parsePx(paddingTop) ?? top };
+  const inFlow = container.children.filter((child) => !hasOwnPosition(child));
+  const places = new Map<LayerNode, { x: number; y: number }>();
+  for (const child of String(direction).endsWith('reverse') ? inFlow.toReversed() : inFlow) {
+    places.set(child, { ...next });
+    const { width, height } = getLayerNumericBounds(child);
+    next[isRow ? 'x' : 'y'] += (isRow ? width : height) + between;
+  }
+  return container.children.map((child) => {
+    const { x, y } = places.get(child) ?? getLayerNumericBounds(child);
+    return positionLayer(child, origin.x + x, origin.y + y, onPage);
+  });
+}
+
+function hasOwnPosition({ style = {} }: LayerNode): boolean {
+  return (
+    style.position === 'absolute' || [style.x, style.y, style.left, style.top].some((side) => parsePx(side) !== null)
+  );
+}
+
+/** The numbers of a value such as "8px 16px", up to the first that isn't in pixels. */
+function pixelList(value: unknown): number[] {
+  const list: number[] = [];
+  for (const part of typeof value === 'string' ? value.trim().split(/\s+/) : [value]) {
+    const pixels = parsePx(part);
+    if (pixels === null) break;
+    list.push(pixels);
+  }
+  return list;
+}

@@ -1,0 +1,67 @@
+import { findFrameInDoc } from '../document/find-layer';
+import type { CanvasDocument } from '../document/types';
+import type { CanvasOp, FramePropOp, LayerPropOp } from './apply-ops';
+import type { UndoEntry } from './history';
+import type { WriteMeta } from './write-guards';
+
+/** What a write is about to do: only add, these planned ops, or (absent) something that never merges. */
+export type Edits = 'append' | readonly CanvasOp[] | undefined;
+
+/**
+ * Whether an agent's write from an older revision may pass: everything written
+ * since must be on the undo stack, revision by revision, and get along with it.
+ * An undo raises the revision without an entry, so no base older than one passes.
+ */
+export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], meta: WriteMeta, edits: Edits): boolean {
+  const { actor, agentId, baseRevision, frameRevisionScope: scope } = meta;
+  if (actor !== 'agent' || !agentId || baseRevision === undefined || edits === undefined) return false;
+  let revision = scope === undefined ? doc.revision : findFrameInDoc(doc, scope)?.frame.revision;
+  if (revision === undefined || baseRevision < 0 || baseRevision > revision) return false;
+  let expected = doc.revision;
+  for (let at = entries.length - 1; revision > baseRevision; at -= 1, expected -= 1) {
+    const entry = entries[at];
+    if (entry?.revision !== expected) return false;
+    if (scope !== undefined) {
+      const frameRevision = entry.frameRevisions?.get(scope);
+      if (frameRevision === undefined) continue;
+      if (frameRevision !== revision) return false;
+    }
+    if (!entry.ops.every((prior) => isCompatible(prior, edits, scope))) return false;
+    revision -= 1;
+  }
+  return revision === baseRevision;
+}
+
+function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], scope: string | undefined): boolean {
+  if (scope !== undefined && 'frameId' in prior && prior.frameId !== scope) return true;
+  if (edits === 'append') return prior.kind === 'frame_add' || prior.kind === 'layer_add';
+  if ('frameId' in prior && edits.length > 0) {
+    if (edits.every((edit) => 'frameId' in edit && edit.frameId !== prior.frameId)) return true;
+  }
+  if (prior.kind === 'layer_add') {
+    const { sectionId } = prior.layer;
+    return edits.every(
+      (edit) => edit.kind === 'layer_add' && !!edit.layer.sectionId && edit.layer.sectionId !== sectionId,
+    );
+  }
+  return isPropertyOp(prior) && edits.every((edit) => isPropertyOp(edit) && !conflicts(prior, edit));
+}
+
+type PropertyOp = FramePropOp | LayerPropOp;
+
+function isPropertyOp(op: CanvasOp): op is PropertyOp {
+  return op.kind === 'frame_prop' || op.kind === 'layer_prop';
+}
+
+export function targetOf(op: PropertyOp): string {
+  return op.kind === 'layer_prop' ? op.layerId : op.frameId;
+}
+
+function conflicts(prior: PropertyOp, edit: PropertyOp): boolean {
+  return targetOf(prior) === targetOf(edit) && (prior.field === 'locked' || overlap(prior.field, edit.field));
+}
+
+/** Whether two field paths name the same value or one that holds the other. */
+export function overlap(a: string, b: string): boolean {
+  return a === b || a.startsWith(`${b}.`) || b.startsWith(`${a}.`);
+}

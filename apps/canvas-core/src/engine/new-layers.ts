@@ -1,0 +1,41 @@
+import { frozenCopy } from '../document/fields';
+import { isIdInUse } from '../document/find-layer';
+import { makeId } from '../document/ids';
+import type { Actor, CanvasDocument, LayerNode } from '../document/types';
+import { readPrimitive, readPrimitives } from '../markup/safe-markup';
+
+/** Agents join words with a middle dot, which looks like decoration in a list of layers; people may use it. */
+export function layerName(name: string, actor: Actor, fallback: string): string {
+  if (actor === 'user' || !name.includes('·')) return name;
+  return name.replace(/[\s·]+/g, ' ').trim() || fallback;
+}
+
+/** Whether a new record may have this id. An id that was free is taken from then on. */
+export type TakeId = (id: string) => boolean;
+
+export function freeIds(doc: CanvasDocument): TakeId {
+  const taken = new Set<string>();
+  return (id) => !taken.has(id) && !isIdInUse(doc, id) && !!taken.add(id);
+}
+
+/** A layer from outside as it enters a document: its ids stay where they are free, its paths are checked. */
+export function insertedLayer(given: LayerNode, actor: Actor, takeId: TakeId): LayerNode {
+  const prepare = (layer: LayerNode): LayerNode => {
+    const id = typeof layer.id === 'string' && layer.id && takeId(layer.id) ? layer.id : makeId('lyr');
+    const named = { ...layer, id, name: layerName(layer.name, actor, 'Layer') };
+    if (named.kind === 'frame') return { ...named, children: named.children.map(prepare) };
+    return named.kind === 'path' ? { ...named, primitives: readPrimitives(named.primitives) } : named;
+  };
+  return frozenCopy(prepare(given));
+}
+
+/** A copy of a layer tree with ids of its own; the copy is no alternative of the batch that drew the original. */
+export function copiedLayer(original: LayerNode, actor: Actor): LayerNode {
+  const prepare = ({ variant: _variant, ...layer }: LayerNode): LayerNode => {
+    const named = { ...layer, id: makeId('lyr'), name: layerName(layer.name, actor, 'Layer') };
+    if (named.kind === 'frame') return { ...named, children: named.children.map(prepare) };
+    if (named.kind !== 'path') return named;
+    return { ...named, primitives: named.primitives.flatMap((primitive) => readPrimitive(primitive) ?? []) };
+  };
+  return frozenCopy(prepare(original));
+}

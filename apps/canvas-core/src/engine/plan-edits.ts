@@ -1,0 +1,254 @@
+import { CanvasError } from '../document/canvas-error';
+import { frozenCopy, getNestedField } from '../document/fields';
+import {
+  type FrameLocation,
+  findItemInDoc,
+  findLayerInDoc,
+  findTargetContainerList,
+  isFrameLocation,
+  type LayerLocation,
+  parentIdOf,
+} from '../document/find-layer';
+import { parsePx } from '../document/layer-box';
+import { pageOrder } from '../document/page-items';
+import { clamp, isPageRoot } from '../document/revise';
+import type {
+  Actor,
+  CanvasFrame,
+  CanvasPage,
+  IconCatalog,
+  LayerNode,
+  LineGeometry,
+  PathPrimitive,
+} from '../document/types';
+import { readPrimitives } from '../markup/safe-markup';
+import type { Draft, Plan } from './draft';
+import { layerName } from './new-layers';
+
+/** New values of fields; null removes a field. */
+export type FieldPatch = Readonly<Record<string, unknown>>;
+
+/** One change of a frame or layer, as the editor or an agent sends it. */
+export interface LayerPatch {
+  /** A top-level frame or a layer anywhere in the document. */
+  readonly layerId: string;
+  readonly rename?: string;
+  readonly visible?: boolean;
+  readonly locked?: boolean;
+  readonly setStyle?: FieldPatch;
+  readonly setLayout?: FieldPatch;
+  readonly setEffects?: FieldPatch;
+  readonly setTypography?: FieldPatch;
+  readonly setText?: string;
+  readonly setIcon?: IconPatch;
+  readonly setLine?: LineGeometry;
+  readonly replacePath?: PathPatch;
+  readonly move?: { readonly x?: number; readonly y?: number };
+  readonly resize?: { readonly width?: number | string; readonly height?: number | string };
+  readonly reorder?: Reorder;
+  readonly direction?: string;
+}
+export interface IconPatch {
+  readonly size?: number | string;
+  readonly color?: string | null;
+  readonly strokeWidth?: number | null;
+  readonly iconName?: string;
+  readonly catalog?: IconCatalog;
+}
+export interface PathPatch {
+  readonly viewBox?: string;
+  /** The present ones stay when absent. */
+  readonly primitives?: readonly PathPrimitive[];
+  readonly stroke?: string;
+  readonly strokeWidth?: string;
+  readonly fill?: string;
+}
+export interface Reorder {
+  /** Counts once the item has left its old place. */
+  readonly index: number;
+  /** The destination, when it is another one; null means the page. */
+  readonly frameId?: string | null;
+  /** Null means the top of the frame or page. */
+  readonly parentId?: string | null;
+}
+
+/** Plans patches in order, each seeing the ones before it; the first that is invalid fails them all. */
+export function planEdits(
+  draft: Draft,
+  patches: readonly LayerPatch[],
+  actor: Actor,
+): Plan<{ updatedIds: readonly string[] }> {
+  for (const patch of patches) {
+    const item = findItemInDoc(draft.doc, patch.layerId);
+    if (!item) throw new CanvasError('NOT_FOUND', `Layer "${patch.layerId}" not found.`);
+    if (isFrameLocation(item)) planFrameEdit(draft, item, patch, actor);
+    else planLayerEdit(draft, item, patch, actor);
+  }
+  const updatedIds = patches.map((patch) => patch.layerId);
+  return { changedIds: updatedIds, data: { updatedIds } };
+}
+
+/** Sets one field of the patched item, unless it has this value; an absent value removes it. */
+type SetField = (field: string, value: unknown) => void;
+
+function fieldSetter(draft: Draft, id: string): SetField {
+  return (field, value) => {
+    const item = findItemInDoc(draft.doc, id);
+    if (!item) return;
+    const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, field);
+    if (JSON.stringify(before) === JSON.stringify(value)) return;
+    const change = { field, before, after: frozenCopy(value) };
+    if (isFrameLocation(item)) draft.add({ kind: 'frame_prop', frameId: id, ...change });
+    else draft.add({ kind: 'layer_prop', frameId: item.frame?.id ?? null, layerId: id, ...change });
+  };
+}
+
+/** Names that reach an object's prototype instead of a field. */
+const FORBIDDEN_NAMES = ['__proto__', 'constructor', 'prototype'];
+
+function setFields(set: SetField, map: 'style' | 'layout' | 'effects' | 'typography', patch: FieldPatch = {}): void {
+  for (const [name, value] of Object.entries(patch)) {
+    if (name.split('.').some((part) => FORBIDDEN_NAMES.includes(part))) {
+      throw new CanvasError('INVALID_INPUT', `"${name}" is not a ${map} field.`);
+    }
+    set(`${map}.${name}`, value ?? undefined);
+  }
+}
+
+function planFrameEdit(draft: Draft, { page, frame }: FrameLocation, patch: LayerPatch, actor: Actor): void {
+  const set = fieldSetter(draft, frame.id);
+  draft.touch({ frame });
+  if (patch.direction !== undefined) set('direction', patch.direction);
+  setCommon(set, frame, patch, actor);
+  for (const side of ['x', 'y'] as const) {
+    if (Number.isFinite(patch.move?.[side])) set(side, patch.move?.[side]);
+  }
+  for (const side of ['width', 'height'] as const) {
+    const size = parsePx(patch.resize?.[side]);
+    if (size !== null && size >= 1) set(side, Math.round(size));
+  }
+  setFields(set, 'style', patch.setStyle);
+  // A plain background follows the fill; a gradient or picture is a choice of its own.
+  if (patch.setStyle && 'fill' in patch.setStyle && frame.background && !/gradient\(|url\(/i.test(frame.background)) {
+    set('background', patch.setStyle.fill ?? undefined);
+  }
+  setFields(set, 'typography', patch.setTypography);
+  setFields(set, 'layout', patch.setLayout);
+  setFields(set, 'effects', patch.setEffects);
+  if (patch.reorder) reorderPageItem(draft, page, frame.id, patch.reorder.index);
+}
+
+function setCommon(set: SetField, target: CanvasFrame | LayerNode, patch: LayerPatch, actor: Actor): void {
+  if (patch.rename !== undefined) set('name', layerName(patch.rename, actor, target.name));
+  if (patch.visible !== undefined) set('visible', patch.visible);
+  if (patch.locked !== undefined) set('locked', patch.locked);
+}
+
+function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch, actor: Actor): void {
+  const { layer } = location;
+  checkLayerPatch(location, patch, actor);
+  const set = fieldSetter(draft, layer.id);
+  draft.touch(location);
+  setCommon(set, layer, patch, actor);
+  setFields(set, 'style', patch.setStyle);
+  for (const side of ['x', 'y'] as const) {
+    if (patch.move?.[side] !== undefined) set(`style.${side}`, patch.move[side] ?? undefined);
+  }
+  for (const side of ['width', 'height'] as const) {
+    const size = patch.resize?.[side];
+    if (layer.kind !== 'icon' && size !== undefined)
+      set(`style.${side}`, typeof size === 'number' ? `${size}px` : size);
+  }
+  if (layer.kind === 'frame') setFields(set, 'layout', patch.setLayout);
+  setFields(set, 'effects', patch.setEffects);
+  if (layer.kind === 'text' && patch.setText !== undefined) set('content', patch.setText);
+  if (layer.kind === 'text' || layer.kind === 'frame') setFields(set, 'typography', patch.setTypography);
+  if (layer.kind === 'icon') setIcon(set, patch);
+  if (layer.kind === 'shape' && layer.shape === 'line' && patch.setLine) set('line', patch.setLine);
+  if (layer.kind === 'path' && patch.replacePath) setPath(set, patch.replacePath);
+  if (patch.reorder) reorderLayer(draft, location, patch.reorder);
+}
+
+function checkLayerPatch({ frame, parent, layer }: LayerLocation, patch: LayerPatch, actor: Actor): void {
+  if (patch.setLayout && layer.kind !== 'frame') {
+    throw new CanvasError(
+      'INVALID_INPUT',
+      'Only containers support set_layout. Use set_style to position an individual layer.',
+    );
+  }
+  if (actor !== 'agent' || !patch.move || (!frame && !parent)) return;
+  const position = patch.setStyle && 'position' in patch.setStyle ? patch.setStyle.position : layer.style?.position;
+  if (position === 'absolute') return;
+  throw new CanvasError(
+    'INVALID_INPUT',
+    `Layer "${layer.id}" is in layout flow. Use reorder to keep it in flow. For free placement include set_style: { position: "absolute" } with move: { x, y } in the same patch.`,
+  );
+}
+
+function setIcon(set: SetField, { setIcon: icon = {}, resize }: LayerPatch): void {
+  const size = parsePx(icon.size) ?? parsePx(resize?.width) ?? parsePx(resize?.height);
+  if (size !== null && size > 0) {
+    set('size', size);
+    set('style.width', undefined);
+    set('style.height', undefined);
+  }
+  for (const name of ['color', 'strokeWidth'] as const) if (name in icon) set(name, icon[name] ?? undefined);
+  // An icon can't be without these two.
+  if (icon.iconName) set('iconName', icon.iconName);
+  if (icon.catalog === 'lucide' || icon.catalog === 'varnok') set('catalog', icon.catalog);
+}
+
+function setPath(set: SetField, path: PathPatch): void {
+  if (path.viewBox !== undefined) set('viewBox', path.viewBox);
+  if (Array.isArray(path.primitives)) set('primitives', readPrimitives(path.primitives));
+  for (const name of ['stroke', 'strokeWidth', 'fill'] as const) if (path[name] !== undefined) set(name, path[name]);
+}
+
+function reorderPageItem(draft: Draft, page: CanvasPage, itemId: string, index: number): void {
+  const order = pageOrder(page);
+  const fromIndex = order.indexOf(itemId);
+  const toIndex = clamp(index, order.length - 1);
+  if (fromIndex < 0 || fromIndex === toIndex) return;
+  draft.add({ kind: 'page_order_move', pageId: page.id, itemId, fromIndex, toIndex });
+}
+
+function reorderLayer(draft: Draft, from: LayerLocation, reorder: Reorder): void {
+  const { page, layer } = from;
+  const frameId = from.frame?.id ?? null;
+  const parentId = parentIdOf(from);
+  const toFrameId = reorder.frameId === undefined ? frameId : reorder.frameId;
+  const stays = toFrameId === frameId ? parentId : null;
+  const toParentId = reorder.parentId === undefined ? stays : reorder.parentId;
+  if (isPageRoot(from) && toFrameId === null && toParentId === null) {
+    reorderPageItem(draft, page, layer.id, reorder.index);
+    return;
+  }
+  const toParent = toParentId === null ? null : findLayerInDoc(draft.doc, toParentId);
+  for (let around = toParent; around; around = around.parent) {
+    if (around.layer.id !== layer.id) continue;
+    throw new CanvasError('INVALID_INPUT', `Cannot move layer "${layer.id}" into itself or its descendant.`);
+  }
+  const target = findTargetContainerList(draft.doc, page.id, toFrameId, toParentId);
+  if (!target) {
+    throw new CanvasError('NOT_FOUND', `Target parent "${toParentId}" in frame "${toFrameId}" not found.`);
+  }
+  if (target.page.id !== page.id) throw new CanvasError('INVALID_INPUT', 'Cannot move layers between pages.');
+  draft.touch(target);
+  const staysInList = toFrameId === frameId && toParentId === parentId;
+  const toIndex = clamp(reorder.index, target.list.length - (staysInList ? 1 : 0));
+  if (staysInList && toIndex === from.index) return;
+  const order = pageOrder(page);
+  draft.add({
+    kind: 'layer_move',
+    pageId: page.id,
+    layerId: layer.id,
+    fromFrameId: frameId,
+    fromParentId: parentId,
+    fromIndex: from.index,
+    ...(isPageRoot(from) && { fromOrderIndex: order.indexOf(layer.id) }),
+    toFrameId,
+    toParentId,
+    toIndex,
+    ...(isPageRoot(target) && { toOrderIndex: clamp(reorder.index, order.length) }),
+  });
+}

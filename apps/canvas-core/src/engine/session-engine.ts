@@ -1,0 +1,290 @@
+import { CanvasError } from '../document/canvas-error';
+import { frozenCopy } from '../document/fields';
+import { findFrameInDoc } from '../document/find-layer';
+import { makeId } from '../document/ids';
+import { nowIso, type PartialTokens } from '../document/new-document';
+import type { CanvasDocument, CanvasFrame, CanvasTokens, LayerNode } from '../document/types';
+import { keepDocument, nextVersion } from '../document/versions';
+import { applyOpForward, applyOpInverse } from './apply-ops';
+import {
+  type CopyItem,
+  copyItems,
+  type DuplicateFrameInput,
+  type DuplicateLayersInput,
+  planCopies,
+  planFrameCopy,
+} from './copies';
+import {
+  type CreatedLayer,
+  type CreateFrameInput,
+  type CreateLayerInput,
+  planDeletion,
+  planFrame,
+  planLayer,
+  planTokens,
+} from './create-and-delete';
+import { Draft, type Plan } from './draft';
+import { type GroupInput, planGroup, planUngroup } from './groups';
+import { invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
+import { type IconToPathInput, planIconToPath } from './icon-to-path';
+import type { Edits } from './merge-test';
+import { type LayerPatch, planEdits } from './plan-edits';
+import { planSections, type WriteSectionsInput } from './section-writes';
+import { type PreservedChange, planTurnUndo } from './undo-turn';
+import {
+  checkIdempotency,
+  checkRevision,
+  checkScope,
+  type Receipts,
+  recordReceipt,
+  type WriteMeta,
+  type WriteResult,
+} from './write-guards';
+
+export interface TurnUndoResult {
+  readonly reverted: boolean;
+  readonly revision: number;
+  readonly revertedOps: number;
+  readonly preserved: readonly PreservedChange[];
+}
+
+/** How a command's revision is checked: `planned` may see the ops, so that agents' edits that don't meet can merge. */
+interface Check {
+  readonly before?: 'append';
+  readonly planned?: (draft: Draft) => Edits;
+}
+
+/**
+ * Holds one canvas document and is the only way it changes. Every write is
+ * planned on a draft first, so one that fails leaves everything as it was.
+ * All records that go out are frozen and shared.
+ */
+export class CanvasSessionEngine {
+  #doc: CanvasDocument;
+  #lastChangedIds: readonly string[] = [];
+  readonly #undoStack: UndoEntry[] = [];
+  readonly #redoStack: UndoEntry[] = [];
+  readonly #receipts: Receipts = new Map();
+
+  constructor(doc: CanvasDocument) {
+    this.#doc = keepDocument(doc);
+  }
+
+  /** The document as it is now; later writes don't change it. */
+  snapshot(): CanvasDocument {
+    return this.#doc;
+  }
+
+  get revision(): number {
+    return this.#doc.revision;
+  }
+
+  get canUndo(): boolean {
+    return this.#undoStack.length > 0;
+  }
+
+  get canRedo(): boolean {
+    return this.#redoStack.length > 0;
+  }
+
+  /** Oldest first. */
+  history(): readonly UndoEntry[] {
+    return this.#undoStack;
+  }
+
+  createFrame(input: CreateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
+    const payload = { op: 'createFrame', input: meta.creationIntent ?? input };
+    const plan = (draft: Draft) => planFrame(draft, input, meta.actor);
+    if (!input.tokens) return this.#write(meta, payload, { before: 'append' }, plan);
+    const replay = this.#replay<{ frame: CanvasFrame }>(meta, payload);
+    if (replay) return replay;
+    // Two steps of undo, so that the frame can stay when only its tokens don't please.
+    const created = this.#write({ ...meta, requestId: undefined }, payload, {}, plan);
+    const { actor, agentId, turnId } = meta;
+    const { revision } = this.setTokens(input.tokens, { actor, agentId, turnId });
+    const result = Object.freeze({ ...created, revision, changedIds: [...created.changedIds, 'tokens'] });
+    recordReceipt(this.#receipts, meta, payload, result);
+    return result;
+  }
+
+  createLayer(input: CreateLayerInput, meta: WriteMeta): WriteResult<CreatedLayer> {
+    const payload = { op: 'createLayer', input: meta.creationIntent ?? input };
+    const isAppended = (input.parentId ?? null) === null && input.index === undefined;
+    return this.#write(meta, payload, isAppended ? { before: 'append' } : {}, (draft) =>
+      planLayer(draft, input, meta.actor),
+    );
+  }
+
+  duplicateFrame(input: DuplicateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
+    return this.#write(meta, { op: 'duplicateFrame', input }, {}, (draft) => planFrameCopy(draft, input, meta.actor));
+  }
+
+  duplicateLayers(input: DuplicateLayersInput, meta: WriteMeta): WriteResult<{ createdIds: readonly string[] }> {
+    const { ids, offset, drop } = input;
+    return this.#write(meta, { op: 'duplicateLayers', input }, {}, (draft) => {
+      const items = copyItems(draft.doc, ids);
+      if (drop && (new Set(ids).size !== 1 || items[0]?.kind !== 'layer')) {
+        throw new CanvasError('INVALID_INPUT', 'A drop must duplicate a single existing layer.');
+      }
+      return planCopies(draft, items, meta.actor, offset, drop);
+    });
+  }
+
+  pasteLayers(
+    input: { readonly items: readonly CopyItem[] },
+    meta: WriteMeta,
+  ): WriteResult<{ createdIds: readonly string[] }> {
+    return this.#write(meta, { op: 'pasteLayers', input }, {}, (draft) =>
+      planCopies(draft, input.items, meta.actor, { x: 16, y: 16 }),
+    );
+  }
+
+  deleteLayers(ids: readonly string[], meta: WriteMeta): WriteResult<{ deletedIds: readonly string[] }> {
+    return this.#write(meta, { op: 'deleteLayers', ids }, {}, (draft) => planDeletion(draft, ids));
+  }
+
+  setTokens(tokens: PartialTokens, meta: WriteMeta): WriteResult<{ tokens: CanvasTokens }> {
+    return this.#write(meta, { op: 'setTokens', tokens }, {}, (draft) => planTokens(draft, tokens));
+  }
+
+  groupLayers(input: GroupInput, meta: WriteMeta): WriteResult<{ group: LayerNode }> {
+    return this.#write(meta, { op: 'groupLayers', input }, {}, (draft) => planGroup(draft, input, meta.actor));
+  }
+
+  ungroupLayer(input: { readonly layerId: string }, meta: WriteMeta): WriteResult<{ childIds: readonly string[] }> {
+    return this.#write(meta, { op: 'ungroupLayer', input }, {}, (draft) => planUngroup(draft, input.layerId));
+  }
+
+  editLayers(patches: readonly LayerPatch[], meta: WriteMeta): WriteResult<{ updatedIds: readonly string[] }> {
+    return this.#write(meta, { op: 'editLayers', patches }, { planned: (draft) => draft.ops }, (draft) =>
+      planEdits(draft, patches, meta.actor),
+    );
+  }
+
+  convertIconToPath(input: IconToPathInput, meta: WriteMeta): WriteResult<{ layer: LayerNode }> {
+    return this.#write(meta, { op: 'convertIconToPath', input }, {}, (draft) => planIconToPath(draft, input));
+  }
+
+  writeSections(input: WriteSectionsInput, meta: WriteMeta): WriteResult<{ layerIds: readonly string[] }> {
+    const { pageId, frameId = null, sections, replaceAll, frameChanges, tokens } = input;
+    const payload = {
+      op: 'writeSections',
+      frameChanges,
+      tokens,
+      input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
+    };
+    const planned = (draft: Draft) => (replaceAll || tokens ? undefined : draft.ops);
+    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor));
+  }
+
+  undo(): boolean {
+    const entry = this.#undoStack.pop();
+    if (!entry) return false;
+    this.#redoStack.push(entry);
+    this.#restore(
+      entry.ops.reduceRight((doc, op) => applyOpInverse(doc, op), this.#doc),
+      entry,
+    );
+    return true;
+  }
+
+  redo(): boolean {
+    const entry = this.#redoStack.pop();
+    if (!entry) return false;
+    this.#undoStack.push(entry);
+    this.#restore(
+      entry.ops.reduce((doc, op) => applyOpForward(doc, op), this.#doc),
+      entry,
+    );
+    return true;
+  }
+
+  /** Takes back one agent's turn in one step, except what somebody changed afterwards. */
+  undoAgentTurn(turnId: string, agentId?: string): TurnUndoResult {
+    const draft = new Draft(this.#doc);
+    const preserved = planTurnUndo(draft, this.#undoStack, turnId, agentId);
+    const { ops } = draft;
+    if (ops.length > 0) {
+      const entry: UndoEntry = { entryId: makeId('op'), actor: 'user', timestamp: nowIso(), ops };
+      this.#restore(draft.doc, entry);
+      this.#undoStack.push(Object.freeze(entry));
+      this.#redoStack.length = 0;
+    }
+    return { reverted: ops.length > 0, revision: this.revision, revertedOps: ops.length, preserved };
+  }
+
+  /** Revisions only rise, also when an earlier state comes back. */
+  #restore(doc: CanvasDocument, { ops }: UndoEntry): void {
+    this.#doc = nextVersion(invalidateFrameRevisions(doc, ops), {
+      revision: this.#doc.revision + 1,
+      updatedAt: nowIso(),
+    });
+  }
+
+  #replay<Data>(meta: WriteMeta, payload: unknown): WriteResult<Data> | undefined {
+    // The same payload was answered by the same command, so the data is of its type.
+    return checkIdempotency(this.#receipts, meta, payload) as WriteResult<Data> | undefined;
+  }
+
+  #write<Data>(meta: WriteMeta, payload: unknown, check: Check, plan: (draft: Draft) => Plan<Data>): WriteResult<Data> {
+    const replay = this.#replay<Data>(meta, payload);
+    if (replay) return replay;
+    const state = { doc: this.#doc, undoStack: this.#undoStack, lastChangedIds: this.#lastChangedIds };
+    // Only agents' writes merge, so everybody else learns of a conflict before anything is planned.
+    const isLate = check.planned && meta.agentId;
+    if (!isLate) checkRevision(state, meta, check.before);
+    const draft = new Draft(this.#doc);
+    const planned = plan(draft);
+    if (isLate) checkRevision(state, meta, check.planned?.(draft));
+    return this.#commit(meta, payload, draft, planned);
+  }
+
+  #commit<Data>(meta: WriteMeta, payload: unknown, draft: Draft, plan: Plan<Data>): WriteResult<Data> {
+    const { ops, touchedFrames } = draft;
+    checkScope(meta, ops);
+    if (ops.length > 0) {
+      this.#doc = nextVersion(raiseFrameRevisions(draft.doc, touchedFrames), {
+        revision: this.#doc.revision + 1,
+        updatedAt: nowIso(),
+      });
+      this.#undoStack.push(this.#entryOf(meta, draft));
+      this.#redoStack.length = 0;
+      this.#lastChangedIds = frozenCopy(plan.changedIds);
+    }
+    const { frameRevisionScope: scope } = meta;
+    const frame = scope === undefined ? undefined : findFrameInDoc(this.#doc, scope)?.frame;
+    const result: WriteResult<Data> = Object.freeze({
+      revision: this.revision,
+      ...(frame && { frameRevision: frame.revision }),
+      changedIds: frozenCopy(plan.changedIds),
+      warnings: frozenCopy(plan.warnings ?? []),
+      data: frozenMembers(plan.data),
+    });
+    recordReceipt(this.#receipts, meta, payload, result);
+    return result;
+  }
+
+  #entryOf({ actor, agentId, turnId }: WriteMeta, { ops, touchedFrames }: Draft): UndoEntry {
+    const frameRevisions = new Map<string, number>();
+    for (const id of touchedFrames) {
+      const frame = findFrameInDoc(this.#doc, id)?.frame;
+      if (frame) frameRevisions.set(id, frame.revision);
+    }
+    return Object.freeze({
+      entryId: makeId('op'),
+      actor,
+      ...(agentId !== undefined && { agentId }),
+      revision: this.revision,
+      frameRevisions,
+      ...(turnId && { turnId }),
+      timestamp: this.#doc.updatedAt,
+      ops,
+    });
+  }
+}
+
+/** Documents' records in an answer are frozen already; its own lists are not. */
+function frozenMembers<Data>(data: Data): Data {
+  for (const member of Object.values(Object(data))) Object.freeze(member);
+  return Object.freeze(data);
+}

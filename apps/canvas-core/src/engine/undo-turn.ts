@@ -1,0 +1,208 @@
+import { getNestedField } from '../document/fields';
+import {
+  findFrameInDoc,
+  findItemInDoc,
+  findLayerInDoc,
+  findPageInDoc,
+  findTargetContainerList,
+  isFrameLocation,
+  isIdInUse,
+} from '../document/find-layer';
+import { pageOrder } from '../document/page-items';
+import { isPageRoot } from '../document/revise';
+import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { CanvasOp, FramePropOp, LayerMoveOp, LayerPropOp } from './apply-ops';
+import { type Draft, placeOf } from './draft';
+import type { UndoEntry } from './history';
+import { overlap, targetOf } from './merge-test';
+
+/** Something that the turn changed and that stays, because somebody changed it after the turn. */
+export interface PreservedChange {
+  /** A layer, frame or page item, or the word "tokens". */
+  readonly targetId: string;
+  /** The path of a changed field, or "layer", "frame", "order" or "tokens". */
+  readonly field: string;
+  readonly reason:
+    | 'Edited later'
+    | 'Layer edited later'
+    | 'Frame edited later'
+    | 'Moved later'
+    | 'Destination changed later';
+}
+
+/**
+ * Takes back what a turn wrote, from its newest op to its oldest, except what others changed since.
+ * Each reverting op starts from the present state, so that a plain undo brings exactly that back.
+ */
+export function planTurnUndo(
+  draft: Draft,
+  entries: readonly UndoEntry[],
+  turnId: string,
+  agentId?: string,
+): readonly PreservedChange[] {
+  const isOfTurn = (entry: UndoEntry) =>
+    entry.actor === 'agent' && entry.turnId === turnId && (agentId === undefined || entry.agentId === agentId);
+  const first = entries.findIndex(isOfTurn);
+  if (first < 0) return [];
+  const since = entries.slice(first);
+  const later = laterChanges(
+    draft.doc,
+    since.filter((entry) => !isOfTurn(entry)).flatMap((entry) => entry.ops),
+  );
+  const preserved: PreservedChange[] = [];
+  for (const entry of since.filter(isOfTurn).toReversed()) {
+    for (const op of entry.ops.toReversed()) {
+      const kept = revert(draft, op, later);
+      if (kept) preserved.push(kept);
+    }
+  }
+  return preserved;
+}
+
+interface LaterChanges {
+  readonly fields: readonly { readonly target: string; readonly field: string }[];
+  /** Frames and layers that were added or removed. */
+  readonly replaced: ReadonlySet<string>;
+  /** Everything changed, with all that is around it. */
+  readonly touched: Set<string>;
+  readonly tokens: boolean;
+}
+
+function laterChanges(doc: CanvasDocument, ops: readonly CanvasOp[]): LaterChanges {
+  const fields: { target: string; field: string }[] = [];
+  const replaced = new Set<string>();
+  const touched = new Set<string>();
+  for (const op of ops) {
+    switch (op.kind) {
+      case 'layer_prop':
+      case 'frame_prop':
+        fields.push({ target: targetOf(op), field: op.field });
+        touched.add(targetOf(op));
+        if (op.frameId) touched.add(op.frameId);
+        break;
+      case 'layer_add':
+      case 'layer_remove':
+        replaced.add(op.layer.id);
+        for (const id of [op.layer.id, op.parentId, op.frameId]) if (id) touched.add(id);
+        break;
+      case 'frame_add':
+      case 'frame_remove':
+        replaced.add(op.frame.id);
+        touched.add(op.frame.id);
+        break;
+      case 'layer_move':
+        touched.add(op.layerId);
+        break;
+      case 'page_order_move':
+        touched.add(op.itemId);
+    }
+  }
+  for (const id of touched) touchAround(doc, touched, id);
+  return { fields, replaced, touched, tokens: ops.some((op) => op.kind === 'tokens_set') };
+}
+
+/** What holds a layer that stays has to stay as well. */
+function touchAround(doc: CanvasDocument, touched: Set<string>, layerId: string): void {
+  const location = findLayerInDoc(doc, layerId);
+  if (location?.frame) touched.add(location.frame.id);
+  for (let around = location?.parent; around; around = around.parent) touched.add(around.layer.id);
+}
+
+function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChange | undefined {
+  const { doc } = draft;
+  switch (op.kind) {
+    case 'layer_prop':
+    case 'frame_prop':
+      return revertField(draft, op, later);
+    case 'layer_add': {
+      const location = findLayerInDoc(doc, op.layer.id);
+      if (later.touched.has(op.layer.id) || !location) {
+        return { targetId: op.layer.id, field: 'layer', reason: 'Layer edited later' };
+      }
+      draft.removeLayer(location);
+      return undefined;
+    }
+    case 'frame_add': {
+      const location = findFrameInDoc(doc, op.frame.id);
+      if (later.touched.has(op.frame.id) || !location) {
+        return { targetId: op.frame.id, field: 'frame', reason: 'Frame edited later' };
+      }
+      draft.removeFrame(location);
+      return undefined;
+    }
+    case 'layer_remove': {
+      const { layer, pageId, frameId, parentId } = op;
+      const isGone = !findTargetContainerList(doc, pageId, frameId, parentId);
+      if (isGone || later.touched.has(layer.id) || isAnyIdInUse(doc, layer)) {
+        return { targetId: layer.id, field: 'layer', reason: 'Destination changed later' };
+      }
+      draft.add({ ...op, kind: 'layer_add' });
+      return undefined;
+    }
+    case 'frame_remove':
+      if (later.touched.has(op.frame.id) || isAnyIdInUse(doc, op.frame)) {
+        return { targetId: op.frame.id, field: 'frame', reason: 'Destination changed later' };
+      }
+      draft.add({ ...op, kind: 'frame_add' });
+      return undefined;
+    case 'layer_move':
+      return revertMove(draft, op, later);
+    case 'page_order_move': {
+      const page = findPageInDoc(doc, op.pageId);
+      const fromIndex = page ? pageOrder(page).indexOf(op.itemId) : -1;
+      if (later.touched.has(op.itemId) || fromIndex < 0) {
+        return { targetId: op.itemId, field: 'order', reason: 'Moved later' };
+      }
+      draft.add({ ...op, fromIndex, toIndex: op.fromIndex });
+      return undefined;
+    }
+    case 'tokens_set':
+      if (later.tokens) return { targetId: 'tokens', field: 'tokens', reason: 'Edited later' };
+      draft.add({ kind: 'tokens_set', before: doc.tokens, after: op.before });
+      return undefined;
+  }
+}
+
+/** Whether something of a removed frame or layer can't come back, because its id names another record by now. */
+function isAnyIdInUse(doc: CanvasDocument, node: CanvasFrame | LayerNode): boolean {
+  return isIdInUse(doc, node.id) || ('children' in node && node.children.some((child) => isAnyIdInUse(doc, child)));
+}
+
+function revertField(draft: Draft, op: FramePropOp | LayerPropOp, later: LaterChanges): PreservedChange | undefined {
+  const targetId = targetOf(op);
+  const item = findItemInDoc(draft.doc, targetId);
+  const isChanged = later.fields.some(({ target, field }) => target === targetId && overlap(field, op.field));
+  if (!item || isChanged || later.replaced.has(targetId)) {
+    return { targetId, field: op.field, reason: 'Edited later' };
+  }
+  const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, op.field);
+  draft.add({ ...op, before, after: op.before });
+  return undefined;
+}
+
+function revertMove(draft: Draft, op: LayerMoveOp, later: LaterChanges): PreservedChange | undefined {
+  const { layerId, pageId, fromFrameId, fromParentId } = op;
+  const location = findLayerInDoc(draft.doc, layerId);
+  if (!location || later.touched.has(layerId)) return { targetId: layerId, field: 'order', reason: 'Moved later' };
+  const target = findTargetContainerList(draft.doc, pageId, fromFrameId, fromParentId);
+  if (!target) {
+    // It stays where the turn put it, so a container that the turn made for it must not go either.
+    touchAround(draft.doc, later.touched, layerId);
+    return { targetId: layerId, field: 'order', reason: 'Destination changed later' };
+  }
+  const from = placeOf(location);
+  draft.add({
+    kind: 'layer_move',
+    pageId,
+    layerId,
+    fromFrameId: from.frameId,
+    fromParentId: from.parentId,
+    fromIndex: location.index,
+    ...(isPageRoot(location) && { fromOrderIndex: pageOrder(location.page).indexOf(layerId) }),
+    toFrameId: fromFrameId,
+    toParentId: fromParentId,
+    toIndex: op.fromIndex,
+    ...(isPageRoot(target) && op.fromOrderIndex !== undefined && { toOrderIndex: op.fromOrderIndex }),
+  });
+  return undefined;
+}

@@ -1,0 +1,43 @@
+import { TOKEN_BUCKETS } from '../document/new-document';
+import type { CanvasDocument, LayerNode, TokenBucket } from '../document/types';
+import { cssString, isSafeCssValue, isSafeDeclaration, isTokenName, PSEUDO_ELEMENTS, styleText } from './safe-markup';
+
+/** Base rules of every page and shadow root in which frames and layers are drawn. */
+export const CANVAS_BASE_RESET_CSS = `*, *::before, *::after { box-sizing: border-box; }
+html, body { margin: 0; padding: 0; background: transparent; }`;
+
+const VARIABLE_PART: Readonly<Record<TokenBucket, string>> = {
+  colors: 'color',
+  fonts: 'font',
+  spacing: 'space',
+  radii: 'radius',
+  shadows: 'shadow',
+};
+
+/** The document's tokens as variables, such as --cv-color-brand; a token that could disturb other rules is left out. */
+export function serializeTokensToCss({ tokens }: Pick<CanvasDocument, 'tokens'>): string {
+  const variables = TOKEN_BUCKETS.flatMap((bucket) =>
+    Object.entries(tokens[bucket])
+      .filter(([name, value]) => isTokenName(name) && isSafeCssValue(value))
+      .map(([name, value]) => `--cv-${VARIABLE_PART[bucket]}-${name}: ${styleText(value)};`),
+  );
+  return variables.length > 0 ? `:host, .cv-frame-scope { ${variables.join(' ')} }` : '';
+}
+
+/** The first-letter and first-line rules of the layers and of everything inside them. */
+export function serializePseudoCssForLayers(layers: readonly LayerNode[]): string {
+  const rules: string[] = [];
+  for (const layer of layers) collectPseudoRules(layer, rules);
+  return rules.join('\n');
+}
+
+function collectPseudoRules(layer: LayerNode, rules: string[]): void {
+  for (const { pseudo, decls } of layer.pseudoCss ?? []) {
+    const body = Object.entries(decls)
+      .filter(([property, value]) => isSafeDeclaration(property, value))
+      .map(([property, value]) => `${property}: ${styleText(value)};`);
+    if (body.length === 0 || !PSEUDO_ELEMENTS.includes(pseudo)) continue;
+    rules.push(`[data-layer-id=${cssString(layer.id)}]${pseudo} { ${body.join(' ')} }`);
+  }
+  if (layer.kind === 'frame') for (const child of layer.children) collectPseudoRules(child, rules);
+}

@@ -1,0 +1,112 @@
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+import { isValidCanvasId } from '../document/ids';
+import { countCanvasItems } from '../document/page-items';
+import type { CanvasDocument } from '../document/types';
+import { keepDocument } from '../document/versions';
+import {
+  changePreferences,
+  isMissingFile,
+  preferencesPath,
+  readAllPreferences,
+  readPreferences,
+} from './design-preferences';
+import { documentText, validateCanvasDocument } from './document-file';
+import { canvasProjectDir } from './project-folders';
+import type {
+  CanvasPreference,
+  CanvasPreferenceChange,
+  CanvasPreferences,
+  CanvasSummary,
+  PreferenceScope,
+} from './records';
+
+const EXTENSION = '.canvas.json';
+
+/** Canvas documents and design preferences as files of the Code home. Callers allow one save at a time per document. */
+export class CanvasStore {
+  /** The Code home is resolved at every call, so a changed environment takes effect at once. */
+  constructor(private readonly codeHome?: string) {}
+
+  filePath(projectDir: string, canvasId: string): string {
+    if (!isValidCanvasId(canvasId)) throw new Error(`Invalid canvas ID: "${canvasId}"`);
+    return join(canvasProjectDir(projectDir, this.codeHome), `${canvasId}${EXTENSION}`);
+  }
+
+  /** Gives the path of the file. */
+  async save(projectDir: string, doc: CanvasDocument): Promise<string> {
+    const path = this.filePath(projectDir, validateCanvasDocument(doc).id);
+    // A kept document can't change while its text is being written.
+    await writeFileAtomically(path, documentText(keepDocument(doc)));
+    return path;
+  }
+
+  /** A missing file fails with the file system's own error. */
+  async load(projectDir: string, canvasId: string): Promise<CanvasDocument> {
+    const doc = validateCanvasDocument(JSON.parse(await readFile(this.filePath(projectDir, canvasId), 'utf8')));
+    // A copied file would be saved over the canvas that it was copied from.
+    if (doc.id !== canvasId) throw new Error('Invalid canvas document id');
+    return doc;
+  }
+
+  /** The canvases with content, newest first; files that can't be read as one are passed over. */
+  async list(projectDir: string): Promise<CanvasSummary[]> {
+    const summaries: CanvasSummary[] = [];
+    for (const name of await namesIn(canvasProjectDir(projectDir, this.codeHome))) {
+      if (!name.endsWith(EXTENSION)) continue;
+      const id = name.slice(0, -EXTENSION.length);
+      const doc = await this.load(projectDir, id).catch(() => undefined);
+      const { frameCount = 0, layerCount = 0, total = 0 } = doc ? countCanvasItems(doc) : {};
+      if (!doc || total === 0) continue;
+      summaries.push({
+        id,
+        name: doc.name,
+        revision: doc.revision,
+        pageCount: doc.pages.length,
+        frameCount,
+        layerCount,
+        updatedAt: doc.updatedAt,
+        filePath: this.filePath(projectDir, id),
+      });
+    }
+    const time = ({ updatedAt }: CanvasSummary) => String(updatedAt);
+    return summaries.sort((a, b) => (time(a) < time(b) ? 1 : time(a) > time(b) ? -1 : 0));
+  }
+
+  /** Whether there was a file to remove. */
+  async remove(projectDir: string, canvasId: string): Promise<boolean> {
+    try {
+      await rm(this.filePath(projectDir, canvasId));
+      return true;
+    } catch (error) {
+      if (isMissingFile(error)) return false;
+      throw error;
+    }
+  }
+
+  memoryPath(projectDir: string, scope: PreferenceScope): string {
+    return preferencesPath(projectDir, scope, this.codeHome);
+  }
+
+  readPreferences(projectDir: string, scope: PreferenceScope): Promise<readonly CanvasPreference[]> {
+    return readPreferences(projectDir, scope, this.codeHome);
+  }
+
+  memory(projectDir: string): Promise<CanvasPreferences> {
+    return readAllPreferences(projectDir, this.codeHome);
+  }
+
+  changeMemory(projectDir: string, change: CanvasPreferenceChange, sourceName?: string): Promise<CanvasPreferences> {
+    return changePreferences(projectDir, change, sourceName, this.codeHome);
+  }
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (isMissingFile(error)) return [];
+    throw error;
+  }
+}

@@ -1,0 +1,81 @@
+import { isRecord } from '../document/fields';
+import { isValidCanvasId } from '../document/ids';
+import type { CanvasDocument } from '../document/types';
+
+/** A stored value as a document, or an error that says what is wrong with it. */
+export function validateCanvasDocument(value: unknown): CanvasDocument {
+  if (typeof value !== 'object' || value === null) throw new Error('Invalid canvas document: expected JSON object');
+  const { schema, id, name, revision, pages } = value as Record<string, unknown>;
+  if (schema !== 1) throw new Error(`Unsupported canvas schema version: ${String(schema)}`);
+  if (typeof id !== 'string' || !isValidCanvasId(id)) throw new Error('Invalid canvas document id');
+  if (typeof name !== 'string') throw new Error('Invalid canvas document name');
+  if (!Number.isInteger(revision) || Number(revision) < 0) throw new Error('Invalid canvas document revision');
+  if (!Array.isArray(pages) || !pages.every(isPage)) throw new Error('Invalid canvas document pages');
+  return value as CanvasDocument;
+}
+
+function isPage(page: unknown): boolean {
+  if (!isRecord(page) || typeof page.id !== 'string') return false;
+  return isListOf(page.frames, isContainer) && (page.layers === undefined || isListOf(page.layers, isLayer));
+}
+
+function isLayer(layer: unknown): boolean {
+  return isRecord(layer) && typeof layer.id === 'string' && (layer.kind !== 'frame' || isContainer(layer));
+}
+
+function isContainer(node: unknown): boolean {
+  return isRecord(node) && typeof node.id === 'string' && isListOf(node.children, isLayer);
+}
+
+function isListOf(list: unknown, isItem: (item: unknown) => boolean): boolean {
+  return Array.isArray(list) && list.every(isItem);
+}
+
+const PIECE_CHARACTERS = 128 * 1024;
+
+/**
+ * The text of JSON.stringify(doc, null, 2) and a final newline, in pieces:
+ * made at once, the text of a large document would hold up the application.
+ */
+export function* documentText(doc: CanvasDocument): Generator<string> {
+  let piece = '';
+  for (const part of recordText({ ...doc }, '')) {
+    piece += part;
+    if (piece.length < PIECE_CHARACTERS) continue;
+    yield piece;
+    piece = '';
+  }
+  yield `${piece}\n`;
+}
+
+const LISTS_OF_RECORDS = ['pages', 'frames', 'layers', 'children'];
+
+function* recordText(record: Readonly<Record<string, unknown>>, indent: string): Generator<string> {
+  const lists = LISTS_OF_RECORDS.filter((name) => Array.isArray(record[name]));
+  if (lists.length === 0) {
+    yield indented(record, indent);
+    return;
+  }
+  let separator = '{';
+  for (const [name, value] of Object.entries(record)) {
+    if (value === undefined) continue;
+    yield `${separator}\n${indent}  ${JSON.stringify(name)}: `;
+    separator = ',';
+    if (lists.includes(name) && Array.isArray(value)) yield* listText(value, `${indent}  `);
+    else yield indented(value, `${indent}  `);
+  }
+  yield `\n${indent}}`;
+}
+
+function* listText(list: readonly unknown[], indent: string): Generator<string> {
+  if (list.length === 0) yield '[]';
+  for (const [index, item] of list.entries()) {
+    yield `${index === 0 ? '[' : ','}\n${indent}  `;
+    if (isRecord(item)) yield* recordText(item, `${indent}  `);
+    if (index === list.length - 1) yield `\n${indent}]`;
+  }
+}
+
+function indented(value: unknown, indent: string): string {
+  return JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
+}
