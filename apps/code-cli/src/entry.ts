@@ -1,10 +1,10 @@
-import { runDesktopHost } from './host/desktop-host';
+import { runDesktopHost, sentence } from './host/desktop-host';
 
 const [command] = process.argv.slice(2);
 if (command === 'desktop-host') {
   runDesktopHost().catch((error: unknown) => {
     // The last line is what the desktop shows.
-    console.error(error instanceof Error ? error.message : error);
+    console.error(sentence(error));
     process.exit(1);
   });
 } else {

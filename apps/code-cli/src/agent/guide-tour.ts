@@ -86,7 +86,7 @@ export function lookAround(task: ModelTask, seen: readonly Seen[], messages: rea
     return { reasoning: 'What is here?', text: 'Let me look around first.', calls: [planCall(plan, 0), LOOK] };
   }
   const names = entriesOf(listing);
-  if (names.length === 0) return { text: `${EMPTY}\n\n${connectText(messages)}` };
+  if (names.length === 0) return { text: `${emptyText(task.directory)}\n\n${connectText(messages)}` };
   if (resultOf(seen, 'glob') === undefined) {
     return { reasoning: 'What is it for?', calls: [planCall(plan, 1), ...describingCalls(names, 60)] };
   }
@@ -107,8 +107,10 @@ export function lookAround(task: ModelTask, seen: readonly Seen[], messages: rea
   };
 }
 
-const EMPTY =
-  'This folder is empty, so there is nothing to read yet. Open a project from the sidebar to see me look around.';
+/** A conversation without a project has an empty folder of its own. */
+const emptyText = (directory: string) =>
+  `${/[\\/]conversations[\\/]session-\w+$/.test(directory) ? 'This conversation has no project' : 'This folder is empty'}, ` +
+  'so there is nothing for me to read yet. Open a project from the sidebar, and I’ll show you around in it.';
 
 /** The next step: once in full, then in a word. */
 export function connectText(messages: readonly ChatMessage[], names?: readonly string[]): string {
@@ -244,7 +246,9 @@ const COMMON = new Set(
 
 /** Words of the request worth searching for. */
 function keywords(asked: string): string[] {
-  const words = asked.match(/[\p{L}\d_][\p{L}\d_.-]{2,40}/gu) ?? [];
+  // Tokens of canvases and apps carry addresses.
+  const text = asked.replace(/\]\(varnok:[^)]*\)/g, ' ');
+  const words = text.match(/[\p{L}\d_][\p{L}\d_.-]{2,40}/gu) ?? [];
   const telling = words.map((word) => word.replace(/[.-]+$/, '')).filter((word) => !COMMON.has(word.toLowerCase()));
   return [...new Set(telling)].slice(0, 3).map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
 }

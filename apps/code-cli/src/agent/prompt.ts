@@ -107,7 +107,7 @@ async function userMessage(scope: ToolScope, message: UserMessage, vision: boole
     if (text) texts.push(`<skill name=${JSON.stringify(skill.name ?? skill.id)}>\n${text}\n</skill>`);
   }
   const images = pictures(message);
-  if (!vision && images.length > 0) texts.push(`(${images.length} pictures that this model can’t see)`);
+  if (!vision && images.length > 0) texts.push(`(${count(images)} that this model can’t see)`);
   const text = texts.filter(Boolean).join('\n\n');
   if (!vision || images.length === 0) return { role: 'user', content: text };
   return {
@@ -132,8 +132,7 @@ function assistantMessages(message: AssistantMessage, vision: boolean): ChatMess
   const results = calls.map(({ id, state }): ChatMessage => {
     const { said, images } = splitContent(state.content);
     if (vision) seen.push(...images.map((url) => ({ type: 'image_url' as const, image_url: { url } })));
-    const pictured =
-      images.length > 0 ? `(${images.length} pictures${vision ? ', shown below' : ' that you can’t see'})` : '';
+    const pictured = images.length > 0 ? `(${count(images)}${vision ? ', shown below' : ' that you can’t see'})` : '';
     const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
     return { role: 'tool', tool_call_id: id, content };
   });
@@ -156,6 +155,8 @@ function assistantMessages(message: AssistantMessage, vision: boolean): ChatMess
     ...(seen.length > 0 ? [{ role: 'user' as const, content: seen }] : []),
   ];
 }
+
+const count = (images: readonly unknown[]) => (images.length === 1 ? 'One picture' : `${images.length} pictures`);
 
 function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
   if (typeof content === 'string') return { said: content, images: [] };

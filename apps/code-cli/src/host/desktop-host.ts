@@ -57,11 +57,13 @@ function readRequest(line: string): { id: number; method: string; params: unknow
 }
 
 /** What the user reads; the system's own texts name functions and codes. */
-function sentence(error: unknown): string {
-  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+export function sentence(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const code = 'code' in error ? error.code : undefined;
   if (code === 'ENOSPC') return 'The disk is full. Free some space, then try again.';
   if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
-    return 'Varnok has no permission to write there. Check the folder’s permissions, then try again.';
+    const place = 'path' in error && typeof error.path === 'string' ? error.path : 'this place';
+    return `Varnok has no permission for ${place}. Change its permissions, then try again.`;
   }
-  return error instanceof Error ? error.message : String(error);
+  return error.message;
 }
