@@ -76,11 +76,14 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
   const [search, setSearch] = useState('');
   const field = useRef<HTMLInputElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
+  const row = useRef<HTMLButtonElement>(null);
   const found = searchSections(groups, search);
 
   // A screen reader tells the new page, and Tab goes on inside it.
   useEffect(() => {
-    if (current) heading.current?.focus({ preventScroll: true });
+    if (!current) return;
+    heading.current?.focus({ preventScroll: true });
+    row.current?.scrollIntoView({ block: 'nearest' });
   }, [current]);
 
   return (
@@ -130,6 +133,7 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
                 <button
                   type="button"
                   key={item.id}
+                  ref={item.id === current ? row : undefined}
                   className="row"
                   aria-current={item.id === current ? 'page' : undefined}
                   onClick={() => go(item)}

@@ -80,6 +80,8 @@ function ActionDialog({ action, dirty, close }: ActionDialogProps) {
   useLayoutEffect(() => {
     const element = dialog.current;
     element?.showModal();
+    // Not the button that closes it.
+    element?.querySelector<HTMLElement>('input:not([type="file"])')?.focus();
     return () => {
       // Closing gives the focus back to the button that opened it.
       element?.close();

@@ -156,27 +156,29 @@ function Devices(props: SectionProps) {
           </button>
         </div>
       )}
-      <ul>
-        {devices?.map(({ token, userAgent, createdAt }) => (
-          <li key={token} className="setting">
-            <div>
-              <strong>{deviceLabel(userAgent)}</strong>
-              <div className="setting-text">
-                {token === session && 'Current session · '}
-                Signed in {new Date(createdAt).toLocaleString()}
+      {devices && devices.length > 0 && (
+        <ul>
+          {devices.map(({ token, userAgent, createdAt }) => (
+            <li key={token} className="setting">
+              <div>
+                <strong>{deviceLabel(userAgent)}</strong>
+                <div className="setting-text">
+                  {token === session && 'Current session · '}
+                  Signed in {new Date(createdAt).toLocaleString()}
+                </div>
               </div>
-            </div>
-            <button
-              type="button"
-              className="button low"
-              disabled={busy}
-              onClick={() => void submit(() => revoke(token))}
-            >
-              {token === session ? 'Sign out' : 'Revoke access'}
-            </button>
-          </li>
-        ))}
-      </ul>
+              <button
+                type="button"
+                className="button low"
+                disabled={busy}
+                onClick={() => void submit(() => revoke(token))}
+              >
+                {token === session ? 'Sign out' : 'Revoke access'}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
     </div>
   );
 }

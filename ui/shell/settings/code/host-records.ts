@@ -64,13 +64,13 @@ export function readMcpServers(value: unknown): McpServerEntry[] {
   });
 }
 
-function readMcpConfig(config: unknown): McpServerEntry['config'] | undefined {
-  if (!isRecord(config)) return undefined;
-  const { type, url, command } = config;
-  const disabled = config.disabled === true;
-  if (type === 'remote' && typeof url === 'string') return { ...config, type, url, disabled };
+function readMcpConfig(value: unknown): McpServerEntry['config'] | undefined {
+  if (!isRecord(value)) return undefined;
+  const { type, url, command, disabled, ...others } = value;
+  const config = { ...others, ...(disabled === true && { disabled }) };
+  if (type === 'remote' && typeof url === 'string') return { type, url, ...config };
   if (type !== 'local' || !Array.isArray(command)) return undefined;
-  return { ...config, type, command: command.filter((part) => typeof part === 'string'), disabled };
+  return { type, command: command.filter((part) => typeof part === 'string'), ...config };
 }
 
 export function readMcpSignIn(value: unknown): McpSignIn | undefined {

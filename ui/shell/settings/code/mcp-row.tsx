@@ -97,7 +97,7 @@ export function McpServerRow(props: McpServerRowProps) {
 function ServerState({ server: { config, status, missingVariable } }: { server: McpServerEntry }) {
   const warning = config.disabled ? undefined : warnings.get(status);
   if (!warning) {
-    const place = config.type === 'local' ? config.command.join(' ') : config.url;
+    const place = config.type === 'local' ? <code>{config.command.join(' ')}</code> : config.url;
     return <div className="setting-text cut">{place}</div>;
   }
   return (
