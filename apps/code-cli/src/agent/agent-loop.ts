@@ -8,6 +8,7 @@ import { type ChatRequest, ModelError } from '../shared/model-client';
 import type { Tool } from '../tools/tool';
 import { toolsFor } from '../tools/tool-table';
 import { compact, isNearlyFull } from './compaction';
+import { retryPause } from './failures';
 import type { ChosenModel, ModelTask } from './models';
 import { conversation, systemPrompt, toolSchemas } from './prompt';
 import { failReply, newReply, streamReply } from './reply';
@@ -24,9 +25,6 @@ export interface Turn {
   signal: AbortSignal;
 }
 
-/** Waits before a failed step is tried again. */
-const RETRY_MS = [500, 2000, 5000];
-const MAX_RETRY_MS = 30_000;
 /** So many steps in a row without one call that worked: the model will not find out by itself. */
 const MAX_FAILED_STEPS = 8;
 
@@ -84,11 +82,10 @@ async function askModel(
       return message;
     } catch (error) {
       signal.throwIfAborted();
-      const failure = error instanceof ModelError ? error : undefined;
-      const mayShorten = host.settings.current.compaction && !shortened;
-      const overflow = failure?.failure.type === 'provider.context-overflow' && mayShorten;
-      const retry = failure?.passing && attempt < RETRY_MS.length;
-      if (!overflow && !retry) {
+      const tooLong = error instanceof ModelError && error.failure.type === 'provider.context-overflow';
+      const overflow = tooLong && host.settings.current.compaction && !shortened;
+      const pause = retryPause(error, attempt);
+      if (!overflow && pause === undefined) {
         failReply(session, message, error);
         throw error;
       }
@@ -101,7 +98,7 @@ async function askModel(
         continue;
       }
       session.show({ retrying: true });
-      await wait(Math.min(failure?.retryAfterMs ?? RETRY_MS[attempt] ?? 0, MAX_RETRY_MS), undefined, { signal });
+      await wait(pause, undefined, { signal });
     } finally {
       if (!signal.aborted) session.show({ text: {}, reasoning: {}, retrying: false });
     }

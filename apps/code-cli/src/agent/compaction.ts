@@ -1,7 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
+import type { ChatRequest } from '../shared/model-client';
 import type { Turn } from './agent-loop';
-import type { ChosenModel } from './models';
+import { retryPause } from './failures';
+import type { ChosenModel, ModelTask } from './models';
 import { conversation } from './prompt';
 
 /** Share of a model's context after which the next step might not fit. */
@@ -31,11 +35,8 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
   try {
     const scope = { host, session };
     const messages = [...(await conversation(scope, false)), { role: 'user' as const, content: REQUEST }];
-    let text = '';
     const request = { model: model.id, messages: shorten(messages, model.entry?.context) };
-    for await (const piece of host.models.reply(request, { ...task, kind: 'compaction', step: 0 }, signal)) {
-      if (piece.type === 'text') text += piece.text;
-    }
+    const text = await writeDigest(host, request, { ...task, kind: 'compaction', step: 0 }, signal);
     signal.throwIfAborted();
     if (!text.trim()) throw new Error('The model gave no summary. Try again or choose another model.');
     session.keep({ set: { digest: { after: last.id, text } } });
@@ -44,6 +45,25 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
     throw error;
   } finally {
     session.show({ compacting: false });
+  }
+}
+
+async function writeDigest(
+  host: CodeHost,
+  request: ChatRequest,
+  task: ModelTask,
+  signal: AbortSignal,
+): Promise<string> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      let text = '';
+      for await (const piece of host.models.reply(request, task, signal)) if (piece.type === 'text') text += piece.text;
+      return text;
+    } catch (error) {
+      const pause = signal.aborted ? undefined : retryPause(error, attempt);
+      if (pause === undefined) throw error;
+      await wait(pause, undefined, { signal });
+    }
   }
 }
 

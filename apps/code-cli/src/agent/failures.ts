@@ -23,6 +23,16 @@ export function readFailure(error: unknown): TurnFailure {
   return { sentence, failure: { code: 'varnok_unknown', message: sentence }, outside: true };
 }
 
+/** Waits before a failed request to the model is made again. */
+const RETRY_MS = [500, 2000, 5000];
+const MAX_RETRY_MS = 30_000;
+
+/** How long to wait before the next attempt; undefined when there should be none. */
+export function retryPause(error: unknown, attempt: number): number | undefined {
+  if (!(error instanceof ModelError) || !error.passing || attempt >= RETRY_MS.length) return undefined;
+  return Math.min(error.retryAfterMs ?? RETRY_MS[attempt] ?? 0, MAX_RETRY_MS);
+}
+
 /** The host ended in the middle of a task, which can go on from there. */
 export const CUT_OFF: Failure = {
   type: 'provider.transport',
