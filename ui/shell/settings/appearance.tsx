@@ -1,5 +1,5 @@
 import { backgroundPresets, type CodeAppearance, readCodeAppearance } from '@varnok/desktop/shared/code-appearance';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { desktop, failure } from '../bridge';
 import { Icon } from '../kit/icon';
 import { backgroundSources, WelcomeBackground } from '../kit/welcome-background';
@@ -96,11 +96,9 @@ function useAppearance() {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [newest] = useState(newestAnswer);
-  /** What the shell answered last, also where a later choice took its place on screen. */
-  const stored = useRef(shown);
-  const settle = () => {
-    publishCodeAppearance(stored.current);
-    setShown(stored.current);
+  const settle = (stored: CodeAppearance) => {
+    publishCodeAppearance(stored);
+    setShown(stored);
   };
 
   const save = async (partial: Partial<CodeAppearance>) => {
@@ -108,11 +106,12 @@ function useAppearance() {
     setError('');
     setShown((before) => readCodeAppearance(partial, before));
     try {
-      stored.current = (await desktop.prefs.set({ codeAppearance: partial })).codeAppearance;
-      if (isNewest()) settle();
+      const { codeAppearance } = await desktop.prefs.set({ codeAppearance: partial });
+      if (isNewest()) settle(codeAppearance);
     } catch (reason) {
+      const stored = await readStored();
       if (!isNewest()) return;
-      settle();
+      settle(stored);
       setError(failure(reason));
     }
   };
@@ -122,20 +121,26 @@ function useAppearance() {
     newest.begin();
     setBusy(true);
     setError('');
+    let next: CodeAppearance | null = null;
     try {
-      const next = await action();
-      if (next) stored.current = next;
-      settle();
-      return next !== null;
+      next = await action();
     } catch (reason) {
-      settle();
       setError(failure(reason));
-      return false;
-    } finally {
-      setBusy(false);
     }
+    settle(next ?? (await readStored()));
+    setBusy(false);
+    return next !== null;
   };
   return { shown, busy, error, setError, save, run };
+}
+
+/** What holds when a change came to nothing; earlier ones may have been stored meanwhile. */
+async function readStored(): Promise<CodeAppearance> {
+  try {
+    return (await desktop.prefs.get()).preferences.codeAppearance;
+  } catch {
+    return currentCodeAppearance();
+  }
 }
 
 interface PreviewProps {
