@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../../kit/icon';
 import { sendWindowEvent } from '../../lib/window-events';
 import { authClient } from '../../sign-in/auth-client';
@@ -88,6 +88,13 @@ function ActionDialog({ action, dirty, close }: ActionDialogProps) {
       dirty(false);
     };
   }, [dirty]);
+  useEffect(() => {
+    if (!busy) return;
+    // A second Escape closes a dialog without asking it. The focus may be anywhere: its field is disabled.
+    const stay = (event: KeyboardEvent) => event.key === 'Escape' && event.preventDefault();
+    window.addEventListener('keydown', stay, true);
+    return () => window.removeEventListener('keydown', stay, true);
+  }, [busy]);
   if (!data) return null;
 
   const { user, session } = data;
@@ -98,10 +105,6 @@ function ActionDialog({ action, dirty, close }: ActionDialogProps) {
       ref={dialog}
       className="dialog account-dialog"
       aria-label={title}
-      onKeyDown={(event) => {
-        // A second Escape would close the dialog without asking it.
-        if (event.key === 'Escape' && busy) event.preventDefault();
-      }}
       onCancel={(event) => busy && event.preventDefault()}
       onClose={close}
     >
