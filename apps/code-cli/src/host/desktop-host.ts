@@ -9,7 +9,17 @@ const END_MS = 4000;
 
 /** Serves the desktop over standard input and output, one JSON object a line, until the input ends. */
 export async function runDesktopHost(): Promise<void> {
-  const write = (message: object) => void process.stdout.write(`${JSON.stringify(message)}\n`);
+  const write = (message: object) => {
+    let line: string;
+    try {
+      line = JSON.stringify(message);
+    } catch (error) {
+      // Longer than a text can be. Better one line less than no host.
+      return console.error(error instanceof Error ? error.message : error);
+    }
+    process.stdout.write(line);
+    process.stdout.write('\n');
+  };
   // The reader has gone; the end of the input follows.
   process.stdout.on('error', () => {});
   const { host, end } = await openCodeHost({
