@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { testFolder } from '../shared/test-folder';
 import { mergeChange, unifiedDiff } from './line-diff';
 
 test.each([
@@ -15,8 +15,8 @@ test.each([
   expect(unifiedDiff(before, after)).toEqual({ patch, additions, deletions });
 });
 
-test('every diff turns the old text into the new one', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'varnok-diff-'));
+test('every diff turns the old text into the new one', async () => {
+  const folder = await testFolder();
   // A fixed generator: a failure must come back.
   let seed = 7;
   const random = (below: number) => {

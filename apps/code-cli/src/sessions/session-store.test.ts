@@ -1,15 +1,14 @@
-import { appendFile, mkdtemp, readdir, rm, truncate, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { testFolder } from '../shared/test-folder';
 import { createSessionStore } from './session-store';
 
 let root: string;
 beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'varnok-sessions-'));
+  root = await testFolder();
 });
-afterEach(() => rm(root, { recursive: true, force: true }));
 
 const openStore = () => createSessionStore({ root, changed() {}, opened() {} });
 const message = (id: string): UserMessage => ({ type: 'user', id, text: `${id}\u2028`, time: { created: 1 } });
@@ -33,8 +32,7 @@ test('a log cut off anywhere gives everything before the cut, and goes on', asyn
   const id = await makeSession();
   const log = join(root, id, 'log.jsonl');
   // A kill in the middle of the last line, which holds three changes.
-  await appendFile(log, '');
-  await truncate(log, (await import('node:fs')).statSync(log).size - 20);
+  await truncate(log, (await stat(log)).size - 20);
   const session = await (await openStore()).open(id);
   expect(session.messages.map((each) => each.id)).toEqual(['a', 'b', 'c']);
   session.keep({ message: message('e') });

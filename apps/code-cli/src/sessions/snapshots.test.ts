@@ -1,7 +1,7 @@
-import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { testFolder } from '../shared/test-folder';
 import { readContent } from './folder-memory';
 import type { FileChange, Session, SessionChange } from './session';
 import { bringBack, createCheckpoints, waysBack } from './snapshots';
@@ -10,11 +10,10 @@ let folder: string;
 let store: string;
 let changes: FileChange[];
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'varnok-files-'));
+  folder = await testFolder();
   store = join(folder, '.store');
   changes = [];
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
