@@ -4,6 +4,7 @@ import { Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { desktop, failure } from '../bridge';
 import { Icon } from '../kit/icon';
 import { ProductRouter } from '../layout/product-router';
+import { onWindowEvent } from '../lib/window-events';
 import { AuthScreen } from './auth-screen';
 import { SplashFade } from './splash-fade';
 
@@ -38,7 +39,13 @@ export function SignInGate() {
         .status()
         .then(apply, () => setGate({ kind: 'signedOut', message: 'Could not read your account on this computer.' }));
     void check();
-    return desktop.account.onChanged(() => void check());
+    const stop = desktop.account.onChanged(() => void check());
+    // A saved name or photo shows in every product. Without an answer the old one stays.
+    const stopProfile = onWindowEvent('varnok-profile', () => void desktop.account.status().then(apply, () => {}));
+    return () => {
+      stop();
+      stopProfile();
+    };
   }, [apply]);
 
   // The page begins anew at each step, for a screen reader too; not when it first appears.
