@@ -25,21 +25,32 @@ export interface LiveViewsOptions {
   rested: (session: string) => void;
 }
 
-/**
- * Takes the Code host's views in at once and shows them once a frame, however
- * many sessions stream.
- */
+/** Milliseconds from one picture of the streaming sessions to the next. Words still seem to flow. */
+const PAUSE = 40;
+/** The keys come first: while the user types, there is room for them between two pictures. */
+const PAUSE_WHILE_TYPING = 120;
+const TYPING = 500;
+
+/** Takes the Code host's views in at once and shows them a little later together, however many sessions stream. */
 export function createLiveViews({ marked, rested }: LiveViewsOptions) {
   const store: StoreApi<LiveViewMap> = createStore<LiveViewMap>(() => new Map());
-  /** The newest state, ahead of the store by up to a frame. */
+  /** The newest state, ahead of the store. */
   let views = new Map<string, CodeViewEvent>();
   const marks = new Map<string, SessionMark>();
-  let frame: number | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let shownAt = Number.NEGATIVE_INFINITY;
+  let keyAt = Number.NEGATIVE_INFINITY;
 
   const show = () => {
-    if (frame !== undefined) cancelAnimationFrame(frame);
-    frame = undefined;
+    clearTimeout(timer);
+    timer = undefined;
+    shownAt = performance.now();
     store.setState(new Map(views), true);
+  };
+  const showSoon = () => {
+    const now = performance.now();
+    const pause = now - keyAt < TYPING ? PAUSE_WHILE_TYPING : PAUSE;
+    timer ??= setTimeout(show, Math.max(0, shownAt + pause - now));
   };
 
   const mark = (session: string, event: CodeViewEvent, isPart: boolean) => {
@@ -64,9 +75,7 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
       // A part of a view that was never here tells enough for the sidebar; opening the session brings the whole.
       if (last || !isPart) {
         views.set(key, isPart ? applyViewPart(last, event) : shareMessages(last, event));
-        // Nothing is drawn in a hidden window, but what waits for a view goes on.
-        if (document.hidden) show();
-        else frame ??= requestAnimationFrame(show);
+        showSoon();
       }
       if (session !== undefined) mark(session, event, isPart && !last);
     },
@@ -79,9 +88,16 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
       marks.clear();
       show();
     },
-    stop() {
-      if (frame !== undefined) cancelAnimationFrame(frame);
-      frame = undefined;
+    /** Answers the function that ends it. */
+    followKeys() {
+      const pressed = () => {
+        keyAt = performance.now();
+      };
+      window.addEventListener('keydown', pressed, true);
+      return () => {
+        window.removeEventListener('keydown', pressed, true);
+        clearTimeout(timer);
+      };
     },
   };
 }

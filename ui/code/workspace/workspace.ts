@@ -95,6 +95,7 @@ export function createWorkspace() {
       models.follow(),
       panels.follow(),
       projects.followCurrent(),
+      views.followKeys(),
       sending.followViews(),
       followAppshots({ store, views, conversations, captures }),
       followPanelEvents({ store, views, panels }),
@@ -112,7 +113,6 @@ export function createWorkspace() {
       clearInterval(timer);
       window.removeEventListener('focus', refresh);
       stops.forEach((stop) => stop());
-      views.stop();
       void code.call('conversations.visible', {}).catch(() => undefined);
     };
   };
