@@ -1,0 +1,60 @@
+import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
+import '@varnok/shell/tokens.css';
+import '@varnok/shell/base.css';
+import { TerminalView } from '@varnok/shell/kit/terminal-view';
+import { bytesToBase64 } from '@varnok/shell/lib/base64';
+import { createRoot } from 'react-dom/client';
+import type { TerminalFigures } from '../terminal';
+
+/** What the host gathers into one event, and how often a fast program fills it. */
+const PART = 256 * 1024;
+const EVERY_MS = 16;
+
+const nextFrame = () => new Promise<number>(requestAnimationFrame);
+
+/** Lines with colours, as a build or a listing writes them. */
+function output(): string {
+  let text = '';
+  for (let line = 0; text.length < PART; line += 1) {
+    text += `\x1b[32m[${line}]\x1b[0m compiled src/components/part-${line}.tsx in \x1b[1m${line % 90} ms\x1b[0m\r\n`;
+  }
+  return text;
+}
+
+async function measure(megabytes: number): Promise<TerminalFigures> {
+  createRoot(document.getElementById('root') ?? document.body).render(
+    <div style={{ width: 520, height: 800 }}>
+      <TerminalView id="t" visible toggle={() => undefined} />
+    </div>,
+  );
+  const encode = (text: string) => JSON.stringify({ id: 't', data: bytesToBase64(new TextEncoder().encode(text)) });
+  const event = encode(output());
+  const send = (line: string) => raise(bridge.code.onEvent, 'terminal.data', JSON.parse(line));
+  // The first output draws the terminal and warms it up.
+  send(event);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+
+  const gaps: number[] = [];
+  let last = await nextFrame();
+  let sent = 0;
+  let ended = 0;
+  const timer = setInterval(() => {
+    send(event);
+    sent += PART;
+    if (sent < megabytes * 1e6) return;
+    clearInterval(timer);
+    send(encode('the end'));
+    ended = performance.now();
+  }, EVERY_MS);
+  const screen = document.querySelector('.xterm-rows');
+  while (!screen?.textContent?.includes('the end')) {
+    const now = await nextFrame();
+    gaps.push(now - last);
+    last = now;
+  }
+  const behind = performance.now() - ended;
+  gaps.sort((a, b) => a - b);
+  const at = (share: number) => gaps[Math.floor((gaps.length - 1) * share)] ?? 0;
+  return { median: at(0.5), p99: at(0.99), longest: at(1), behind };
+}
+Object.assign(window, { measure });
