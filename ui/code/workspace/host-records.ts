@@ -6,27 +6,10 @@ import type {
   QueuedSend,
   RestoreDraft,
 } from '@varnok/desktop/shared/code-records';
-import type { PermissionProfile, PermissionRule } from '@varnok/desktop/shared/session-records';
+import { readPermissions } from '@varnok/shell/lib/permission-profile';
 import { isPlainObject, optionalString } from '../records/messages';
 
 /* What the Code host answers, read once: each member is there, or the record isn't. */
-
-export function readPermissions(value: unknown): PermissionProfile {
-  const { mode, custom } = isPlainObject(value) ? value : {};
-  const rules = isPlainObject(custom) ? custom : {};
-  return {
-    mode: mode === 'yolo' || mode === 'custom' ? mode : 'ask',
-    custom: {
-      edit: readRule(rules.edit),
-      shell: readRule(rules.shell),
-      external_directory: readRule(rules.external_directory),
-    },
-  };
-}
-
-function readRule(value: unknown): PermissionRule {
-  return value === 'allow' || value === 'deny' ? value : 'ask';
-}
 
 export function readProjectState(value: unknown): ProjectState {
   const { models, mode, permissions, goal, current } = isPlainObject(value) ? value : {};

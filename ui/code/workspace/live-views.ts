@@ -1,10 +1,10 @@
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import { readPermissions } from '@varnok/shell/lib/permission-profile';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { isPlainObject, latestVarnokModel, shownMessages } from '../records/messages';
 import { readSessionView } from '../records/session-view';
 import { shareEqual } from '../records/share-equal';
 import { conversationKey } from './current-session';
-import { readPermissions } from './host-records';
 
 /** By conversation key. Holds only views whose messages are complete. */
 export type LiveViewMap = ReadonlyMap<string, CodeViewEvent>;

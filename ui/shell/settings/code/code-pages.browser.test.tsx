@@ -1,4 +1,5 @@
 import type { AlwaysAllowRule, CodeHostSettings, McpServerEntry } from '@varnok/desktop/shared/code-records';
+import { defaultPreferences } from '@varnok/desktop/shared/preferences';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -84,6 +85,29 @@ test('the model for new sessions is kept by the interface, also one that is gone
   await select('Model').selectOptions('Auto');
   await page.getByRole('radio', { name: 'Power' }).click();
   expect(storedModelChoice()).toEqual({ kind: 'auto', profile: 'power' });
+});
+
+test('on Windows, applications that are used without asking can be taken back', async () => {
+  const apps = ['window:ledger', 'launch:paint'].map((id) => ({ id, name: id.slice(7) }));
+  const change = vi.fn(async () => ({ ...defaultPreferences(), computerApps: apps.slice(1) }));
+  bridge.prefs.set = change;
+  bridge.prefs.get = async () => ({
+    preferences: { ...defaultPreferences(), computerApps: apps },
+    openAtLogin: false,
+    version: '1.4.0',
+    update: null,
+    updates: false,
+    development: true,
+    appshots: { state: 'off' },
+  });
+  Object.assign(bridge, { platform: 'win32' });
+  await show(<CodeSettings />);
+  Object.assign(bridge, { platform: 'linux' });
+  await expect.element(page.getByRole('switch', { name: 'Use Computer when needed' })).toBeChecked();
+  await button('Remove ledger').click();
+  expect(change).toHaveBeenCalledWith({ computerApps: apps.slice(1) });
+  await expect.element(button('Remove ledger')).not.toBeInTheDocument();
+  await expect.element(button('Remove paint')).toBeVisible();
 });
 
 test('instructions that can’t be saved stay in the field and count as unsaved', async () => {

@@ -1,11 +1,8 @@
 import type { AlwaysAllowRule, CodeHostSettings, McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
-import type { PermissionProfile, PermissionRule } from '@varnok/desktop/shared/session-records';
-import { booleanOr, isRecord, oneOf } from '@varnok/desktop/shared/values';
+import { booleanOr, isRecord } from '@varnok/desktop/shared/values';
+import { readPermissions } from '../../lib/permission-profile';
 
 /* What the Code host answers to settings pages. A member that can't be read falls back alone. */
-
-const modes = ['ask', 'yolo', 'custom'] as const;
-const rules = ['ask', 'allow', 'deny'] as const;
 
 const textOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' ? value : otherwise);
 const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -21,16 +18,6 @@ export function readCodeSettings(value: unknown): CodeHostSettings {
     instructions: textOr(given.instructions, ''),
     compaction: booleanOr(given.compaction, true),
     snapshots: booleanOr(given.snapshots, true),
-  };
-}
-
-export function readPermissions(value: unknown): PermissionProfile {
-  const { mode, custom } = isRecord(value) ? value : {};
-  const given = isRecord(custom) ? custom : {};
-  const rule = (name: string): PermissionRule => oneOf(rules, given[name]) ?? 'ask';
-  return {
-    mode: oneOf(modes, mode) ?? 'ask',
-    custom: { edit: rule('edit'), shell: rule('shell'), external_directory: rule('external_directory') },
   };
 }
 
