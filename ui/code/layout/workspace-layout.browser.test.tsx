@@ -1,0 +1,150 @@
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { persistent } from '@varnok/shell/lib/storage';
+import { MenuHost } from '@varnok/shell/menu/menu-host';
+import { show } from '@varnok/shell/testing/show';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { stubHost, userMessage } from '../testing/stub-host';
+import CodeApp from '../workspace/code-app';
+
+const rows: ConversationEntry[] = [
+  { id: 'a', directory: '/work/shop', title: 'Keep orders', activityAt: Date.now() - 3 * 3_600_000 },
+  { id: 'b', directory: '/work/menu', title: 'Allergen icons' },
+  ...Array.from({ length: 5 }, (_, at) => ({ id: `c${at}`, directory: '/work/menu', title: `Older ${at}` })),
+];
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
+const projects = page.getByRole('navigation', { name: 'Projects' });
+const history = page.getByRole('navigation', { name: 'Conversations' });
+
+beforeEach(async () => {
+  localStorage.clear();
+  sessionStorage.clear();
+  await page.viewport(1200, 800);
+});
+
+async function open(active: object = { folder: '/work/shop', session: 'a' }) {
+  const host = stubHost({ folders: ['/work/shop', '/work/menu'], rows });
+  persistent.writeJson('varnok-code-active', active);
+  const place = await show(
+    <>
+      <CodeApp user={{ name: 'Ines Falk', image: null }} />
+      <MenuHost />
+    </>,
+  );
+  place.style.height = '100vh';
+  await expect.element(composer).toBeVisible();
+  return host;
+}
+
+test('the sidebar shows what works, waits or is new, and finds sessions', async () => {
+  const host = await open();
+  const first = projects.getByRole('button', { name: /^Keep orders/ }).first();
+  await expect.element(first).toHaveAttribute('aria-current', 'page');
+  await expect.element(first).toHaveTextContent('Keep orders3h');
+  host.show('b', '/work/menu', {}, { working: true });
+  const icons = projects.getByRole('button', { name: /^Allergen icons/ }).first();
+  await expect.element(icons.getByRole('img', { name: 'Working' })).toBeVisible();
+  host.event('conversationUnread', ['b']);
+  host.show('b', '/work/menu');
+  await expect.element(icons.getByRole('img', { name: 'Unread' })).toBeVisible();
+
+  await expect.element(history.getByRole('button', { name: /^Older 4/ })).not.toBeInTheDocument();
+  await button('Show more').click();
+  await expect.element(history.getByRole('button', { name: 'Older 4', exact: true })).toBeVisible();
+  await userEvent.fill(page.getByRole('searchbox', { name: 'Search sessions' }), 'icons');
+  await expect.element(projects).not.toBeInTheDocument();
+  await history
+    .getByRole('button', { name: /^Allergen icons/ })
+    .first()
+    .click();
+  await expect.poll(() => host.asked('session.open').at(-1)).toEqual({ directory: '/work/menu', id: 'b' });
+  await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
+});
+
+test('a session is renamed in place and deleted after a question', async () => {
+  const host = await open();
+  const options = projects.getByRole('button', { name: 'Keep orders options' });
+  await options.click({ force: true });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await userEvent.keyboard(' {Enter}');
+  expect(host.asked('session.rename')).toEqual([]);
+  await options.click({ force: true });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await userEvent.keyboard('Never lose orders{Enter}');
+  await expect.poll(() => host.asked('session.rename')).toMatchObject([{ id: 'a', title: 'Never lose orders' }]);
+
+  await options.click({ force: true });
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  expect(host.asked('session.delete')).toEqual([]);
+  await button('Delete').click();
+  await expect.poll(() => host.asked('session.delete')).toEqual([{ directory: '/work/shop', id: 'a' }]);
+  await expect.element(page.getByRole('heading', { name: /^What do you want to build in/ })).toBeVisible();
+});
+
+test('a new conversation changes its project and keeps what is being written', async () => {
+  const host = await open({ folder: '/work/shop', session: null });
+  await userEvent.click(composer);
+  await userEvent.keyboard('Draw icons');
+  await button('shop').nth(1).click();
+  await userEvent.keyboard('MEN{ArrowDown}{Enter}');
+  await expect.poll(() => host.asked('session.new').at(-1)).toEqual({ directory: '/work/menu' });
+  await expect.element(page.getByRole('heading', { name: /^What do you want to build in menu/ })).toBeVisible();
+  await expect.element(composer).toHaveTextContent('Draw icons');
+  await button('Remove project from draft').click();
+  await expect.element(page.getByRole('heading', { name: 'What do you want to build?' })).toBeVisible();
+  await expect.element(composer).toHaveTextContent('Draw icons');
+});
+
+test('what the user has to know stands above the composer', async () => {
+  const host = await open();
+  host.event('conversationQueue', [
+    { id: 'q1', session: 'a', text: 'Then the tests', state: 'failed', error: 'The folder is gone.' },
+    { id: 'q2', session: 'a', text: '', state: 'sending' },
+    { id: 'q3', session: 'b', text: 'Elsewhere', state: 'waiting' },
+  ]);
+  await expect.element(page.getByText('Message with attachments')).toBeVisible();
+  await expect.element(page.getByText('Elsewhere')).not.toBeInTheDocument();
+  await expect.element(button('Cancel queued message')).toBeVisible();
+  host.answers['conversations.retry'] = new Error('Stop the task first.');
+  await button('Retry').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Stop the task first.');
+  await button('Dismiss').click();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
+test('links of an agent never open a file: they show where it lies, and addresses go to the browser', async () => {
+  const host = await open();
+  const shown: string[] = [];
+  bridge.files.reveal = async (path) => void shown.push(path);
+  const text = 'See [the cart](src/cart.ts)';
+  host.show('a', '/work/shop', {
+    messages: [
+      { type: 'assistant', id: 'x', content: [{ type: 'text', id: 't', text }], time: { completed: 2 } },
+      userMessage('msg_1', 'Where?'),
+    ],
+  });
+  await page.getByRole('link', { name: 'the cart' }).click();
+  await expect.poll(() => shown).toEqual(['/work/shop/src/cart.ts']);
+});
+
+test('keys close tabs and put panel and sidebar away, but leave text fields alone', async () => {
+  const host = await open();
+  await button('Side panel').click();
+  const panel = page.getByRole('complementary', { name: 'Side panel' });
+  await panel.getByRole('button', { name: /^Changes/ }).click();
+  await panel.getByRole('button', { name: 'New tab' }).click();
+  await panel.getByRole('button', { name: /^Side question/ }).click();
+  await expect.element(panel.getByRole('tab', { name: /^Side question/ })).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard('{Control>}b{/Control}');
+  await expect.element(button('Hide sidebar')).toBeVisible();
+  await userEvent.keyboard('{Control>}w{/Control}');
+  await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveAttribute('aria-selected', 'true');
+  await panel.getByRole('tab', { name: /^Changes/ }).click();
+  await userEvent.keyboard('{Control>}b{/Control}');
+  await expect.element(button('Show sidebar')).toBeVisible();
+  await userEvent.keyboard('{Control>}w{/Control}');
+  await expect.element(panel).not.toBeInTheDocument();
+  expect(host.asked('session.diff').length).toBe(0);
+});

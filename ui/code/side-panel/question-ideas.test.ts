@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { readIdeas } from './question-ideas';
+import { displayUrl, looksLikeUrl } from './web-addresses';
+
+const long = `${'x'.repeat(110)}?`;
+test.each([
+  ['```json\n["Why so?", "How else?"]\n```', ['Why so?', 'How else?']],
+  ['["One?", "One?", " Two？ ", "Three?"]', ['One?', 'Two？']],
+  [JSON.stringify(['No question', 'Two\nlines?', long, 3, 'Fine?']), ['Fine?']],
+  ['{"questions": ["Why?"]}', []],
+])('questions in the answer %j', (answer, questions) => {
+  expect(readIdeas(answer)).toEqual(questions);
+});
+
+test('addresses are told from names of files', () => {
+  const typed = [
+    'localhost:3000',
+    '127.0.0.1/app',
+    'example.com',
+    'HTTPS://x',
+    'my file.txt',
+    'readme',
+    'example.com:port',
+  ];
+  expect(typed.filter(looksLikeUrl)).toEqual(typed.slice(0, 4));
+  expect(['https://example.com/', 'https://a.b/c/', 'HTTP://X/'].map(displayUrl)).toEqual([
+    'example.com',
+    'a.b/c',
+    'HTTP://X',
+  ]);
+});

@@ -1,0 +1,155 @@
+import '@varnok/shell/testing/set-up';
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import { persistent } from '@varnok/shell/lib/storage';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readDraftImages, writeDraftImages } from '../composer/attachments/image-drafts';
+import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
+import { migrateFolderDrafts } from './draft-migration';
+import { createWorkspace, type Workspace } from './workspace';
+
+let stop: (() => void) | undefined;
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+});
+afterEach(() => stop?.());
+
+async function start(): Promise<Workspace> {
+  const workspace = createWorkspace();
+  stop = workspace.start();
+  await expect.poll(() => workspace.store.getState().starting).toBe(false);
+  return workspace;
+}
+
+const rows: ConversationEntry[] = [
+  { id: 'a', directory: '/shop' },
+  { id: 'b', directory: '/shop' },
+];
+
+test('it opens where it was left, and again when the host has ended', async () => {
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const host = stubHost({ rows });
+  host.answers['project.open'] = { models: [], mode: 'build', current: 'a' };
+  const { store, views } = await start();
+  expect(host.asked('project.open')).toEqual([{ directory: '/shop', session: 'a' }]);
+  // Opening the folder has shown the session already.
+  expect(host.asked('session.open')).toEqual([]);
+  expect(host.asked('conversations.visible')).toContainEqual({ directory: '/shop', session: 'a' });
+
+  host.show('a', '/shop', {}, { working: true });
+  await expect.poll(() => store.getState().marks.get('a')?.working).toBe(true);
+  host.event('stopped');
+  await expect.poll(() => host.asked('project.open').length).toBe(2);
+  expect([views.newest('a'), store.getState().marks.get('a')?.working]).toEqual([undefined, false]);
+  expect(store.getState().active).toEqual({ folder: '/shop', session: 'a' });
+});
+
+test('a start that fails leaves a workspace to go on with', async () => {
+  const host = stubHost();
+  bridge.code.projects = async () => {
+    throw new Error('The settings are locked.');
+  };
+  const { store, conversations } = await start();
+  expect(store.getState()).toMatchObject({ folders: [], notice: 'The settings are locked.', draftFolder: '/draft' });
+  await conversations.create(undefined);
+  expect(host.asked('session.new')).toEqual([{ directory: '/draft' }]);
+});
+
+test('a conversation that cannot be opened says so and can be tried again', async () => {
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const host = stubHost({ rows });
+  const opened = host.answers['project.open'];
+  host.answers['project.open'] = new Error('The folder /shop no longer exists. Choose another one.');
+  const { store, projects } = await start();
+  await expect.poll(() => store.getState().unreachable).toBe('a');
+  expect(store.getState().notice).toContain('no longer exists');
+  host.answers['project.open'] = opened;
+  projects.tryAgain();
+  await expect.poll(() => host.asked('session.open').length).toBe(1);
+  expect(store.getState().unreachable).toBeUndefined();
+});
+
+test('late answers never undo a newer choice', async () => {
+  const host = stubHost({ rows });
+  const { store, conversations } = await start();
+  const slow = heldAnswer();
+  const show = host.answers['session.open'];
+  host.answers['session.open'] = slow.answer;
+  const first = conversations.open('/shop', 'a');
+  await expect.poll(() => host.asked('session.open').length).toBe(1);
+  host.answers['session.open'] = show;
+  await conversations.open('/shop', 'b');
+  slow.give();
+  await first;
+  expect(store.getState().active.session).toBe('b');
+
+  const old = heldAnswer();
+  host.answers['conversations.list'] = old.answer;
+  const listing = conversations.refresh();
+  host.answers['conversations.list'] = [{ id: 'new', directory: '/shop' }];
+  await conversations.refresh();
+  old.give(rows);
+  expect((await listing).length).toBe(2);
+  expect(store.getState().conversations.map(({ id }) => id)).toEqual(['new']);
+});
+
+test('the end of work refreshes the list once; two quick presses make one conversation', async () => {
+  const host = stubHost({ rows });
+  const { conversations } = await start();
+  const listings = host.asked('conversations.list').length;
+  host.show('b', '/shop', {}, { working: true });
+  host.show('b');
+  host.show('b');
+  expect(host.asked('conversations.list').length).toBe(listings + 1);
+  await Promise.all([conversations.create('/shop'), conversations.create('/shop')]);
+  expect(host.asked('session.new')).toEqual([{ directory: '/shop' }]);
+});
+
+test('undo asks for an empty draft and gives the words back; redo takes them away again', async () => {
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const host = stubHost({ rows });
+  const { store, history } = await start();
+  history.draftChanged(false);
+  await history.undo();
+  expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
+  history.draftChanged(true);
+  host.answers['session.undo'] = { text: 'Fix the cart' };
+  await history.undo();
+  expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
+  await history.redo();
+  // The composer takes it only while it still holds what was restored.
+  expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
+});
+
+test('a message that waits for a rewind moves with its fork, and the user stays where they went', async () => {
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const host = stubHost({ rows });
+  const { store, history, conversations } = await start();
+  host.show('a', '/shop', { messages: [userMessage('msg_1', 'Fix')] });
+  const slow = heldAnswer();
+  host.answers['session.fork'] = slow.answer;
+  const forking = history.fork('msg_1');
+  await conversations.open('/shop', 'b');
+  slow.give({ session: 'forked', text: 'Fix' });
+  await forking;
+  expect(store.getState().active.session).toBe('b');
+  expect(store.getState().restores.get('forked')).toMatchObject({ text: 'Fix' });
+});
+
+test('the draft of the open folder moves to its session once, without taking another one’s place', async () => {
+  const image = { id: 'i', mime: 'image/png' as const, data: 'AA==', name: 'a.png', inline: false, url: '' };
+  const draft = (key: string) => persistent.read(`varnok-code-draft:${key}`);
+  persistent.write('varnok-code-draft:/shop', '"Words"');
+  await writeDraftImages('/shop', [image]);
+  await migrateFolderDrafts({ folder: '/shop', session: 'moved' });
+  expect([draft('/shop'), draft('moved')]).toEqual([null, '"Words"']);
+  expect([(await readDraftImages('/shop')).length, (await readDraftImages('moved')).length]).toEqual([0, 1]);
+
+  persistent.write('varnok-code-draft:/shop', '"Later"');
+  await migrateFolderDrafts({ folder: '/shop', session: 'other' });
+  expect(draft('other')).toBeNull();
+  localStorage.removeItem('varnok-code-thread-drafts');
+  await migrateFolderDrafts({ folder: '/shop', session: 'moved' });
+  expect([draft('/shop'), draft('moved')]).toEqual(['"Later"', '"Words"']);
+});
