@@ -29,6 +29,19 @@ test('messages both ways, nonsense between them, then the end of the input', asy
   child.send({ id: 2 });
 });
 
+test('a message that its reader can not take is left out', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const taken: unknown[] = [];
+  const onMessage = (message: unknown) => {
+    if (message === 1) throw new RangeError('Too deep');
+    taken.push(message);
+  };
+  const { ended } = start('console.log(1); console.log(2)', { onMessage });
+  await ended;
+  expect([taken, logged.mock.calls.length]).toEqual([[2], 1]);
+  logged.mockRestore();
+});
+
 test('a process that ignores the end of its input is killed', async () => {
   const { child, messages } = start(`console.log(1); setInterval(() => {}, 1000)`);
   await vi.waitFor(() => expect(messages).toEqual([1]));

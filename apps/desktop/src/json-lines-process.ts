@@ -83,5 +83,10 @@ function readMessage(line: string, { onMessage, onNonsense }: JsonLinesOptions):
   } catch {
     return onNonsense?.(line);
   }
-  onMessage(message);
+  try {
+    onMessage(message);
+  } catch (error) {
+    // Nested too deeply for anyone to pass on, for example: the other messages still count.
+    console.error(error);
+  }
 }

@@ -3,7 +3,8 @@ export interface PendingCalls {
   call(send: (id: number) => void): Promise<unknown>;
   /** Answers a call; numbers that nobody waits for are ignored. */
   resolve(id: unknown, result: unknown): void;
-  reject(id: unknown, message: string): void;
+  /** The message should be a sentence; anything else is told as it came. */
+  reject(id: unknown, message: unknown): void;
   /** Fails all calls, now and from now on. */
   fail(failure: Error): void;
 }
@@ -28,7 +29,8 @@ export function createPendingCalls(): PendingCalls {
       });
     },
     resolve: (id, result) => take(id)?.resolve(result),
-    reject: (id, message) => take(id)?.reject(new Error(message)),
+    reject: (id, message) =>
+      take(id)?.reject(new Error(typeof message === 'string' ? message : JSON.stringify(message))),
     fail(failure) {
       ended = failure;
       for (const caller of waiting.values()) caller.reject(failure);

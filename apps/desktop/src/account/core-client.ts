@@ -29,8 +29,9 @@ export class CoreClient {
 
   #answer(message: unknown): void {
     if (!isRecord(message)) return;
-    if (isRecord(message.error)) this.#calls.reject(message.id, String(message.error.message));
-    else this.#calls.resolve(message.id, message.result);
+    const { id, result, error } = message;
+    if (error) this.#calls.reject(id, isRecord(error) ? error.message : error);
+    else this.#calls.resolve(id, result);
   }
 }
 

@@ -26,11 +26,12 @@ test('requests wait for the host, go out in order and are answered in any', asyn
   const { host, events } = startHost(`
     const seen = [];
     on = (request) => {
-      if (seen.push(request) < 4) return;
+      if (seen.push(request) < 5) return;
       say({ id: '1', result: 'a text for a number' });
-      say({ id: 4, result: seen });
+      say({ id: 5, result: seen });
       say({ id: 3 });
       say({ id: 2, result: 'ignored', error: 'This folder is gone.' });
+      say({ id: 4, error: { toString: 'no function' } });
       say({ id: 1, error: null });
     };
     setTimeout(() => {
@@ -39,12 +40,14 @@ test('requests wait for the host, go out in order and are answered in any', asyn
       say({ event: 'ready' });
       say({ event: 'conversationUnread', data: ['ses_1'] });
     }, 50);`);
-  const calls = ['host.info', 'vcs.branch', 'session.new', 'models.catalog'].map((method) => host.call(method));
+  const methods = ['host.info', 'vcs.branch', 'session.new', 'files.find', 'models.catalog'];
+  const calls = methods.map((method) => host.call(method));
   expect(await Promise.allSettled(calls)).toMatchObject([
     { status: 'rejected' },
     { reason: { message: 'This folder is gone.' } },
     { status: 'fulfilled', value: undefined },
-    { value: [{ id: 1, method: 'host.info', params: {} }, { id: 2 }, { id: 3 }, { id: 4 }] },
+    { reason: { message: '{"toString":"no function"}' } },
+    { value: [{ id: 1, method: 'host.info', params: {} }, { id: 2 }, { id: 3 }, { id: 4 }, { id: 5 }] },
   ]);
   expect(events).toEqual([['conversationUnread', ['ses_1']]]);
 });

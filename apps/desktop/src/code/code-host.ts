@@ -84,7 +84,7 @@ export class CodeHost {
     } else if (typeof message.event === 'string') {
       this.#onEvent(message.event, message.data);
     } else if ('error' in message) {
-      this.#calls.reject(message.id, String(message.error));
+      this.#calls.reject(message.id, message.error);
     } else {
       this.#calls.resolve(message.id, message.result);
     }
