@@ -100,11 +100,13 @@ export function SettingsLoading({ children }: { children: ReactNode }) {
   );
 }
 
-export function SettingsAlert({ children }: { children: ReactNode }) {
+/** What went wrong, with a button for the way on where there is one. */
+export function SettingsAlert({ children, action }: { children: ReactNode; action?: ReactNode }) {
   return (
     <div className="alert failed settings-alert" role="alert">
       <Icon name="circle-alert" />
       <p>{children}</p>
+      {action}
     </div>
   );
 }

@@ -2,10 +2,11 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../../kit/icon';
 import { sendWindowEvent } from '../../lib/window-events';
 import { authClient } from '../../sign-in/auth-client';
-import { SettingsAlert, SettingsGroup, SettingsLoading, SettingsRow } from '../rows';
+import { SettingsGroup, SettingsRow } from '../rows';
 import { Avatar } from './avatar';
 import { ProfileForm } from './profile-form';
 import { SecuritySettings } from './security';
+import { SessionWait } from './session-wait';
 import './account.css';
 
 const labels = {
@@ -22,12 +23,9 @@ interface AccountProps {
 }
 
 export function AccountSettings({ dirty }: AccountProps) {
-  const { data, isPending } = authClient.useSession();
+  const { data } = authClient.useSession();
   const [action, setAction] = useState<AccountAction>();
-  if (!data?.user) {
-    if (isPending) return <SettingsLoading>Loading account…</SettingsLoading>;
-    return <SettingsAlert>Sign in again to change your account.</SettingsAlert>;
-  }
+  if (!data?.user) return <SessionWait signedOut="Sign in again to change your account." />;
   const { name, email, image } = data.user;
   const button = (opens: AccountAction) => (
     <button type="button" className={opens === 'delete' ? 'button danger' : 'button'} onClick={() => setAction(opens)}>

@@ -43,6 +43,16 @@ const choosePhoto = async (size: number) => {
   await userEvent.upload(page.getByLabelText('Choose profile photo'), file);
 };
 
+test('a user whose account can’t be reached is not told to sign in', async () => {
+  const session = answers['GET /api/auth/get-session'];
+  answers['GET /api/auth/get-session'] = () => json({ error: 'Could not reach Varnok. Check your connection.' }, 503);
+  await show(<AccountSettings dirty={() => {}} />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Could not reach Varnok. Check your connection.');
+  if (session) answers['GET /api/auth/get-session'] = session;
+  await button('Retry').click();
+  await expect.element(button('Edit profile')).toBeVisible();
+});
+
 test('a photo is saved without touching the name; one that is too large is not taken', async () => {
   const dirty = await open('Edit profile');
   await choosePhoto(5 * 1024 * 1024 + 1);

@@ -1,14 +1,12 @@
 import { authClient } from '../../sign-in/auth-client';
-import { SettingsAlert, SettingsGroup, SettingsLoading } from '../rows';
+import { SettingsGroup } from '../rows';
+import { SessionWait } from './session-wait';
 import { UsageActivity } from './usage-activity';
 import { WeeklyLimit } from './weekly-limit';
 
 export function UsageSettings() {
-  const { data, isPending } = authClient.useSession();
-  if (!data?.user) {
-    if (isPending) return <SettingsLoading>Loading account…</SettingsLoading>;
-    return <SettingsAlert>Sign in again to see your usage.</SettingsAlert>;
-  }
+  const { data } = authClient.useSession();
+  if (!data?.user) return <SessionWait signedOut="Sign in again to see your usage." />;
   return (
     <div key={data.user.id}>
       <WeeklyLimit />
