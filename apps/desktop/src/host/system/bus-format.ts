@@ -5,7 +5,7 @@
  */
 
 /** For `v`: the value with its own signature. */
-export interface Variant {
+interface Variant {
   signature: string;
   value: unknown;
 }
@@ -15,7 +15,7 @@ const alignmentOf = (type: string) => ALIGNMENT[type[0] ?? ''] ?? 4;
 const padding = (at: number, size: number) => (size - (at % size)) % size;
 
 /** "sa{sv}i" as its single types. */
-export function typesOf(signature: string): string[] {
+function typesOf(signature: string): string[] {
   const types: string[] = [];
   for (let from = 0; from < signature.length; ) {
     const end = endOfType(signature, from);
@@ -62,9 +62,12 @@ export function writeValues(signature: string, values: readonly unknown[], start
       case 'u':
         return number(Number(value));
       case 's':
-      case 'o':
-        number(Buffer.byteLength(String(value)));
-        return push(Buffer.from(`${String(value)}\0`));
+      case 'o': {
+        // The bus hangs up on whoever sends a zero within a text.
+        const text = Buffer.from(`${String(value).replaceAll('\0', '')}\0`);
+        number(text.length - 1);
+        return push(text);
+      }
       case 'g':
         return push(Buffer.from([String(value).length, ...Buffer.from(`${String(value)}\0`)]));
       case 'v': {

@@ -150,12 +150,18 @@ function readMessages(
       if (bytes.length < end) return;
       const [, kind, , , , , list] = readValues('yyyyuua(yv)', bytes);
       const fields = new Map(list as [number, unknown][]);
-      const signature = textOf(fields.get(FIELD.signature));
-      const values = readValues(signature, Buffer.from(bytes.subarray(bodyStart, end)));
+      const body = Buffer.from(bytes.subarray(bodyStart, end));
       bytes = bytes.subarray(end);
-      take(Number(kind), fields, values);
+      take(Number(kind), fields, readBody(body, fields.get(FIELD.signature)));
     }
   });
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+/** Any program may write to us; values of types that nobody here expects are not read. */
+function readBody(body: Buffer, signature: unknown): unknown[] {
+  try {
+    return typeof signature === 'string' ? readValues(signature, body) : [];
+  } catch {
+    return [];
+  }
+}
