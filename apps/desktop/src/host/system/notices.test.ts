@@ -1,6 +1,6 @@
 import { createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import { readValues, writeValues } from './bus-format';
 import { desktopBus } from './desktop-bus';
@@ -18,7 +18,7 @@ function message(kind: number, fields: [number, string, unknown][], signature: s
 
 /** A desktop that takes every call and answers it with the number 7. */
 async function startDesktop() {
-  const address = join(await testFolder(), 'bus');
+  const address = join(tmpdir(), `varnok-bus-${process.pid}`);
   const calls: Buffer[] = [];
   let client: Socket | undefined;
   const server = createServer((socket) => {
