@@ -66,6 +66,18 @@ test('a closed window can be followed by another', async () => {
   expect([main.destroyed, next.destroyed, next.url]).toEqual([true, false, `${host.pages.appOrigin}/`]);
 });
 
+test('a window that comes back maximized knows where it lay before', async () => {
+  const { host, main } = await start();
+  main.maximize();
+  await expect.poll(() => main.state).toBe('maximized');
+  const closed = heard(main.onClosed);
+  main.close();
+  await closed;
+  const bounds = { x: 100, y: 80, width: 900, height: 700 };
+  const next = await host.pages.openMainWindow({ ...TEST_WINDOW, bounds });
+  expect([next.state, next.restoredBounds]).toEqual(['maximized', bounds]);
+});
+
 test('a browser that dies closes the window', async () => {
   const window = await start();
   const closed = heard(window.main.onClosed);

@@ -41,7 +41,8 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
   let settled: NodeJS.Timeout | undefined;
 
   let { windowId, bounds } = await devTools.browser.send('Browser.getWindowForTarget', { targetId });
-  let restored = rectOf(bounds);
+  // Of a maximized window Chromium tells the whole screen, not where it lay before.
+  let restored = (bounds.windowState !== 'normal' && options.bounds) || rectOf(bounds);
 
   type Bounds = typeof bounds;
   /** A window that goes away meanwhile needs no bounds. */
