@@ -161,7 +161,8 @@ test('a frame of foreign content gets no bridge, no window and no say over the p
   await page.evaluate(() => {
     const frame = document.createElement('iframe');
     frame.setAttribute('sandbox', 'allow-scripts allow-popups');
-    frame.srcdoc = '<a href="https://example.com/frame" target="_blank">Out</a>';
+    frame.srcdoc = `<a href="https://example.com/frame" target="_blank">Out</a>
+      <script>open('https://example.com/unasked')</script>`;
     document.body.append(frame);
   });
   const frame = page.frameLocator('iframe');

@@ -36,7 +36,7 @@ export class BrowserPage {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === targetId) this.url = url;
     });
-    session.on('Page.windowOpen', ({ url }) => this.windowRequest.emit({ url }));
+    session.on('Page.windowOpen', (request) => this.askForWindow(request));
     session.on('Inspector.targetCrashed', () => this.processGone.emit());
     devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === session.id) this.#gone();
@@ -51,6 +51,11 @@ export class BrowserPage {
       this.session.send('Inspector.enable'),
       guardNavigations(this.session, this.targetId, (url) => permitted(this.navigationRequest, { url })),
     ]);
+  }
+
+  /** A script may ask as often as it likes; only what the user did counts. */
+  askForWindow({ url, userGesture }: { url: string; userGesture: boolean }): void {
+    if (userGesture) this.windowRequest.emit({ url });
   }
 
   /** Completes when the document has taken the place of the old one. */

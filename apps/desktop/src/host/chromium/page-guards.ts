@@ -58,7 +58,7 @@ export async function guardFrames(
   devTools: DevToolsPipe,
   page: Session,
   source: string,
-  windowAsked: (url: string) => void,
+  windowAsked: (request: { url: string; userGesture: boolean }) => void,
 ): Promise<void> {
   const follow = async (parent: Session) => {
     parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -70,7 +70,7 @@ export async function guardFrames(
     await parent.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   };
   const prepare = async (frame: Session) => {
-    frame.on('Page.windowOpen', ({ url }) => windowAsked(url));
+    frame.on('Page.windowOpen', windowAsked);
     await Promise.all([
       frame.send('Page.enable'),
       frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),

@@ -52,7 +52,7 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
   await Promise.all([
     installHiddenWorld(page.session, hiddenWorldScript),
     page.watch(),
-    guardFrames(devTools, page.session, frameGuard, (url) => page.windowRequest.emit({ url })),
+    guardFrames(devTools, page.session, frameGuard, (request) => page.askForWindow(request)),
     devTools.browser.send('Storage.setCookies', { cookies: [cookie] }),
   ]);
   if (!options.debugging) page.closed.on(freeWhenHung(page.session));
