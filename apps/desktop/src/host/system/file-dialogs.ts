@@ -18,8 +18,6 @@ export interface FolderView {
   /** Absent at the top. */
   parent?: string;
   entries: { name: string; path: string; folder: boolean }[];
-  /** The entry to mark. */
-  marked?: string;
   /** Why the last step led nowhere. */
   problem?: string;
 }
@@ -46,7 +44,7 @@ export async function chooseFile(call: CallWorld, choice: FileChoice, start: str
         const target = step.kind === 'make-folder' ? await makeFolder(path, step.name) : typedPath(path, step.path);
         const folder = (await stat(target)).isDirectory();
         if (!folder && choice.kind === 'file' && accepts(target)) return target;
-        if (!folder) throw new Error(choice.kind === 'file' ? `Choose a ${choice.filter?.name}` : 'Choose a folder');
+        if (!folder) throw new Error(`Choose a ${wanted(choice)}`);
         if (step.kind === 'choose' && choice.kind === 'folder') return target;
         view = await readFolder(target, choice.kind, accepts);
       } catch (error) {
@@ -59,8 +57,14 @@ export async function chooseFile(call: CallWorld, choice: FileChoice, start: str
   }
 }
 
+/** "PNG, JPG or WEBP file" */
+function wanted({ kind, filter }: FileChoice): string {
+  const types = filter?.extensions.map((extension) => extension.toUpperCase()) ?? [];
+  return [new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(types), kind].join(' ').trim();
+}
+
 /** Paths may begin with "~" or be relative to the folder that is shown. */
-export function typedPath(shown: string, typed: string): string {
+function typedPath(shown: string, typed: string): string {
   const path = typed.trim();
   if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
   return isAbsolute(path) ? resolve(path) : resolve(shown, path);

@@ -94,7 +94,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   function pathKey(key: string): boolean {
     if (key === 'Enter') accept();
     if (key === 'ArrowDown' || key === 'ArrowUp') step(key === 'ArrowDown' ? 1 : -1);
-    return key === 'Enter' || key.startsWith('ArrowDown') || key === 'ArrowUp';
+    return key === 'Enter' || key === 'ArrowDown' || key === 'ArrowUp';
   }
 
   /** Buttons keep the keys that press them; typing goes on in the path, which narrows the list. */
