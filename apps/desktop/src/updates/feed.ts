@@ -45,10 +45,18 @@ async function openFeedFile(base: string, file: string): Promise<AsyncIterable<U
   return answer.body;
 }
 
-/** A small file of the feed as a whole. */
-export async function fetchBytes(base: string, file: string): Promise<Uint8Array> {
+/**
+ * A small file of the feed. Nobody vouches for its length yet, so reading ends once it is
+ * longer than `most` bytes; what comes back then is no longer what was signed.
+ */
+export async function fetchBytes(base: string, file: string, most: number): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
-  for await (const piece of await openFeedFile(base, file)) pieces.push(piece);
+  let length = 0;
+  for await (const piece of await openFeedFile(base, file)) {
+    pieces.push(piece);
+    length += piece.byteLength;
+    if (length > most) break;
+  }
   return Buffer.concat(pieces);
 }
 

@@ -34,6 +34,8 @@ interface Prepared {
   update: object;
 }
 
+/** In bytes; real ones have a few hundred. */
+const LONGEST_MANIFEST = 64 * 1024;
 /** Beyond this a full package is smaller than the way there. */
 const MOST_DELTAS = 10;
 
@@ -45,7 +47,8 @@ export function createUpdater(options: UpdaterOptions): Updater {
   let running: Promise<'disabled' | 'current' | 'ready'> | undefined;
 
   async function fetchManifest(key: string): Promise<UpdateManifest> {
-    const [raw, signature] = [await fetchBytes(base, MANIFEST_FILE), await fetchBytes(base, SIGNATURE_FILE)];
+    const raw = await fetchBytes(base, MANIFEST_FILE, LONGEST_MANIFEST);
+    const signature = await fetchBytes(base, SIGNATURE_FILE, LONGEST_MANIFEST);
     const manifest = readManifest(raw, signature, key, Date.now(), updatePlatform());
     if (Date.parse(manifest.publishedAt) < (await lastPublication(lastSeen))) {
       throw new Error('Update manifest is older than one already seen');
@@ -54,7 +57,7 @@ export function createUpdater(options: UpdaterOptions): Updater {
   }
 
   async function fetchFeed({ feed }: UpdateManifest): Promise<FeedEntry[]> {
-    const raw = await fetchBytes(base, feed.file);
+    const raw = await fetchBytes(base, feed.file, feed.size);
     if (raw.byteLength !== feed.size || sha256(raw) !== feed.sha256) {
       throw new Error('Update feed does not match the signed manifest');
     }
