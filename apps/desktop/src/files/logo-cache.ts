@@ -3,6 +3,7 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
 import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { NO_SCRIPTS } from '../pages/app-scheme';
 import { notFound } from '../pages/interface-files';
 import type { AppLogo } from '../shared/desktop-records';
 import { isRecord } from '../shared/values';
@@ -70,7 +71,7 @@ export function createAppLogoCache(root: string, service: LogoService): AppLogoC
           'content-type': entry.type,
           'cache-control': 'no-store',
           'x-content-type-options': 'nosniff',
-          'content-security-policy': "sandbox; default-src 'none'; style-src 'unsafe-inline'",
+          'content-security-policy': NO_SCRIPTS,
         },
       });
     },

@@ -19,7 +19,7 @@ const VIDEOS: ReadonlySet<string> = new Set([
 ]);
 
 /** A picture or page among these answers could otherwise run scripts in the interface's name. */
-const NO_SCRIPTS = "sandbox; default-src 'none'; style-src 'unsafe-inline'";
+export const NO_SCRIPTS = "sandbox; default-src 'none'; style-src 'unsafe-inline'";
 
 /** Answers every request of the interface's origin. */
 export function createAppHandler(options: AppSchemeOptions): (request: Request) => Promise<Response> {

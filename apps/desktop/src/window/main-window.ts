@@ -135,7 +135,7 @@ function guardPage(window: MainWindow, { host, openBrowser, pageGone }: MainWind
   });
 }
 
-export function isOwnWebPage(address: string): boolean {
+function isOwnWebPage(address: string): boolean {
   const host = /^https:\/\/([a-z0-9.-]+)(?:\/|$)/.exec(address)?.[1];
   return host === WEB_DOMAIN || host?.endsWith(`.${WEB_DOMAIN}`) === true;
 }

@@ -52,7 +52,7 @@ export function bridgeSocket(): BridgeSocket {
 }
 
 /** The page strips all up to the error's own text. */
-export function rejection(channel: string, error: unknown): string {
+function rejection(channel: string, error: unknown): string {
   return `Error invoking remote method '${channel}': ${String(error)}`;
 }
 
