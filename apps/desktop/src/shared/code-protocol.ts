@@ -1,17 +1,3 @@
-/** One line to the Code host. */
-export interface CodeRequest {
-  id: number;
-  method: string;
-  params: Record<string, unknown>;
-}
-/** Its answer; an `error` of any value makes the request fail. */
-export type CodeReply = { id: number; result?: unknown } | { id: number; error: string };
-/** What the Code host says unasked; the first is "ready". */
-export interface CodeEvent {
-  event: string;
-  data?: unknown;
-}
-
 /** A piece of the arguments an agent is writing for a canvas tool. */
 export interface CanvasToolDelta {
   toolName: string;
