@@ -1,3 +1,9 @@
+/** What the Code host says unasked; the first is "ready". */
+export interface CodeEvent {
+  event: string;
+  data?: unknown;
+}
+
 /** A piece of the arguments an agent is writing for a canvas tool. */
 export interface CanvasToolDelta {
   toolName: string;
