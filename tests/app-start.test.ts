@@ -111,6 +111,12 @@ test('work in progress is asked about before closing', async () => {
   await application.ended;
 });
 
+test('a Code home that is set wrongly stops Code alone', async () => {
+  const { page } = await start({ env: { VARNOK_CODE_HOME: 'relative' } });
+  const answer = page.evaluate(() => window.varnokDesktop.code.call('host.info'));
+  await expect(answer).rejects.toThrow('VARNOK_CODE_HOME must be an absolute path');
+});
+
 /** Where the application serves its pages; other programs can find it just as well. */
 async function serverPort({ userData }: Application): Promise<number> {
   for (const name of await readdir('/proc')) {

@@ -1,5 +1,5 @@
-import { join } from 'node:path';
-import { codePaths } from '@varnok/code-cli/shared/code-paths';
+import { join, resolve } from 'node:path';
+import { type CodePaths, codePaths } from '@varnok/code-cli/shared/code-paths';
 import { createAccount } from './account/account';
 import { CoreClient, coreExecutable } from './account/core-client';
 import { createAppshots } from './appshots/appshots';
@@ -39,7 +39,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
   const { app, dialogs, desktop } = host;
   const { development, page } = environment;
   const { preferences } = settings;
-  const paths = codePaths();
+  const paths = readCodePaths();
   const kept = (name: string) => join(app.userData, name);
 
   const canvas = createDesktopCanvas();
@@ -121,4 +121,13 @@ export function createServices({ host, environment, shell, settings, openBrowser
       window: shell.window,
     }),
   };
+}
+
+/** A Code home that is no absolute path stops Code alone: its host refuses to start, in words. */
+function readCodePaths(): CodePaths {
+  try {
+    return codePaths();
+  } catch {
+    return codePaths(resolve(process.env.VARNOK_CODE_HOME ?? ''));
+  }
 }
