@@ -1,5 +1,6 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { Session } from '../sessions/session';
+import type { SessionSummary } from '../sessions/session-store';
 import type { CodeHost } from './code-host';
 
 /** The list of sessions, and which of them have news that nobody has seen. */
@@ -19,22 +20,15 @@ export function createConversations(host: CodeHost): Conversations {
   let onScreen: string | null = null;
   const { sessions } = host;
   const unread = () => sessions.summaries().flatMap((row) => (row.unread ? [row.id] : []));
-  const mark = async (id: string, news: boolean) => {
-    if (!sessions.summary(id) || Boolean(sessions.summary(id)?.unread) === news) return;
-    const saved = sessions.update(id, { unread: news || undefined });
-    host.emit('conversationUnread', unread());
+  /** Whoever asks next hears of it; only the disk takes its time. */
+  const update = async (id: string, change: Partial<SessionSummary>) => {
+    const before = sessions.summary(id)?.unread;
+    const saved = sessions.update(id, change);
+    if (sessions.summary(id)?.unread !== before) host.emit('conversationUnread', unread());
     await saved;
   };
   const mustRest = (id: string) => {
     if (host.work.running().some((session) => session.id === id)) throw new Error('Stop the task first.');
-  };
-  const drop = (id: string) => {
-    host.views.forget(id);
-    if (sessions.summary(id)?.unread)
-      host.emit(
-        'conversationUnread',
-        unread().filter((each) => each !== id),
-      );
   };
   return {
     list: () =>
@@ -55,25 +49,31 @@ export function createConversations(host: CodeHost): Conversations {
     async visible(session) {
       onScreen = session;
       host.views.visible(session);
-      if (session) await mark(session, false);
+      if (session && sessions.summary(session)?.unread) await update(session, { unread: undefined });
     },
     async rested(session) {
       if (session.records.parent) return;
       const answered = session.messages.findLast((message) => message.type === 'assistant' && message.model);
       const lastModel = answered?.type === 'assistant' ? answered.model?.id : undefined;
-      await sessions.update(session.id, { activityAt: Date.now(), ...(lastModel ? { lastModel } : {}) });
-      if (session.id !== onScreen) await mark(session.id, true);
+      await update(session.id, {
+        activityAt: Date.now(),
+        ...(lastModel ? { lastModel } : {}),
+        ...(session.id === onScreen ? {} : { unread: true }),
+      });
     },
     async archive(id) {
       mustRest(id);
-      drop(id);
-      await sessions.update(id, { archived: true, unread: undefined });
+      host.views.forget(id);
+      await update(id, { archived: true, unread: undefined });
     },
     async remove(id) {
       mustRest(id);
-      drop(id);
+      host.views.forget(id);
+      const wasUnread = sessions.summary(id)?.unread;
       const children = sessions.summaries().filter((row) => row.parent === id);
-      await Promise.all([id, ...children.map((row) => row.id)].map((each) => sessions.remove(each)));
+      const removed = [id, ...children.map((row) => row.id)].map((each) => sessions.remove(each));
+      if (wasUnread) host.emit('conversationUnread', unread());
+      await Promise.all([...removed, host.waitingSends.forget(id)]);
     },
   };
 }

@@ -15,6 +15,8 @@ export interface WaitingSends {
   add(session: Session, message: UserMessage, choice: ModelChoice): Promise<void>;
   retry(id: string): Promise<void>;
   cancel(id: string): Promise<void>;
+  /** A session was deleted; what waits for it has nowhere to go. */
+  forget(session: string): Promise<void>;
   /** Sends what can go now; to be called whenever a task has ended. */
   send(): Promise<void>;
 }
@@ -74,6 +76,11 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
       await waiting.send();
     },
     cancel: (id) => change(entries.filter((entry) => entry.id !== id || entry.state === 'sending')),
+    async forget(session) {
+      if (entries.some((entry) => entry.session === session)) {
+        await change(entries.filter((entry) => entry.session !== session));
+      }
+    },
     // One run after another: a message that is delivered makes its folder busy for the next.
     send: () =>
       writes.run('send', async () => {
