@@ -211,7 +211,7 @@ test('what is written while a task runs follows it, in plan mode without the mea
   await host.until(session, ({ view }) => view.inbox[0]?.payload.text === 'Next');
   const done = await host.until(session, ({ view, working }) => !working && view.inbox.length === 0);
   expect(done.mode).toBe('plan');
-  expect(JSON.stringify(done.view.messages)).toContain('There is no tool “write” at the moment.');
+  expect(JSON.stringify(done.view.messages)).toContain('The user wants a plan, and there is no tool “write”.');
 });
 
 test('a message sent twice runs once, and pictures with marks come back as they were', async () => {

@@ -4,13 +4,15 @@ import type { CodeHost } from '../host/code-host';
 import { goalReminder } from '../sessions/goals';
 import type { Session } from '../sessions/session';
 import type { Checkpoints } from '../sessions/snapshots';
-import { type ChatRequest, ModelError } from '../shared/model-client';
+import type { ChatRequest } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
 import type { Tool } from '../tools/tool';
 import { toolsFor } from '../tools/tool-table';
 import { compact, isNearlyFull } from './compaction';
-import { retryPause } from './failures';
+import { conversation } from './conversation';
+import { isOverflow, retryPause } from './failures';
 import type { ChosenModel, ModelTask } from './models';
-import { conversation, systemPrompt, toolSchemas } from './prompt';
+import { systemPrompt, toolSchemas } from './prompt';
 import { failReply, newReply, streamReply } from './reply';
 import { runCalls } from './tool-calls';
 
@@ -25,16 +27,17 @@ export interface Turn {
   signal: AbortSignal;
 }
 
-/** So many steps in a row without one call that worked: the model will not find out by itself. */
-const MAX_FAILED_STEPS = 8;
+/** So many steps in a row that brought nothing: the model will not find out by itself. */
+const MAX_IDLE_STEPS = 8;
 
-const STUCK = 'The model keeps calling tools in ways that fail. Try again, or choose another model.';
+const STUCK = 'The model keeps making calls that fail or tell it nothing new. Try again, or choose another model.';
 
 /** Lets the model work until it has nothing more to do. Throws when it fails or is stopped. */
 export async function runTurn(turn: Turn): Promise<void> {
   const { host, session, signal } = turn;
   const scope = { host, session };
-  let failed = 0;
+  let idle = 0;
+  let last = '';
   for (let step = 0; ; step++) {
     const model = await host.models.choose(session.records.choice);
     signal.throwIfAborted();
@@ -44,8 +47,12 @@ export async function runTurn(turn: Turn): Promise<void> {
     const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
     if (calls.length > 0) {
       await runCalls(turn, message.id, calls, tools);
-      failed = calls.every(({ state }) => state.status === 'error') ? failed + 1 : 0;
-      if (failed === MAX_FAILED_STEPS) throw new ModelError(STUCK, { type: 'provider.invalid-output', message: STUCK });
+      const outcome = JSON.stringify(calls.map(({ name, state }) => [name, state.input, state.content]));
+      // Whoever waits for something may well ask again and again, but that takes a command.
+      const repeats = outcome === last && calls.every(({ name }) => !tools.get(name)?.changes);
+      idle = repeats || calls.every(({ state }) => state.status === 'error') ? idle + 1 : 0;
+      last = outcome;
+      if (idle === MAX_IDLE_STEPS) throw new ModelError(STUCK, { type: 'provider.invalid-output', message: STUCK });
     } else {
       const reminder = goalReminder(session);
       if (!reminder) return;
@@ -69,10 +76,8 @@ async function askModel(
     const request: ChatRequest = {
       model: model.id,
       effort: model.effort,
-      messages: [
-        { role: 'system', content: await systemPrompt(scope) },
-        ...(await conversation(scope, model.entry?.vision !== false)),
-      ],
+      vision: model.entry?.vision !== false,
+      messages: [{ role: 'system', content: await systemPrompt(scope) }, ...(await conversation(scope))],
       tools: toolSchemas(tools.values()),
     };
     signal.throwIfAborted();
@@ -82,8 +87,7 @@ async function askModel(
       return message;
     } catch (error) {
       signal.throwIfAborted();
-      const tooLong = error instanceof ModelError && error.failure.type === 'provider.context-overflow';
-      const overflow = tooLong && host.settings.current.compaction && !shortened;
+      const overflow = isOverflow(error) && host.settings.current.compaction && !shortened;
       const pause = retryPause(error, attempt);
       if (!overflow && pause === undefined) {
         failReply(session, message, error);

@@ -2,19 +2,37 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
-import type { ChatRequest } from '../shared/model-client';
+import type { ChatMessage, ChatRequest } from '../shared/model-client';
 import type { Turn } from './agent-loop';
-import { retryPause } from './failures';
+import { conversation } from './conversation';
+import { isOverflow, retryPause } from './failures';
 import type { ChosenModel, ModelTask } from './models';
-import { conversation } from './prompt';
+import { transcript } from './transcript';
 
 /** Share of a model's context after which the next step might not fit. */
 const FULL = 0.8;
 
-const REQUEST =
-  'The conversation so far no longer fits. Write what whoever goes on with it has to know, and nothing else: what the ' +
-  'user asked for and decided, in their words where these matter; what was done, with the paths of changed files; ' +
-  'what was found out; what is left to do and what comes next.';
+const WRITER =
+  'You write the notes with which an agent goes on after its conversation grew too long. It will see your notes and ' +
+  'nothing of what came before, so whatever you leave out is lost to it. You take no part in the conversation.';
+
+const REQUEST = `Write the notes now, under these headings:
+
+## Wishes
+What the user asked for and decided, newest last. Quote their words where the wording matters, and everything they forbade.
+## Done
+What was changed, with paths, and how it was checked.
+## Known
+What was found out and is still needed: paths with lines, names, commands that work, causes of faults, what failed and why.
+## Next
+What was being done at the end, what comes next, and what is left after that.
+
+Copy names, paths, commands and errors exactly. Leave out what no longer matters. Write in short points, about 1000 words at most.`;
+
+/** Characters of a conversation that are read for its notes, unless the model’s context tells. */
+const ROOM = 400_000;
+/** How often less is tried when it was still too much. */
+const MAX_CUTS = 4;
 
 /** The newest reply tells how much the conversation takes. */
 export function isNearlyFull(session: Session, model: ModelEntry | undefined): boolean {
@@ -33,10 +51,7 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
   if (!last) return;
   session.show({ compacting: true, compactionFailed: false });
   try {
-    const scope = { host, session };
-    const messages = [...(await conversation(scope, false)), { role: 'user' as const, content: REQUEST }];
-    const request = { model: model.id, messages: shorten(messages, model.entry?.context) };
-    const text = await writeDigest(host, request, { ...task, kind: 'compaction', step: 0 }, signal);
+    const text = await writeNotes(host, model, await conversation({ host, session }), task, signal);
     signal.throwIfAborted();
     if (!text.trim()) throw new Error('The model gave no summary. Try again or choose another model.');
     session.keep({ set: { digest: { after: last.id, text } } });
@@ -48,33 +63,40 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
   }
 }
 
-async function writeDigest(
+async function writeNotes(
   host: CodeHost,
-  request: ChatRequest,
-  task: ModelTask,
+  { id, entry }: ChosenModel,
+  messages: ChatMessage[],
+  task: Omit<ModelTask, 'step'>,
   signal: AbortSignal,
 ): Promise<string> {
+  // About four characters a token, with room for the notes.
+  let room = entry?.context ? entry.context * 2 : ROOM;
+  let cuts = 0;
   for (let attempt = 0; ; attempt++) {
+    const content = `<conversation>\n${transcript(messages, room)}\n</conversation>\n\n${REQUEST}`;
+    const request: ChatRequest = {
+      model: id,
+      vision: false,
+      messages: [
+        { role: 'system', content: WRITER },
+        { role: 'user', content },
+      ],
+    };
     try {
       let text = '';
-      for await (const piece of host.models.reply(request, task, signal)) if (piece.type === 'text') text += piece.text;
+      const pieces = host.models.reply(request, { ...task, kind: 'compaction', step: 0 }, signal);
+      for await (const piece of pieces) if (piece.type === 'text') text += piece.text;
       return text;
     } catch (error) {
-      const pause = signal.aborted ? undefined : retryPause(error, attempt);
+      if (signal.aborted) throw error;
+      if (isOverflow(error) && cuts++ < MAX_CUTS) {
+        room = Math.min(room, content.length) / 2;
+        continue;
+      }
+      const pause = retryPause(error, attempt);
       if (pause === undefined) throw error;
       await wait(pause, undefined, { signal });
     }
   }
-}
-
-/** Long answers of tools are what fills a context; their beginnings are enough for a summary. */
-function shorten<T extends { role: string; content: unknown }>(messages: T[], context = 32_000): T[] {
-  // About four characters a token, with room for the answer.
-  const room = (context * 4 * FULL) / 2;
-  const share = Math.max(400, Math.floor(room / Math.max(1, messages.length)));
-  return messages.map((message) =>
-    message.role === 'tool' && typeof message.content === 'string' && message.content.length > share
-      ? { ...message, content: `${message.content.slice(0, share)}…` }
-      : message,
-  );
 }

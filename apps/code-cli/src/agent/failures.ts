@@ -1,5 +1,5 @@
 import type { Failure } from '@varnok/desktop/shared/session-records';
-import { ModelError } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
 
 /** Why a turn ended without its answer. */
 export interface TurnFailure {
@@ -23,14 +23,21 @@ export function readFailure(error: unknown): TurnFailure {
   return { sentence, failure: { code: 'varnok_unknown', message: sentence }, outside: true };
 }
 
+/** The conversation was longer than the model can read. */
+export const isOverflow = (error: unknown) =>
+  error instanceof ModelError && error.failure.type === 'provider.context-overflow';
+
 /** Waits before a failed request to the model is made again. */
 const RETRY_MS = [500, 2000, 5000];
-const MAX_RETRY_MS = 30_000;
+/** A limit on requests often counts by the minute. */
+const BUSY_MS = [1000, 4000, 10_000, 20_000, 40_000];
+const MAX_RETRY_MS = 120_000;
 
 /** How long to wait before the next attempt; undefined when there should be none. */
 export function retryPause(error: unknown, attempt: number): number | undefined {
-  if (!(error instanceof ModelError) || !error.passing || attempt >= RETRY_MS.length) return undefined;
-  return Math.min(error.retryAfterMs ?? RETRY_MS[attempt] ?? 0, MAX_RETRY_MS);
+  if (!(error instanceof ModelError) || !error.passing) return undefined;
+  const pause = (error.failure.type === 'provider.rate-limit' ? BUSY_MS : RETRY_MS)[attempt];
+  return pause && Math.min(error.retryAfterMs ?? pause, MAX_RETRY_MS);
 }
 
 /** The host ended in the middle of a task, which can go on from there. */

@@ -102,13 +102,22 @@ function pursueGoal(seen: readonly Seen[], messages: readonly ChatMessage[]): Sc
   return { text: `I paused the goal; it is kept until you resume it.\n\n${connectText(messages)}` };
 }
 
+/** What one side said, in a conversation that came as one text. */
+const saidIn = (messages: readonly ChatMessage[], who: 'User' | 'Agent') =>
+  wordsOf(messages, 'user').flatMap((text) =>
+    [...text.matchAll(/^### (\w+).*\n([\s\S]*?)(?=\n\n### |\n<\/conversation>)/gm)].flatMap(([, name, words = '']) =>
+      name === who ? [words] : [],
+    ),
+  );
+
 function digest(messages: readonly ChatMessage[]): string {
-  const asked = wordsOf(messages, 'user').slice(0, -1);
-  return `The user asked:\n${asked.map((text) => `- ${short(text.replace(/\s+/g, ' '), 300)}`).join('\n')}`;
+  const asked = saidIn(messages, 'User').map((text) => `- ${short(text.replace(/\s+/g, ' '), 300)}`);
+  return `The user asked:\n${asked.join('\n')}`;
 }
 
 function aside(question: string, messages: readonly ChatMessage[]): string {
-  const paths = [...new Set(wordsOf(messages, 'assistant').flatMap((text) => text.match(/`[\w./-]+\.\w+`/g) ?? []))];
+  const said = saidIn(messages, 'Agent');
+  const paths = [...new Set(said.flatMap((text) => text.match(/`[\w./-]+\.\w+`/g) ?? []))];
   // The page asks for suggestions with a fixed request of this form.
   if (question.startsWith('Suggest two short, distinct side questions')) {
     const [first] = paths;
@@ -116,5 +125,6 @@ function aside(question: string, messages: readonly ChatMessage[]): string {
     return JSON.stringify([about, 'What do I need to connect a model?']);
   }
   const files = paths.length > 0 ? `In this session I came across ${paths.slice(0, 4).join(', ')}. ` : '';
-  return `${files}More than that I can’t say by myself.\n\n${connectText(messages)}`;
+  const conversation = said.map((content): ChatMessage => ({ role: 'assistant', content }));
+  return `${files}More than that I can’t say by myself.\n\n${connectText(conversation)}`;
 }

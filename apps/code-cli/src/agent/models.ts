@@ -4,10 +4,11 @@ import {
   type ChatPiece,
   type ChatRequest,
   listServerModels,
-  ModelError,
   type ModelServer,
   streamChat,
 } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
+import { wholeReplies, withSight } from './whole-reply';
 
 /** What a reply is wanted for; only the built-in model looks at it. */
 export interface ModelTask {
@@ -92,6 +93,7 @@ const LIST_WAIT_MS = 3000;
 /** Models of the server the user has set. */
 export function serverModels(server: ModelServer): ModelSource {
   let known: { at: number; entries: Promise<ModelEntry[]> } | undefined;
+  const sightless = new Set<string>();
   const load = async () => {
     try {
       const rows = await listServerModels(server, AbortSignal.timeout(LIST_WAIT_MS));
@@ -107,10 +109,10 @@ export function serverModels(server: ModelServer): ModelSource {
       if (!known || Date.now() - known.at > LIST_AGE_MS) known = { at: Date.now(), entries: load() };
       const entries = await known.entries;
       const { model } = server;
-      if (!model || entries.some(({ id }) => id === model)) return entries;
-      return [{ id: model, name: model, vision: true, tools: true }, ...entries];
+      const named = model && !entries.some(({ id }) => id === model) ? readEntry({ id: model }) : [];
+      return [...named, ...entries].map((entry) => (sightless.has(entry.id) ? { ...entry, vision: false } : entry));
     },
-    reply: (request, _, signal) => streamChat(server, request, signal),
+    reply: wholeReplies(withSight((request, _, signal) => streamChat(server, request, signal), sightless)),
   };
 }
 

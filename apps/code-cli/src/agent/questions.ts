@@ -50,8 +50,8 @@ const FIELD_TYPES = ['text', 'choice', 'multiselect', 'boolean', 'number', 'inte
 export const question: Tool = {
   name: 'question',
   description:
-    'Ask the user when the task can’t go on well without an answer. Ask only what the project itself can’t tell, ' +
-    'all at once, with the likely answers as options.',
+    'Ask the user, and wait for the answer. Only for what the project can’t tell and where a wrong guess would cost much. ' +
+    'Ask everything at once, with the likely answers as options, the one you would take first.',
   parameters: {
     type: 'object',
     required: ['fields'],
@@ -66,7 +66,7 @@ export const question: Tool = {
             key: { type: 'string', description: 'Name of the answer' },
             title: { type: 'string', description: 'The question' },
             description: { type: 'string' },
-            type: { type: 'string', enum: FIELD_TYPES },
+            type: { type: 'string', enum: FIELD_TYPES, description: 'choice and multiselect need `options`' },
             options: {
               type: 'array',
               items: {

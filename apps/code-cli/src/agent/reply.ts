@@ -1,12 +1,13 @@
-import { randomUUID } from 'node:crypto';
+import { randomInt } from 'node:crypto';
 import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shared/session-records';
-import { isRecord } from '@varnok/desktop/shared/values';
 import { newMessageId, partKey, type Session } from '../sessions/session';
-import { type ChatRequest, ModelError } from '../shared/model-client';
-import type { Tool } from '../tools/tool';
+import type { ChatRequest } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
+import { type Tool, ToolError } from '../tools/tool';
 import type { Turn } from './agent-loop';
+import { readArguments } from './call-arguments';
+import { keepThoughts, NOTICE_PART } from './conversation';
 import type { ChosenModel, ModelTask } from './models';
-import { NOTICE_PART } from './prompt';
 import { playResult, tellArguments } from './tool-calls';
 
 /** The page parses streamed arguments anew with every piece, so they come in larger ones. */
@@ -21,6 +22,11 @@ export const newReply = ({ id, effort }: ChosenModel): AssistantMessage => ({
   content: [],
   time: { created: Date.now() },
 });
+
+/** Some servers take no other form of id for a call. */
+const CALL_ID = 9;
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789';
+const newCallId = () => Array.from({ length: CALL_ID }, () => LETTERS[randomInt(LETTERS.length)]).join('');
 
 interface StreamedCall {
   part: ToolPart;
@@ -46,6 +52,7 @@ export async function streamReply(
     call.toldAt = performance.now();
   };
   session.showMessage(message);
+  let isCutOff = false;
   let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
   for await (const piece of host.models.reply(request, task, signal)) {
     signal.throwIfAborted();
@@ -67,41 +74,65 @@ export async function streamReply(
         keepAt = performance.now() + pause;
       }
     } else if (piece.type === 'reasoning') {
+      // The page only shows that there are thoughts.
       const key = partKey(message.id, 'reasoning');
-      session.show({ reasoning: { [key]: (session.live.reasoning[key] ?? '') + piece.text } });
+      if (!session.live.reasoning[key]?.trim()) session.show({ reasoning: { [key]: piece.text } });
     } else if (piece.type === 'call') {
       let call = calls.get(piece.index);
       if (!call) {
         const state: ToolState = { status: 'streaming', input: {} };
-        const part: ToolPart = { type: 'tool', id: `call_${randomUUID().replaceAll('-', '')}`, name: '', state };
+        const part: ToolPart = { type: 'tool', id: newCallId(), name: '', state };
         call = { part, json: '', untold: '', toldAt: 0 };
         calls.set(piece.index, call);
         message.content.push(part);
       }
       if (piece.name && !call.part.name) {
-        call.part.name = piece.name;
+        // Some models put the name of their toolbox in front.
+        const [, name] = /[.:](\w+)$/.exec(piece.name) ?? [];
+        call.part.name = name && !tools.has(piece.name) && tools.has(name) ? name : piece.name;
         session.showMessage(message);
       }
+      if (piece.thoughts) keepThoughts(call.part, piece.thoughts);
       call.json += piece.arguments;
       call.untold += piece.arguments;
+      if (nameFile(call)) session.showMessage(message);
       if (performance.now() - call.toldAt > DELTA_MS) follow(call, 'streaming');
     } else if (piece.type === 'played') {
       const call = calls.get(piece.index);
       if (call) playResult(call.part, piece.result);
     } else if (piece.type === 'status') session.show({ status: piece.status });
     else {
-      message.finish = calls.size > 0 ? 'tool_calls' : piece.finish;
+      isCutOff = piece.finish === 'length';
+      // The page takes the text for the answer by this word alone.
+      message.finish = calls.size > 0 ? 'tool_calls' : 'stop';
       message.tokens = piece.tokens;
+      if (piece.thoughts) keepThoughts(message, piece.thoughts);
     }
   }
   signal.throwIfAborted();
   settleText(session, message);
   for (const call of calls.values()) {
     follow(call, 'ended');
-    readArguments(call);
+    const { part, json } = call;
+    part.state.status = 'running';
+    try {
+      part.state.input = readArguments(json, tools.get(part.name)?.parameters, isCutOff);
+    } catch (error) {
+      if (!(error instanceof ToolError)) throw error;
+      part.state.status = 'error';
+      part.state.error = { message: error.message };
+    }
   }
   message.time.completed = Date.now();
   session.keep({ message });
+}
+
+/** A long text takes its time; the page names its file as soon as that is known. */
+function nameFile({ part, json }: StreamedCall): boolean {
+  if (part.state.input.path !== undefined || json.length > 1000) return false;
+  const [, path] = /^\s*\{\s*"path"\s*:\s*"([^"\\]+)"/.exec(json) ?? [];
+  if (path) part.state.input = { path };
+  return path !== undefined;
 }
 
 /** What was streamed becomes what is kept. */
@@ -109,21 +140,6 @@ export function settleText(session: Session, message: AssistantMessage): void {
   for (const part of message.content) {
     if (part.type === 'text') part.text = session.live.text[partKey(message.id, part.id)] ?? part.text;
   }
-}
-
-function readArguments({ part, json }: StreamedCall): void {
-  part.state.status = 'running';
-  try {
-    const input: unknown = json.trim() ? JSON.parse(json) : {};
-    if (isRecord(input) && !Array.isArray(input)) {
-      part.state.input = input;
-      return;
-    }
-  } catch {
-    // Told to the model below, which then writes them anew.
-  }
-  part.state.status = 'error';
-  part.state.error = { message: `The arguments are no JSON object: ${json.slice(0, 500)}` };
 }
 
 /** A reply that failed for good keeps its words, but none of its unfinished calls. */

@@ -2,7 +2,8 @@ import { readFile, stat } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { Failure, SessionView } from '@varnok/desktop/shared/session-records';
-import { type ChatRequest, ModelError } from '../shared/model-client';
+import type { ChatRequest } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
 import { guideStep } from './guide';
 import type { ModelPiece, ModelSource, ModelTask, PlayedResult } from './models';
 

@@ -1,20 +1,27 @@
 import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
+import { conversation } from './conversation';
 import type { ModelTask } from './models';
-import { conversation, systemPrompt } from './prompt';
+import { systemPrompt } from './prompt';
+import { transcript } from './transcript';
 
 const LIMIT_MS = 300_000;
+/** Tokens, for models that don't tell. */
+const CONTEXT = 100_000;
 
 /** Answers from what the session knows, without tools and without leaving a trace in it. */
 export async function answerAside(host: CodeHost, session: Session, question: string): Promise<string> {
   const scope = { host, session };
   const { id: model, effort, entry } = await host.models.choose(session.records.choice);
+  // As a text to read: asked within its own conversation, a model goes on with the task.
+  const said = transcript(await conversation(scope), (entry?.context ?? CONTEXT) * 2);
   const messages = [
     { role: 'system' as const, content: await systemPrompt(scope) },
-    ...(await conversation(scope, entry?.vision !== false)),
     {
       role: 'user' as const,
-      content: `A question beside the task. Answer it briefly from what you know; you have no tools now.\n\n${question}`,
+      content:
+        `<conversation>\n${said}\n</conversation>\n\nThis is your conversation with the user so far. They now have a ` +
+        `question beside the task. Answer it briefly from what you know; you have no tools for it.\n\n${question}`,
     },
   ];
   const task: ModelTask = {
@@ -26,7 +33,11 @@ export async function answerAside(host: CodeHost, session: Session, question: st
     step: 0,
   };
   let answer = '';
-  for await (const piece of host.models.reply({ model, effort, messages }, task, AbortSignal.timeout(LIMIT_MS))) {
+  for await (const piece of host.models.reply(
+    { model, effort, messages, vision: false },
+    task,
+    AbortSignal.timeout(LIMIT_MS),
+  )) {
     if (piece.type === 'text') answer += piece.text;
   }
   if (!answer.trim()) throw new Error('The model gave no answer. Ask again.');

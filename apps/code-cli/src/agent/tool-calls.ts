@@ -3,7 +3,7 @@ import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { ToolPart } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { partKey, type Session, type SessionChange } from '../sessions/session';
-import { withoutKey } from '../shared/model-client';
+import { withoutKey } from '../shared/model-errors';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from '../tools/tool';
 import type { Turn } from './agent-loop';
 import type { PlayedResult } from './models';
@@ -24,14 +24,15 @@ export async function runCalls(
     let end = first + 1;
     const together = (place: number) => tools.get(calls[place]?.name ?? '')?.together === true;
     if (together(first)) while (end < calls.length && together(end)) end++;
-    await Promise.all(calls.slice(first, end).map((part) => runCall(turn, message, part, tools.get(part.name))));
+    await Promise.all(calls.slice(first, end).map((part) => runCall(turn, message, part, tools)));
     turn.signal.throwIfAborted();
     first = end;
   }
 }
 
-async function runCall(turn: Turn, message: string, part: ToolPart, tool: Tool | undefined): Promise<void> {
+async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<string, Tool>): Promise<void> {
   const { host, session, signal } = turn;
+  const tool = tools.get(part.name);
   // A stopped turn has had its last word.
   const keep = (change: SessionChange) => {
     if (!signal.aborted) session.keep(change);
@@ -61,7 +62,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tool: Tool |
       },
     };
     try {
-      const { changed, ...result } = await perform(part, tool, call);
+      const { changed, ...result } = await perform(part, tools, call);
       const safe = withoutSecrets(result, host.models.key);
       keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
     } catch (error) {
@@ -76,7 +77,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tool: Tool |
   delete session.live.progress[key];
 }
 
-async function perform(part: ToolPart, tool: Tool | undefined, call: ToolCall): Promise<ToolResult> {
+async function perform(part: ToolPart, tools: Map<string, Tool>, call: ToolCall): Promise<ToolResult> {
   const played = playedResults.get(part);
   if (played) {
     if (played.permission) await call.allow(played.permission);
@@ -85,8 +86,13 @@ async function perform(part: ToolPart, tool: Tool | undefined, call: ToolCall): 
     if (played.error) throw new ToolError(played.error);
     return { content: played.content ?? '', metadata: played.metadata };
   }
-  if (!tool) throw new ToolError(`There is no tool “${part.name}” at the moment.`);
-  return tool.run(part.state.input, call);
+  const { name, state } = part;
+  const tool = tools.get(name);
+  if (!tool) {
+    const why = call.session.records.mode === 'plan' ? 'The user wants a plan, and there is' : 'There is';
+    throw new ToolError(`${why} no tool “${name}”. You have: ${[...tools.keys()].join(', ')}.`);
+  }
+  return tool.run(state.input, call);
 }
 
 function withoutSecrets<T>(value: T, key: string | undefined): T {

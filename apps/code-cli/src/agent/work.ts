@@ -7,8 +7,8 @@ import { createCheckpoints } from '../sessions/snapshots';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
+import { NOTICE_PART } from './conversation';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
-import { NOTICE_PART } from './prompt';
 import { settleText } from './reply';
 
 export type Outcome = IdleMessage['outcome'];

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { isRecord } from '@varnok/desktop/shared/values';
+import { readRecord } from '../shared/json-record';
 import { createLineReader } from '../shared/line-reader';
 import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
@@ -41,7 +41,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
   };
   const read = (line: string) => {
-    const message = parse(line);
+    const message = readRecord(line);
     if (!message) return;
     if (typeof message.method === 'string') {
       if (message.id !== undefined) send(answerServer(message));
@@ -99,13 +99,4 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
       if (child.exitCode === null && child.signalCode === null) await stopProgram(mark, child.pid);
     },
   };
-}
-
-function parse(line: string): Record<string, unknown> | undefined {
-  try {
-    const message: unknown = JSON.parse(line);
-    return isRecord(message) ? message : undefined;
-  } catch {
-    return undefined;
-  }
 }

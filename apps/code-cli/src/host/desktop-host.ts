@@ -1,6 +1,6 @@
 import { isRecord } from '@varnok/desktop/shared/values';
 import { createLineReader } from '../shared/line-reader';
-import { withoutKey } from '../shared/model-client';
+import { withoutKey } from '../shared/model-errors';
 import { answerRequest } from './methods';
 import { openCodeHost } from './open-host';
 

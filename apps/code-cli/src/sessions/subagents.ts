@@ -10,14 +10,19 @@ const SPAWNED = 'You are a subagent spawned by another session.';
 export const subagentTool: Tool = {
   name: 'subagent',
   description:
-    'Hand a part of the task to a subagent with the same tools. It knows only what you write here and answers once. ' +
-    'Use it for searches through many files, and for parts that don’t depend on each other: several run side by side.',
+    'Hand a part of the task to a subagent. It has your tools and the same folder, but knows nothing of this conversation, ' +
+    'and the user doesn’t see its answer: you do. Use it to search through much text of which you need only the result, and ' +
+    'for parts that don’t touch the same files; several calls in one reply run side by side. Small things are done faster by yourself.',
   parameters: {
     type: 'object',
     required: ['description', 'prompt'],
     properties: {
       description: { type: 'string', description: 'The part in three to six words, for the user' },
-      prompt: { type: 'string', description: 'Everything it needs to know, and what its answer should hold' },
+      prompt: {
+        type: 'string',
+        description:
+          'The whole task: what is known, which paths matter, whether it may change files, what its answer should hold',
+      },
       sessionID: { type: 'string', description: 'An earlier subagent, to go on with it' },
     },
   },

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
-import { type ChatPiece, ModelError, type ModelServer, modelServer, streamChat } from './model-client';
+import { type ChatPiece, type ModelServer, modelServer, streamChat } from './model-client';
+import { ModelError } from './model-errors';
 
 const closers: (() => void)[] = [];
 afterEach(() => {
@@ -22,7 +23,8 @@ async function stub(answer: (request: IncomingMessage, response: ServerResponse)
 async function ask(server: ModelServer, signal?: AbortSignal) {
   const pieces: ChatPiece[] = [];
   try {
-    for await (const piece of streamChat(server, { model: 'm', messages: [] }, signal)) pieces.push(piece);
+    for await (const piece of streamChat(server, { model: 'm', messages: [], vision: true }, signal))
+      pieces.push(piece);
     return { pieces };
   } catch (error) {
     return { pieces, error };
@@ -57,9 +59,14 @@ test('text, reasoning, calls in pieces and token counts', async () => {
   expect(pieces).toEqual([
     { type: 'reasoning', text: 'Hm' },
     { type: 'text', text: 'Grüße' },
-    { type: 'call', index: 0, id: 'a', name: 'read', arguments: '{"pa' },
-    { type: 'call', index: 0, id: undefined, name: undefined, arguments: 'th":"x"}' },
-    { type: 'end', finish: 'tool_calls', tokens: { input: 6, output: 5, reasoning: 0, cache: { read: 4, write: 0 } } },
+    { type: 'call', index: 0, name: 'read', arguments: '{"pa' },
+    { type: 'call', index: 0, arguments: 'th":"x"}' },
+    {
+      type: 'end',
+      finish: 'tool_calls',
+      tokens: { input: 6, output: 5, reasoning: 0, cache: { read: 4, write: 0 } },
+      thoughts: { reasoning_content: 'Hm' },
+    },
   ]);
 });
 
@@ -72,8 +79,87 @@ test('a server that does not stream', async () => {
   });
   expect((await ask(server)).pieces).toEqual([
     { type: 'text', text: 'All at once' },
-    { type: 'end', finish: 'stop' },
+    { type: 'end', finish: 'stop', tokens: { input: 3, output: 3, reasoning: 0, cache: { read: 0, write: 0 } } },
   ]);
+});
+
+const called = (name: string, rest: object) => ({ tool_calls: [{ function: { name, ...rest }, ...rest }] });
+
+test.each<[string, object[], string[]]>([
+  [
+    'starts a call without arguments',
+    [called('read', {}), { tool_calls: [{ index: 0, function: { arguments: '{"path":"a"}' } }] }],
+    ['0 read {"path":"a"}'],
+  ],
+  [
+    'gives all calls one number',
+    [called('read', { index: 0, id: 'a', arguments: '{}' }), called('glob', { index: 0, id: 'b', arguments: '{}' })],
+    ['0 read {}', '1 glob {}'],
+  ],
+  [
+    'numbers nothing and sends objects',
+    [called('read', { arguments: { path: 'a' } }), called('read', { arguments: { path: 'b' } })],
+    ['0 read {"path":"a"}', '1 read {"path":"b"}'],
+  ],
+  [
+    'leaves thoughts in the text',
+    [{ content: '\n<thi' }, { content: 'nk>What now</th' }, { content: 'ink>\n' }, { content: '\nHello' }],
+    ['thinks What now', 'says Hello'],
+  ],
+  [
+    'sends content as a list',
+    [
+      {
+        content: [
+          { type: 'thinking', thinking: [{ text: 'Hm' }] },
+          { type: 'text', text: 'Hello' },
+        ],
+      },
+    ],
+    ['thinks Hm', 'says Hello'],
+  ],
+  ['begins a text like a tag', [{ content: '<th' }, { content: '> is a cell' }], ['says <th> is a cell']],
+])('a server that %s', async (_, parts, expected) => {
+  const server = await stub((_request, response) => {
+    sse(response, ...parts.map((delta) => ({ choices: [{ delta }] })), '[DONE]');
+    response.end();
+  });
+  const said = new Map<string, string>();
+  for (const piece of (await ask(server)).pieces) {
+    if (piece.type === 'end') continue;
+    const key = piece.type === 'call' ? String(piece.index) : piece.type === 'text' ? 'says' : 'thinks';
+    const words = piece.type === 'call' ? `${piece.name ? `${piece.name} ` : ''}${piece.arguments}` : piece.text;
+    said.set(key, (said.get(key) ?? '') + words);
+  }
+  expect([...said].map((entry) => entry.join(' '))).toEqual(expected);
+});
+
+test('what a server refuses is left out from then on, and thoughts go back as they came', async () => {
+  const bodies: Record<string, unknown>[] = [];
+  const server = await stub((request, response) => {
+    let text = '';
+    request.on('data', (piece: Buffer) => (text += piece.toString()));
+    request.on('end', () => {
+      const body = JSON.parse(text);
+      bodies.push(body);
+      if (body.stream_options) {
+        return response.writeHead(422).end('{"detail":[{"loc":["body","stream_options"],"msg":"Extra inputs"}]}');
+      }
+      sse(response, { choices: [{ delta: { content: 'ok' } }] }, '[DONE]');
+      response.end();
+    });
+  });
+  const thoughts = { reasoning_details: [{ index: 0, text: 'Hm' }] };
+  const messages = [{ role: 'assistant' as const, content: 'a', thoughts }];
+  for (const effort of ['low', 'high']) {
+    for await (const _ of streamChat(server, { model: 'strict', messages, effort, vision: true }));
+  }
+  expect(bodies.map(({ stream_options, reasoning_effort }) => [Boolean(stream_options), reasoning_effort])).toEqual([
+    [true, 'low'],
+    [false, 'low'],
+    [false, 'high'],
+  ]);
+  expect(bodies.at(-1)?.messages).toEqual([{ role: 'assistant', content: 'a', ...thoughts }]);
 });
 
 test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>([
@@ -108,7 +194,21 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     (response) => response.writeHead(429, { 'retry-after': '2' }).end('{}'),
     { type: 'provider.rate-limit', status: 429 },
     true,
-    /refused the request/,
+    /is busy/,
+  ],
+  [
+    'fails in the middle',
+    (response) => (sse(response, { error: { code: 502, message: 'Upstream went away' } }), response.end()),
+    { type: 'provider.internal' },
+    true,
+    /Upstream went away/,
+  ],
+  [
+    'has too little room',
+    (response) => response.writeHead(400).end('{"error":{"message":"prompt is too long: 9 tokens > 8 maximum"}}'),
+    { type: 'provider.context-overflow' },
+    false,
+    /too long/,
   ],
 ])('a server that %s', async (_, answer, failure, passing, sentence) => {
   const { error } = await ask(await stub((_request, response) => answer(response)));

@@ -3,10 +3,13 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
 import { fileDiff } from '../sessions/snapshots';
 import { writeFileAtomically } from '../shared/atomic-file';
+import { closestLines } from './closest-lines';
 import { fileError, reachFile, shownPath } from './file-access';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from './tool';
 
 const MAX_TEXT = 20 * 1024 * 1024;
+/** So many places of a text are told. */
+const MAX_PLACES = 20;
 
 /** The new text of a file from its old one; null stands for no file. */
 type Rewrite = (text: string | null) => string | null;
@@ -17,14 +20,19 @@ interface FileEdit {
 
 const path = { type: 'string', description: 'A path in the project folder' };
 const replacement = {
-  old: { type: 'string', description: 'The text to replace, exactly as it stands in the file, without line numbers' },
+  old: {
+    type: 'string',
+    description:
+      'The text to replace, exactly as it stands in the file: with its indentation, without the line numbers of `read`. ' +
+      'It must stand there once, so take in the lines around it if needed',
+  },
   new: { type: 'string', description: 'The text in its place' },
-  all: { type: 'boolean', description: 'Replace every place; otherwise `old` must stand there once' },
+  all: { type: 'boolean', description: 'Replace every place where `old` stands' },
 };
 
 export const editFile: Tool = {
   name: 'edit',
-  description: 'Replace a piece of a text file. Read the file first; give enough of it in `old` to be unique.',
+  description: 'Change a part of a text file by replacing one piece of its text. Read the file first.',
   parameters: { type: 'object', required: ['path', 'old', 'new'], properties: { path, ...replacement } },
   changes: true,
   run: (input, call) => change('edit', [{ path: input.path, rewrite: replaceText(input) }], call),
@@ -32,7 +40,7 @@ export const editFile: Tool = {
 
 export const writeFile: Tool = {
   name: 'write',
-  description: 'Create a text file, or replace all of one. To change a part of a file, use `edit`.',
+  description: 'Create a text file, with its folders, or replace all of one. To change parts of a file, use `edit`.',
   parameters: {
     type: 'object',
     required: ['path', 'content'],
@@ -47,7 +55,9 @@ export const writeFile: Tool = {
 
 export const patchFiles: Tool = {
   name: 'patch',
-  description: 'Change several places or files together: either all changes are made or none.',
+  description:
+    'Change several places or files at once: either all changes are made or none. Each entry replaces `old` by `new`, ' +
+    'writes a whole file (`content`) or deletes one (`delete`).',
   parameters: {
     type: 'object',
     required: ['changes'],
@@ -89,14 +99,29 @@ function replaceText({ old, new: next, all }: Record<string, unknown>): Rewrite 
     const windows = !text.includes(old) && text.includes('\r\n');
     const [from, to] = windows ? [old, next].map((each) => each.replace(/\r?\n/g, '\r\n')) : [old, next];
     const places = text.split(from ?? old);
-    if (places.length === 1) throw new ToolError('`old` is not in the file. Read it again and copy the text exactly.');
+    if (places.length === 1) throw new ToolError(notFound(text, old));
     if (places.length > 2 && all !== true) {
+      const lines = places.slice(0, MAX_PLACES).map(
+        (_, at) =>
+          places
+            .slice(0, at + 1)
+            .join(from)
+            .split('\n').length,
+      );
       throw new ToolError(
-        `\`old\` stands in ${places.length - 1} places. Give more of the text around it, or set \`all\`.`,
+        `\`old\` stands in ${places.length - 1} places, at the lines ${lines.slice(0, places.length - 1).join(', ')}. ` +
+          'Take in more of the text around the one you mean, or set `all`.',
       );
     }
     return places.join(to);
   };
+}
+
+function notFound(text: string, old: string): string {
+  const closest = closestLines(text, old);
+  if (!closest) return '`old` is not in the file. Read it again and copy the text exactly.';
+  const { first, lines } = closest;
+  return `\`old\` is not in the file. What comes closest begins at line ${first} and reads exactly:\n${lines.join('\n')}`;
 }
 
 async function change(action: string, edits: FileEdit[], call: ToolCall): Promise<ToolResult> {

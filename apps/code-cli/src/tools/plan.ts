@@ -6,8 +6,8 @@ const STATES = ['pending', 'in_progress', 'completed', 'cancelled'];
 export const todoWrite: Tool = {
   name: 'todowrite',
   description:
-    'Show the user your plan and how far you are. Use it for work of three steps or more. ' +
-    'Send the whole list each time, with one item in progress; mark items completed as soon as they are.',
+    'Show the user your plan and how far you are, for work of three steps or more. Send the whole list each time, with ' +
+    'one item in progress, together with the calls of the next step; mark an item completed as soon as it is.',
   parameters: {
     type: 'object',
     required: ['todos'],

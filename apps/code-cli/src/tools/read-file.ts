@@ -22,7 +22,8 @@ const PICTURES: Record<string, string> = {
 export const readFile: Tool = {
   name: 'read',
   description:
-    'Read a text file or picture, or list a folder. Lines come numbered. Long files are cut: go on with `offset`.',
+    'Read a text file, look at a picture, or list a folder. Each line of a text has its number and two blanks in front, ' +
+    `which are not part of the file. At most ${MAX_LINES} lines come at once; the answer says how to go on.`,
   parameters: {
     type: 'object',
     required: ['path'],

@@ -16,15 +16,19 @@ const DRAIN_MS = 200;
 export const runCommand: Tool = {
   name: 'shell',
   description:
-    'Run a shell command in the project folder. It has no terminal and can’t ask anything. ' +
-    'Prefer the other tools for reading, searching and changing files.',
+    'Run a command in the project folder: builds, tests, Git and the like. Read, search and change files with the other ' +
+    'tools. There is no terminal and nobody answers questions, so give options such as `--yes`. Of a long output the ' +
+    'beginning and the end come back. Start a server in the background, as in `npm start > /tmp/server.log 2>&1 &`.',
   parameters: {
     type: 'object',
     required: ['command'],
     properties: {
       command: { type: 'string' },
-      folder: { type: 'string', description: 'Where to run it, if not in the project folder' },
-      seconds: { type: 'integer', description: `Time limit, ${DEFAULT_SECONDS} unless given` },
+      folder: {
+        type: 'string',
+        description: 'Where to run it, if not in the project folder. Each command starts anew there',
+      },
+      seconds: { type: 'integer', description: `Time limit, ${DEFAULT_SECONDS} unless given, ${MAX_SECONDS} at most` },
     },
   },
   changes: true,
@@ -54,9 +58,11 @@ export const runCommand: Tool = {
           call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
         },
       });
-      const note = late ? `\n(Stopped after ${limit} seconds.)` : exit === 0 ? '' : `\n(Exit code ${exit})`;
+      const note = late
+        ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
+        : exit !== 0 && `(Exit code ${exit})`;
       return {
-        content: `${output.trimEnd()}${note}` || '(No output)',
+        content: [output.trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
         metadata: { exit },
         changed: await keepChanges(),
       };

@@ -18,7 +18,8 @@ const folder = { type: 'string', description: 'A folder or file to search in, if
 
 export const findFiles: Tool = {
   name: 'glob',
-  description: 'Find files by their path, for example `*.test.ts` or `src/**/index.*`.',
+  description:
+    'Find files by their path: `*.test.ts` looks in every folder, `src/**/index.*` below src. Files that Git ignores are left out.',
   parameters: {
     type: 'object',
     required: ['pattern'],
@@ -38,7 +39,9 @@ export const findFiles: Tool = {
 
 export const searchFiles: Tool = {
   name: 'grep',
-  description: 'Find lines by a regular expression (JavaScript). Gives path, line number and line.',
+  description:
+    'Search the text of files by a regular expression (JavaScript), line by line. Gives path, line number and line. ' +
+    'Files that Git ignores are left out; search those with a command.',
   parameters: {
     type: 'object',
     required: ['pattern'],
@@ -52,7 +55,9 @@ export const searchFiles: Tool = {
   together: true,
   async run({ pattern, path, files: only, ignoreCase }, call) {
     if (typeof pattern !== 'string' || !pattern) throw new ToolError('Give a `pattern`.');
-    const matches = lineMatcher(pattern, ignoreCase === true);
+    // The usual way to say it in other languages.
+    const [inline = ''] = /^\(\?i\)/.exec(pattern) ?? [];
+    const matches = lineMatcher(pattern.slice(inline.length), ignoreCase === true || inline !== '');
     const { root, files } = await searched(path, call);
     const wanted = typeof only === 'string' && only ? files.filter((file) => globPattern(only).test(file)) : files;
     const found: string[] = [];

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { readArguments } from './call-arguments';
+
+const properties = {
+  path: { type: 'string' },
+  limit: { type: 'integer' },
+  all: { type: 'boolean' },
+  todos: { type: 'array' },
+};
+
+test.each<[string, object]>([
+  ['', {}],
+  ['{"path":"a\n\tb","limit":2}', { path: 'a\n\tb', limit: 2 }],
+  ['"{\\"path\\":\\"a\\"}"', { path: 'a' }],
+  ['{"limit":"12","all":"true","todos":"[1]","path":"7"}', { limit: 12, all: true, todos: [1], path: '7' }],
+  ['{"limit":"many","path":"a","all":null,"more":null}', { limit: 'many', path: 'a', more: null }],
+])('reads %j', (json, expected) => {
+  expect(readArguments(json, { properties })).toEqual(expected);
+});
+
+test.each([
+  ['{"path":"a"', false, /no valid JSON/],
+  ['{"path":"a', true, /cut off/],
+  ['[1]', false, /JSON object/],
+])('says what is wrong with %j', (json, isCutOff, words) => {
+  expect(() => readArguments(json, { properties }, isCutOff)).toThrow(words);
+});

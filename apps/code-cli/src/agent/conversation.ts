@@ -1,0 +1,139 @@
+import { fileURLToPath } from 'node:url';
+import type { AssistantMessage, ToolContent, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
+import type { Session } from '../sessions/session';
+import type { ChatContent, ChatMessage, Thoughts } from '../shared/model-client';
+import { shownPath } from '../tools/file-access';
+import { firstAnswer, type ToolScope } from '../tools/tool';
+import { ATTACHED_FILES, inlineText, otherFiles, pictures } from './attachments';
+
+/** A text part with this id explains a failure to the user; the model never said it. */
+export const NOTICE_PART = 'notice';
+
+/** The longest answer of a tool that the model gets whole; the page shows all of it. */
+const MAX_RESULT = 80_000;
+/** The longest request that is repeated after the conversation was shortened. */
+const MAX_REPEATED = 20_000;
+
+const thoughts = new WeakMap<AssistantMessage | ToolPart, Thoughts>();
+/** Remembers what the model thought; the server wants it back until the turn ends. */
+export const keepThoughts = (of: AssistantMessage | ToolPart, given: Thoughts) => void thoughts.set(of, given);
+
+/** The conversation as the model reads it. */
+export async function conversation(scope: ToolScope): Promise<ChatMessage[]> {
+  const { session } = scope;
+  const messages = session.visible();
+  const { digest } = session.records;
+  const place = digest ? messages.findIndex(({ id }) => id === digest.after) : -1;
+  const request = messages.findLastIndex(({ type }) => type === 'user');
+  const chat: ChatMessage[] = digest && place >= 0 ? [{ role: 'user', content: notes(digest.text) }] : [];
+  const asked = messages[request];
+  // In the middle of a request its own words count, not what the notes make of them.
+  if (request <= place && asked?.type === 'user' && messages[place]?.type !== 'idle')
+    chat.push(shortened(await userMessage(scope, asked)), HALFWAY);
+  for (const [at, message] of messages.entries()) {
+    if (at <= place) continue;
+    if (message.type === 'user') chat.push(await userMessage(scope, message));
+    else if (message.type === 'synthetic') chat.push({ role: 'user', content: message.text });
+    else if (message.type === 'assistant') chat.push(...assistantMessages(message, at > request));
+    else if (message.outcome === 'interrupted') chat.push({ role: 'user', content: '(The user stopped you here.)' });
+  }
+  return chat;
+}
+
+const notes = (text: string) =>
+  `The conversation grew too long and was shortened. These notes stand for all that came before:\n\n${text}`;
+const HALFWAY: ChatMessage = { role: 'user', content: '(You are working on this. The notes say how far you are.)' };
+
+function shortened({ role, content }: Extract<ChatMessage, { role: 'user' | 'system' }>): ChatMessage {
+  if (typeof content === 'string') return { role, content: cutMiddle(content, MAX_REPEATED) };
+  return {
+    role,
+    content: content.map((part) =>
+      part.type === 'text' ? { ...part, text: cutMiddle(part.text, MAX_REPEATED) } : part,
+    ),
+  };
+}
+
+/** Beginning and end of a text, where the cause and the result stand. */
+export function cutMiddle(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const half = Math.floor(length / 2);
+  return `${text.slice(0, half)}\n(${text.length - 2 * half} characters left out)\n${text.slice(-half)}`;
+}
+
+async function userMessage(scope: ToolScope, message: UserMessage) {
+  const texts = [message.text];
+  const named: string[] = [];
+  for (const file of otherFiles(message)) {
+    const text = inlineText(file);
+    if (text === undefined) named.push(pathOf(scope.session, file.uri) ?? file.name);
+    else if (file.name === ATTACHED_FILES) texts.push(text);
+    else texts.push(`<attachment name=${JSON.stringify(file.name)}>\n${text}\n</attachment>`);
+  }
+  if (named.length > 0) texts.push(`Files the user points to:\n${named.map((path) => `- ${path}`).join('\n')}`);
+  for (const skill of message.skills ?? []) {
+    const text = await firstAnswer(scope.host, (provider) => provider.skillText?.(scope, skill)).catch(() => undefined);
+    if (text) texts.push(`<skill name=${JSON.stringify(skill.name ?? skill.id)}>\n${text}\n</skill>`);
+  }
+  const text = texts.filter(Boolean).join('\n\n');
+  const images = pictures(message).map(({ mime, data }) => pictureOf(`data:${mime};base64,${data}`));
+  const content: ChatContent = images.length > 0 ? [{ type: 'text', text }, ...images] : text;
+  return { role: 'user' as const, content };
+}
+
+const pictureOf = (url: string) => ({ type: 'image_url' as const, image_url: { url } });
+
+function pathOf({ directory }: Session, uri: string | undefined): string | undefined {
+  try {
+    return uri?.startsWith('file:') ? shownPath(directory, fileURLToPath(uri)) : uri;
+  } catch {
+    return uri;
+  }
+}
+
+function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatMessage[] {
+  const text = message.content
+    .flatMap((part) => (part.type === 'text' && part.id !== NOTICE_PART ? [part.text] : []))
+    .join('\n\n');
+  const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
+  if (!text && calls.length === 0) return [];
+  const thoughtsOf = (of: AssistantMessage | ToolPart) => {
+    const known = isCurrent && thoughts.get(of);
+    return known ? { thoughts: known } : {};
+  };
+  const seen: string[] = [];
+  const results = calls.map(({ id, state }): ChatMessage => {
+    const { said, images } = splitContent(state.content);
+    seen.push(...images);
+    const pictured =
+      images.length > 0 ? `(${images.length === 1 ? 'The picture follows' : 'The pictures follow'}.)` : '';
+    const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
+    return { role: 'tool', tool_call_id: id, content: cutMiddle(content, MAX_RESULT) };
+  });
+  const toolCalls = calls.map((part) => ({
+    id: part.id,
+    type: 'function' as const,
+    function: { name: part.name, arguments: JSON.stringify(part.state.input) },
+    ...thoughtsOf(part),
+  }));
+  return [
+    {
+      role: 'assistant',
+      content: text || null,
+      ...(toolCalls.length > 0 ? { tool_calls: toolCalls } : {}),
+      ...thoughtsOf(message),
+    },
+    ...results,
+    // A tool's answer can hold text only.
+    ...(seen.length > 0 ? [{ role: 'user' as const, content: seen.map(pictureOf) }] : []),
+  ];
+}
+
+function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
+  if (typeof content === 'string') return { said: content, images: [] };
+  const said = (content ?? []).flatMap((item) => (item.type === 'text' ? [item.text] : []));
+  const images = (content ?? []).flatMap((item) =>
+    item.type === 'file' && item.uri.startsWith('data:image/') ? [item.uri] : [],
+  );
+  return { said: said.join('\n'), images };
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { ChatRequest } from '../shared/model-client';
+import { ModelError } from '../shared/model-errors';
+import type { ModelSource, ModelTask } from './models';
+import { wholeReplies, withSight } from './whole-reply';
+
+const task: ModelTask = { kind: 'turn', session: 's', directory: '/', turn: 't', asked: '', step: 0 };
+const tokens = { input: 1, output: 1, reasoning: 0, cache: { read: 0, write: 0 } };
+const picture = { type: 'image_url' as const, image_url: { url: 'data:' } };
+
+async function collect(reply: ModelSource['reply'], request: ChatRequest) {
+  let text = '';
+  for await (const piece of reply(request, task, new AbortController().signal)) {
+    if (piece.type === 'text') text += piece.text;
+  }
+  return text;
+}
+
+test('a reply that was cut off goes on, an empty one is asked for again, and silence is a failure', async () => {
+  const parts = [
+    ['', 'stop'],
+    ['Half a ', 'length'],
+    ['sentence', 'stop'],
+  ];
+  const asked: unknown[] = [];
+  const reply = wholeReplies(async function* ({ messages }) {
+    asked.push(messages.map(({ role }) => role).join());
+    const [text = '', finish] = parts.shift() ?? [];
+    if (text) yield { type: 'text', text };
+    yield { type: 'end', finish, tokens };
+  });
+  const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: 'Go' }] };
+  expect(await collect(reply, request)).toBe('Half a sentence');
+  expect(asked).toEqual(['user', 'user,user', 'user,assistant,user']);
+  await expect(collect(reply, request)).rejects.toThrow('The model gave no answer');
+});
+
+test.each([
+  ['This model does not support image input', ['m']],
+  // The next picture may be smaller.
+  ['image exceeds 5 MB', []],
+])('a server that refuses a picture with “%s” is asked without it', async (message, expected) => {
+  const sightless = new Set<string>();
+  const reply = withSight(async function* ({ vision }) {
+    if (vision) throw new ModelError(message, { status: 400, type: 'provider.invalid-request' });
+    yield { type: 'text', text: 'blind' };
+  }, sightless);
+  const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: [picture] }] };
+  expect(await collect(reply, request)).toBe('blind');
+  expect([...sightless]).toEqual(expected);
+});
