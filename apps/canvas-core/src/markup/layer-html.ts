@@ -92,9 +92,13 @@ function layerHtml(layer: LayerNode, options: MarkupOptions | undefined, inParag
   }
 }
 
-/** A div or p would end the paragraph that it stands in, so there it is a span that behaves like one. */
+/** Elements that end a paragraph instead of standing in it. */
+const PARAGRAPH_ENDS =
+  /^(?:address|article|aside|blockquote|center|d[dlt]|details|dialog|div|fieldset|fig(?:caption|ure)|footer|h[1-6]|header|hgroup|li|main|menu|nav|[ou]l|p|pre|search|section|summary|table)$/i;
+
+/** In a paragraph such an element is a span that behaves like a block, or its layer would leave its container. */
 function boxHtml(layer: LayerNode, name: string, inParagraph: boolean, content: string): string {
-  if (!inParagraph || !/^(?:div|p)$/i.test(name)) return `<${name}${ownAttributes(layer)}>${content}</${name}>`;
+  if (!inParagraph || !PARAGRAPH_ENDS.test(name)) return `<${name}${ownAttributes(layer)}>${content}</${name}>`;
   const declarations = layerCssDeclarations(layer);
   if (!declarations.some(([property]) => property === 'display')) declarations.push(['display', 'block']);
   return `<span${ownAttributes(layer, {}, declarations)}>${content}</span>`;

@@ -1,0 +1,185 @@
+import { afterEach, expect, test } from 'vitest';
+import type { CanvasDocument, FieldMap, LayerNode } from '../document/types';
+import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
+import { createRandom, type Random } from '../testing/random';
+import { serializeFrameToHtmlCss, serializePageLayerToHtmlCss } from './layer-html';
+import { FORBIDDEN_ELEMENTS, SVG_PRIMITIVE_TAGS } from './safe-markup';
+
+afterEach(() => document.body.replaceChildren());
+
+/** Parses markup the way it is shown in a page: styles and elements in one shadow root. */
+function draw({ html, css }: { html: string; css: string }): ShadowRoot {
+  const host = document.body.appendChild(document.createElement('div'));
+  const root = host.attachShadow({ mode: 'open' });
+  root.innerHTML = `<style>${css}</style>${html}`;
+  return root;
+}
+
+const seeds = Array.from({ length: 150 }, (_, index) => index * 7919 + 1);
+
+test.each(seeds)('a browser finds nothing in the markup of layers but what canvases may hold (seed %i)', (seed) => {
+  const random = createRandom(seed);
+  const layers = Array.from({ length: 4 }, () => hostileLayer(random, 3));
+  const tokens = { colors: hostileTokens(random), fonts: hostileTokens(random), spacing: {}, radii: {}, shadows: {} };
+  const doc: CanvasDocument = { ...documentWith([]), tokens };
+  const background = hostileText(random);
+  const whole = frame(hostileText(random), layers, {
+    name: hostileText(random),
+    background,
+    style: hostileStyle(random),
+  });
+  const [loose] = layers;
+  for (const markup of [
+    serializeFrameToHtmlCss(doc, whole),
+    ...(loose ? [serializePageLayerToHtmlCss(doc, loose)] : []),
+  ]) {
+    const root = draw(markup);
+    const [style, drawn, ...more] = root.childNodes;
+    expect(more, 'one element beside its style').toEqual([]);
+    expect(drawn).toBeInstanceOf(Element);
+    if (style instanceof HTMLStyleElement) checkRules(style.sheet);
+    for (const element of root.querySelectorAll(':not(:first-child:is(style))')) checkElement(element);
+    expect(Reflect.get(window, 'attacked')).toBeUndefined();
+  }
+});
+
+function checkRules(sheet: CSSStyleSheet | null): void {
+  for (const rule of sheet?.cssRules ?? []) {
+    expect(rule).toBeInstanceOf(CSSStyleRule);
+    if (!(rule instanceof CSSStyleRule)) continue;
+    expect(rule.selectorText).toMatch(
+      /^(:host, \.cv-frame-scope|\[data-layer-id="(?:[^"\\]|\\.)*"\]::first-(letter|line))$/,
+    );
+    checkDeclarations(rule.style);
+  }
+}
+
+const NETWORK = /(?<![\w-])url\(\s*["']?https?:/i;
+const refused = new Set([...FORBIDDEN_ELEMENTS, 'style', 'template', 'textarea', 'title', 'plaintext']);
+const drawing = new Set<string>(['svg', ...SVG_PRIMITIVE_TAGS]);
+
+function checkElement(element: Element): void {
+  expect(refused).not.toContain(element.localName);
+  if (element instanceof SVGElement) expect(drawing).toContain(element.localName);
+  for (const { name, value } of element.attributes) {
+    expect(name).toMatch(/^(?!on)[a-z][a-z0-9-]*$/i);
+    expect(['src', 'href', 'xlink:href', 'srcset', 'action']).not.toContain(name);
+    if (['fill', 'stroke'].includes(name)) expect(value).not.toMatch(NETWORK);
+  }
+  if (element instanceof HTMLElement || element instanceof SVGElement) checkDeclarations(element.style);
+}
+
+function checkDeclarations(style: CSSStyleDeclaration): void {
+  expect(style.position).not.toBe('fixed');
+  expect(style.animationName).toMatch(/^(|none)$/);
+  expect(style.cssText).not.toMatch(NETWORK);
+}
+
+const ATTACKS = [
+  '"><script>window.attacked = 1</script>',
+  '"><img src=x onerror="window.attacked = 1">',
+  "'><svg onload='window.attacked = 1'>",
+  '</style><script>window.attacked = 1</script>',
+  '} * { display: none } x {',
+  '"], * { color: red } [a="',
+  'red; position: fixed',
+  'red } body { display: none',
+  '</div></div><p>out</p>',
+  '<!-- ',
+  '/* ',
+  'url(https://example.org/x.png)',
+  'url("https://example.org/x.png")',
+  '\\75rl(https://example.org/x.png)',
+  'url(a") } * { display: none } x { y: url("b)',
+  '"unclosed',
+  'ends with \\',
+  'f\\69xed',
+  'a\nb "\n c',
+  '&quot;&lt;script&gt;',
+];
+const WORDS = ['', 'red', 'fixed', 'absolute', '10px', 'a b', 'var(--cv-color-a)', '"quoted"', 'javascript:alert(1)'];
+const TAGS = [
+  ...['p', 'h1', 'div', 'SPAN', 'svg', 'script', 'ScRiPt', 'style', 'template', 'textarea', 'title', 'plaintext'],
+  ...['iframe', 'object', 'form', 'link', 'noscript', 'xmp', 'text', 'math', 'input', 'a', 'x onclick=1', '1p', 'x-y'],
+];
+const ATTRIBUTES = [
+  'onload',
+  'onclick',
+  'href',
+  'xlink:href',
+  'style',
+  'fill',
+  'x',
+  'transform',
+  'x y',
+  '"><script',
+  'ONLOAD',
+];
+const PROPERTIES = [
+  'color',
+  'position',
+  'POSITION',
+  'animation',
+  'animation-name',
+  'background',
+  'x;y',
+  'a{',
+  '--p',
+  'font-family',
+];
+
+function hostileText(random: Random): string {
+  return random.chance(0.5)
+    ? random.pick(ATTACKS)
+    : random.pick(WORDS) + (random.chance(0.2) ? random.pick(ATTACKS) : '');
+}
+
+function hostileMap(random: Random, names: readonly string[]): Record<string, string> {
+  return Object.fromEntries(Array.from({ length: 3 }, () => [random.pick(names), hostileText(random)]));
+}
+
+function hostileTokens(random: Random): Record<string, string> {
+  return hostileMap(random, ['a', 'b-c', ...ATTACKS]);
+}
+
+function hostileStyle(random: Random): FieldMap {
+  return {
+    ...hostileMap(random, ['fill', 'width', 'position', 'gradient', 'shadow', 'left', 'transform']),
+    ...(random.chance(0.5) && { stroke: { width: 2, color: hostileText(random), align: 'inside' } }),
+    extraCss: hostileMap(random, PROPERTIES),
+  };
+}
+
+function hostileLayer(random: Random, depth: number): LayerNode {
+  const pseudo = random.pick(['::first-letter', '::first-line', '::before', ', *']);
+  const common = {
+    name: hostileText(random),
+    tag: random.pick(TAGS),
+    style: hostileStyle(random),
+    typography: hostileMap(random, ['fontFamily', 'color', 'fontSize']),
+    pseudoCss: [{ pseudo, decls: hostileMap(random, PROPERTIES) }],
+  };
+  const id = hostileText(random);
+  // Stored files may hold what the types rule out.
+  const tag = random.pick<string>([...SVG_PRIMITIVE_TAGS, 'script', 'foreignObject', 'image']) as 'path';
+  const primitives = [{ tag, d: hostileText(random), attrs: hostileMap(random, ATTRIBUTES) }];
+  const paint = { fill: hostileText(random), stroke: hostileText(random), viewBox: hostileText(random) };
+  return random.pick([
+    () => text(id, { ...common, content: hostileText(random) }),
+    () => shape(id, { ...common, shape: random.pick(['rect', 'line', 'ellipse']) }),
+    () => icon(id, { ...common, iconName: hostileText(random), color: hostileText(random) }),
+    () => path(id, { ...common, ...paint, primitives }),
+    () =>
+      ({ ...common, id, kind: 'image', assetId: hostileText(random), alt: hostileText(random), fit: 'cover' }) as const,
+    () => box(id, depth > 0 ? [hostileLayer(random, depth - 1), hostileLayer(random, depth - 1)] : [], common),
+  ])();
+}
+
+test('a paragraph keeps a decoration drawn inside it, and the text after it', () => {
+  const dot = shape('dot', { style: { width: '6px', height: '6px', fill: 'red' } });
+  const paragraph = box('words', [dot, text('run', { tag: 'span', content: 'after' })], { tag: 'p' });
+  const root = draw(serializePageLayerToHtmlCss(documentWith([]), paragraph));
+  const drawn = root.querySelector<HTMLElement>('p > [data-layer-id=dot]');
+  expect(drawn?.offsetWidth).toBe(6);
+  expect(root.querySelector('p')?.textContent).toBe('after');
+});
