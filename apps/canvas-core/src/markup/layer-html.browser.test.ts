@@ -99,8 +99,9 @@ const ATTACKS = [
 ];
 const WORDS = ['', 'red', 'fixed', 'absolute', '10px', 'a b', 'var(--cv-color-a)', '"quoted"', 'javascript:alert(1)'];
 const TAGS = [
-  ...['p', 'h1', 'div', 'SPAN', 'svg', 'script', 'ScRiPt', 'style', 'template', 'textarea', 'title', 'plaintext'],
-  ...['iframe', 'object', 'form', 'link', 'noscript', 'xmp', 'text', 'math', 'input', 'a', 'x onclick=1', '1p', 'x-y'],
+  ...'p h1 div SPAN svg script ScRiPt style template textarea title plaintext iframe object form link'.split(' '),
+  ...'noscript xmp text math input a 1p x-y'.split(' '),
+  'x onclick=1',
 ];
 const ATTRIBUTES = [
   'onload',

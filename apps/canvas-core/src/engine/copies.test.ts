@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
+import { getPageItems } from '../document/page-items';
+import { box, documentWith, frame, text } from '../testing/documents';
+import { CanvasSessionEngine } from './session-engine';
+
+const user = { actor: 'user' } as const;
+const variant = { batchId: 'op_1', index: 0, direction: 'Calm' };
+const start = () =>
+  new CanvasSessionEngine(
+    documentWith(
+      [frame('frm_a', [box('a1', [text('a2'), text('a3')]), text('a4')], { variant }), frame('frm_b')],
+      [text('p1', { style: { left: '10px', top: '20px' } }), text('p2')],
+    ),
+  );
+const layerOf = (engine: CanvasSessionEngine, id = '') => findLayerInDoc(engine.snapshot(), id);
+const order = (engine: CanvasSessionEngine) =>
+  engine
+    .snapshot()
+    .pages.flatMap(getPageItems)
+    .map((item) => item.id);
+
+test('a copied frame stands beside its source and is no alternative of its batch', () => {
+  const engine = start();
+  const { frame: copy } = engine.duplicateFrame({ frameId: 'frm_a' }, user).data;
+  expect(copy).toMatchObject({ name: 'frm_a copy', x: 432, y: 0, revision: 0 });
+  expect(copy).not.toHaveProperty('variant');
+  expect(order(engine).slice(0, 3)).toEqual(['frm_a', copy.id, 'frm_b']);
+  expect(() => engine.duplicateFrame({ frameId: 'a1' }, user)).toThrow('Frame "a1" not found.');
+});
+
+test('copies stand after their sources; those on the page are moved a little', () => {
+  const engine = start();
+  const [inFlow, loose, ...more] = engine.duplicateLayers({ ids: ['a2', 'p1', 'gone'] }, user).data.createdIds;
+  expect(more).toEqual([]);
+  expect(layerOf(engine, inFlow)).toMatchObject({ index: 1, layer: { name: 'a2 copy' } });
+  expect(layerOf(engine, inFlow)?.layer.style).toBeUndefined();
+  expect(layerOf(engine, loose)?.layer.style).toEqual({ position: 'relative', x: 26, y: 36 });
+  expect(order(engine)).toEqual(['frm_a', 'frm_b', 'p1', loose, 'p2']);
+});
+
+test('what a selected container or frame brings along is copied once', () => {
+  const engine = start();
+  const ids = ['a2', 'a1', 'a3', 'a1'];
+  expect(engine.duplicateLayers({ ids }, user).data.createdIds).toHaveLength(1);
+  expect(engine.duplicateLayers({ ids: [...ids, 'frm_a'] }, user).data.createdIds).toHaveLength(1);
+});
+
+test('a paste falls back from a lost container to its frame, and from a lost frame to the page', () => {
+  const engine = start();
+  const item = { kind: 'layer', frameId: 'frm_a', parentId: 'a1', layer: text('a2') } as const;
+  const paste = () => layerOf(engine, engine.pasteLayers({ items: [item] }, user).data.createdIds[0]);
+  expect(paste()).toMatchObject({ index: 1, parent: { layer: { id: 'a1' } } });
+  engine.deleteLayers(['a1'], user);
+  expect(paste()).toMatchObject({ index: 1, parent: null, frame: { id: 'frm_a' } });
+  engine.deleteLayers(['frm_a'], user);
+  expect(paste()).toMatchObject({ frame: null, layer: { style: { position: 'relative', x: 16, y: 16 } } });
+});
+
+test('a copy dropped freely into a container is placed by its patch, in one step of undo', () => {
+  const engine = start();
+  const patch = { reorder: { frameId: 'frm_a', parentId: 'a1', index: 0 }, move: { x: 7, y: 8 } };
+  const { changedIds, data } = engine.duplicateLayers({ ids: ['p1'], drop: { patch, ensureRelativeId: 'a1' } }, user);
+  expect(changedIds).toEqual([...data.createdIds, 'a1']);
+  expect(layerOf(engine, data.createdIds[0])).toMatchObject({ index: 0, layer: { style: { x: 7, y: 8 } } });
+  expect(layerOf(engine, 'a1')?.layer.style).toEqual({ position: 'relative' });
+  expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.revision).toBe(1);
+  engine.undo();
+  expect(layerOf(engine, 'a1')?.layer.style).toBeUndefined();
+  expect(order(engine)).toEqual(['frm_a', 'frm_b', 'p1', 'p2']);
+  expect(() => engine.duplicateLayers({ ids: ['frm_b'], drop: { patch } }, user)).toThrow(
+    'A drop must duplicate a single',
+  );
+});

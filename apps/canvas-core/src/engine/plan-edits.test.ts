@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest';
+import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
+import { getPageItems } from '../document/page-items';
+import type { Actor, CanvasFrame, LayerNode } from '../document/types';
+import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
+import type { LayerPatch } from './plan-edits';
+import { CanvasSessionEngine } from './session-engine';
+
+const start = () =>
+  new CanvasSessionEngine(
+    documentWith(
+      [
+        frame('frm_a', [
+          box('box', [text('text'), shape('line', { shape: 'line' }), box('inner', [])]),
+          icon('icon', { style: { width: '9px', fill: 'red' } }),
+          path('path'),
+        ]),
+        frame('plain', [], { background: '#fff' }),
+        frame('gradient', [], { background: 'linear-gradient(red, blue)' }),
+      ],
+      [text('p1'), text('p2')],
+    ),
+  );
+
+function edit(patch: LayerPatch, actor: Actor = 'user'): CanvasFrame | LayerNode | undefined {
+  const engine = start();
+  engine.editLayers([patch], { actor });
+  const doc = engine.snapshot();
+  return findFrameInDoc(doc, patch.layerId)?.frame ?? findLayerInDoc(doc, patch.layerId)?.layer;
+}
+
+test.each<[string, LayerPatch, object]>([
+  ['a plain background follows the fill', { layerId: 'plain', setStyle: { fill: 'red' } }, { background: 'red' }],
+  [
+    'a gradient stays',
+    { layerId: 'gradient', setStyle: { fill: 'red' } },
+    { background: 'linear-gradient(red, blue)' },
+  ],
+  [
+    'a frame has whole pixels',
+    { layerId: 'plain', resize: { width: '120.6px', height: 'auto' } },
+    { width: 121, height: 300 },
+  ],
+  ['a frame has a size', { layerId: 'plain', resize: { width: 0 } }, { width: 400 }],
+  [
+    'a layer has a CSS size',
+    { layerId: 'text', resize: { width: 200, height: '50%' } },
+    { style: { width: '200px', height: '50%' } },
+  ],
+  ['an icon is its size', { layerId: 'icon', resize: { width: 24 } }, { size: 24, style: { fill: 'red' } }],
+  [
+    'text',
+    { layerId: 'text', setText: 'New', setTypography: { color: 'red' } },
+    { content: 'New', typography: { color: 'red' } },
+  ],
+  ['a line', { layerId: 'line', setLine: { x1: 0, y1: 0, x2: 1, y2: 1 } }, { line: { x1: 0, y1: 0, x2: 1, y2: 1 } }],
+  [
+    'a path without new primitives keeps its own',
+    { layerId: 'path', replacePath: { fill: 'red' } },
+    { primitives: [{ tag: 'path' }], fill: 'red' },
+  ],
+  [
+    'an icon patch can set what an icon has and nothing else',
+    { layerId: 'icon', setIcon: { id: 'x', kind: 'text', iconName: 'moon', color: 'red', catalog: 'other' } as never },
+    { id: 'icon', kind: 'icon', iconName: 'moon', color: 'red', catalog: 'lucide' },
+  ],
+])('%s', (_, patch, expected) => {
+  expect(edit(patch)).toMatchObject(expected);
+});
+
+test('a removed field is gone', () => {
+  expect(edit({ layerId: 'icon', setStyle: { fill: null, width: null } })?.style).toStrictEqual({});
+});
+
+test.each<[string, LayerPatch, Actor, string]>([
+  ['an unknown layer', { layerId: 'gone' }, 'user', 'Layer "gone" not found.'],
+  ['layout of a text', { layerId: 'text', setLayout: { gap: '1px' } }, 'user', 'Only containers support set_layout.'],
+  ['an agent moving what flows', { layerId: 'text', move: { x: 1 } }, 'agent', 'Layer "text" is in layout flow.'],
+  [
+    'a container into itself',
+    { layerId: 'box', reorder: { index: 0, parentId: 'inner' } },
+    'user',
+    'Cannot move layer "box" into itself',
+  ],
+  [
+    'a lost container',
+    { layerId: 'box', reorder: { index: 0, frameId: null, parentId: 'x' } },
+    'user',
+    'Target parent "x" in frame "null" not found.',
+  ],
+  [
+    'a prototype',
+    { layerId: 'text', setStyle: JSON.parse('{"__proto__.x": 1}') },
+    'agent',
+    '"__proto__.x" is not a style field.',
+  ],
+  [
+    'another prototype',
+    { layerId: 'plain', setLayout: { 'constructor.prototype.x': 1 } },
+    'agent',
+    'is not a layout field.',
+  ],
+])('refuses %s', (_, patch, actor, message) => {
+  expect(() => edit(patch, actor)).toThrow(message);
+  expect({}).not.toHaveProperty('x');
+});
+
+test('an agent may place a layer freely, and the user may move any', () => {
+  expect(edit({ layerId: 'text', move: { x: 1 }, setStyle: { position: 'absolute' } }, 'agent')?.style?.x).toBe(1);
+  expect(edit({ layerId: 'text', move: { x: 1, y: 2 } })?.style).toEqual({ x: 1, y: 2 });
+});
+
+test('each patch sees the ones before it', () => {
+  const engine = start();
+  const blink = ['red', null].map((fill) => ({ layerId: 'text', setStyle: { fill } }));
+  engine.editLayers(blink, { actor: 'user' });
+  expect(findLayerInDoc(engine.snapshot(), 'text')?.layer.style).toEqual({});
+  const first = ['line', 'inner'].map((layerId) => ({ layerId, reorder: { index: 0 } }));
+  engine.editLayers(first, { actor: 'user' });
+  expect(findLayerInDoc(engine.snapshot(), 'text')?.list.map((layer) => layer.id)).toEqual(['inner', 'line', 'text']);
+});
+
+test('layers move between frames, containers and the page', () => {
+  const engine = start();
+  const move = (layerId: string, reorder: LayerPatch['reorder']) =>
+    engine.editLayers([{ layerId, reorder }], { actor: 'user' });
+  const order = () =>
+    engine
+      .snapshot()
+      .pages.flatMap(getPageItems)
+      .map((item) => item.id);
+  move('p1', { index: 99 });
+  expect(order()).toEqual(['frm_a', 'plain', 'gradient', 'p2', 'p1']);
+  const { revision } = move('p1', { index: 5 });
+  expect(revision, 'last is last').toBe(1);
+  move('text', { index: 0, frameId: null });
+  expect(order()).toEqual(['text', 'frm_a', 'plain', 'gradient', 'p2', 'p1']);
+  move('p2', { index: 9, frameId: 'plain' });
+  expect(findFrameInDoc(engine.snapshot(), 'plain')?.frame).toMatchObject({ revision: 1, children: [{ id: 'p2' }] });
+  while (engine.undo());
+  expect(order()).toEqual(['frm_a', 'plain', 'gradient', 'p1', 'p2']);
+  expect(findLayerInDoc(engine.snapshot(), 'text')).toMatchObject({ index: 0, parent: { layer: { id: 'box' } } });
+});
+
+test('an icon becomes an editable path in its place', () => {
+  const engine = start();
+  const input = { layerId: 'icon', primitives: [{ tag: 'path', d: 'M1 1', attrs: {} }] as const };
+  const { layer } = engine.convertIconToPath(input, { actor: 'user' }).data;
+  expect(layer).toStrictEqual({
+    id: 'icon',
+    name: 'icon',
+    kind: 'path',
+    tag: 'svg',
+    viewBox: '0 0 24 24',
+    primitives: [{ tag: 'path', d: 'M1 1', attrs: {} }],
+    stroke: 'currentColor',
+    strokeWidth: '2',
+    fill: 'none',
+    style: { width: '9px', height: '20px', fill: 'red' },
+  });
+  expect(findLayerInDoc(engine.snapshot(), 'icon')?.index).toBe(1);
+  expect(() => engine.convertIconToPath(input, { actor: 'user' })).toThrow('Layer "icon" is not an icon layer.');
+});
