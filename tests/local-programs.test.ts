@@ -56,7 +56,7 @@ test('what the service has confirmed outlives a kill at any moment', async () =>
   }
   expect(count).toBeGreaterThan(8);
   await startProgram();
-  expect((await readdir(join(userData, 'service'))).toSorted()).toEqual(['accounts.json', 'port']);
+  expect((await readdir(join(userData, 'service'))).toSorted()).toEqual(['accounts.json', 'key', 'port']);
 });
 
 test('one service a folder: a second one leaves it alone and takes its place when it ends', async () => {

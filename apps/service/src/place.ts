@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { createHmac, randomBytes } from 'node:crypto';
+import { link, readFile, rm } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,7 +9,8 @@ const HOST = '127.0.0.1';
 /** Below the ports that systems hand out to outgoing connections. */
 const FIRST_PORT = 20_000;
 const PORTS = 12_000;
-const WHO = '/folder';
+/** With a question that only programs of this user can answer: passwords and tokens are sent to this address. */
+const WHO = '/folder?';
 const ASK_LIMIT_MS = 500;
 const RETRY_MS = 500;
 /** How often a taken port may stay silent: its service may be ending, or be busy. */
@@ -26,17 +27,18 @@ export async function takePlace(
   open: (origin: string) => Promise<RequestListener>,
   taken: (origin: string) => void = () => {},
 ): Promise<string> {
-  const name = createHash('sha256').update(folder).digest('hex');
+  const key = await keyOf(folder);
+  const sign = (text: string) => createHmac('sha256', key).update(text).digest('hex');
   const noted = join(folder, 'port');
   const last = Number(await readFile(noted, 'utf8').catch(() => ''));
-  let port = last || FIRST_PORT + (Number.parseInt(name.slice(0, 8), 16) % PORTS);
+  let port = last || FIRST_PORT + (Number.parseInt(sign('port').slice(0, 8), 16) % PORTS);
   let told = false;
   let silences = 0;
   for (;;) {
     const origin = `http://${HOST}:${port}`;
     let opened: Promise<RequestListener> | undefined;
     const server = createServer((request, response) => {
-      if (request.url === WHO) response.end(name);
+      if (request.url?.startsWith(WHO)) response.end(sign(request.url));
       else void opened?.then((listener) => listener(request, response));
     });
     if (await listen(server, port)) {
@@ -45,8 +47,9 @@ export async function takePlace(
       if (port !== last) await writeFileAtomically(noted, String(port));
       return origin;
     }
-    const holder = await whoIsAt(origin);
-    if (holder === name) {
+    const question = WHO + randomBytes(16).toString('hex');
+    const holder = await ask(origin + question);
+    if (holder === sign(question)) {
       if (!told) taken(origin);
       told = true;
       silences = 0;
@@ -66,9 +69,21 @@ function listen(server: Server, port: number): Promise<boolean> {
   });
 }
 
-async function whoIsAt(origin: string): Promise<string | undefined> {
+/** Made at the first start; of several programs that start together the first one's counts. */
+async function keyOf(folder: string): Promise<string> {
+  const file = join(folder, 'key');
+  const known = await readFile(file, 'utf8').catch(() => undefined);
+  if (known) return known;
+  const made = `${file}.${process.pid}`;
+  await writeFileAtomically(made, randomBytes(32).toString('hex'));
+  await link(made, file).catch(() => {});
+  await rm(made);
+  return readFile(file, 'utf8');
+}
+
+async function ask(address: string): Promise<string | undefined> {
   try {
-    const response = await fetch(`${origin}${WHO}`, { signal: AbortSignal.timeout(ASK_LIMIT_MS) });
+    const response = await fetch(address, { signal: AbortSignal.timeout(ASK_LIMIT_MS) });
     return await response.text();
   } catch {
     return undefined;
