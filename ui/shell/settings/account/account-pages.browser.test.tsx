@@ -38,9 +38,13 @@ async function open(name: string) {
   await button(name).click();
   return dirty;
 }
+/** As the file dialog leaves it; sending megabytes to the browser would take seconds. */
 const choosePhoto = async (size: number) => {
-  const file = new File([new Uint8Array(size)], 'me.png', { type: 'image/png' });
-  await userEvent.upload(page.getByLabelText('Choose profile photo'), file);
+  const chosen = new DataTransfer();
+  chosen.items.add(new File([new Uint8Array(size)], 'me.png', { type: 'image/png' }));
+  const field = document.querySelector<HTMLInputElement>('input[type=file]');
+  if (field) field.files = chosen.files;
+  await settled(() => field?.dispatchEvent(new Event('change', { bubbles: true })));
 };
 
 test('a user whose account can’t be reached is not told to sign in', async () => {
@@ -60,12 +64,12 @@ test('a photo is saved without touching the name; one that is too large is not t
   await expect.element(button('Save changes')).toBeDisabled();
 
   await choosePhoto(5 * 1024 * 1024);
-  expect(dirty).toHaveBeenLastCalledWith(true);
+  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(true));
   await button('Save changes').click();
   await expect.element(status()).toHaveTextContent('Profile saved.');
   expect(sent('update-user')).toEqual([]);
   expect(sent('avatar').map(({ request }) => request)).toEqual(['POST /api/account/avatar']);
-  expect(dirty).toHaveBeenLastCalledWith(false);
+  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(false));
 });
 
 test('a photo that is none is refused in the service’s words, and the new name stays saved', async () => {
