@@ -92,7 +92,10 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
     {
       for: 'subagent',
       asked: 'files',
-      steps: [{ calls: [{ tool: 'write', input: { path: 'sub.txt', content: 's' } }] }, { text: 'Wrote it.' }],
+      steps: [
+        ...['more.txt', 'sub.txt'].map((path) => ({ calls: [{ tool: 'write', input: { path, content: 's' } }] })),
+        { text: 'Wrote it.' },
+      ],
     },
     { for: 'subagent', asked: 'waiting', steps: [{ wait: 60_000 }] },
   );
@@ -108,6 +111,10 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
   const [files, waiting] = await children();
   expect(waiting?.time.busy).toBeGreaterThan(waiting?.time.idle ?? 0);
   await host.call('session.reply', { ...at, child: files?.id, id: files?.permissions?.[0]?.id, decision: 'once' });
+  await expect.poll(async () => (await children())[0]?.permissions?.[0]?.resources).toEqual([join(folder, 'sub.txt')]);
+  // What is allowed for the session is allowed for its subagents, also what one is just asking.
+  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
+  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
   await host.call('session.childStop', { ...at, child: waiting?.id });
   const done = await host.rest(session);
   const said = JSON.stringify(done.view.messages);
@@ -120,6 +127,7 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
   });
   // A subagent's changes are the turn's.
   expect(await host.call('session.diff', { ...at, from: 'msg_parent' })).toMatchObject([
+    { file: 'more.txt' },
     { file: 'sub.txt', status: 'added' },
   ]);
   expect((await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id)).toEqual([session]);

@@ -8,7 +8,7 @@ import type { Session } from '../sessions/session';
 import { saveJson } from '../shared/atomic-file';
 import { createSerialQueue } from '../shared/serial-queue';
 import { ToolError } from '../tools/tool';
-import { waitForUser } from './questions';
+import { answerUser, waitForUser } from './questions';
 
 /** Actions that one rule covers. */
 const KINDS: Record<string, string> = { edit: 'edit', write: 'edit', patch: 'edit', shell: 'shell', bash: 'shell' };
@@ -76,6 +76,27 @@ export async function openSavedRules(config: string): Promise<SavedRules> {
   };
 }
 
+const decideNow = (
+  { records }: Session,
+  rules: SavedRules,
+  { action, resources }: Pick<SessionPermission, 'action' | 'resources'>,
+) =>
+  decide({
+    action,
+    resources,
+    directory: records.project ?? records.directory,
+    profile: records.permissions,
+    rules: rules.list(),
+  });
+
+/** Changes what a session may do, and answers the questions that this makes needless. */
+export function changePermissions(session: Session, rules: SavedRules, permissions: PermissionProfile): void {
+  session.keep({ set: { permissions } });
+  for (const request of session.live.permissions) {
+    if (decideNow(session, rules, request) === 'allow') answerUser(session, request.id, 'once');
+  }
+}
+
 /** Completes when the action may run; else throws what the model should know. */
 export async function askPermission(
   session: Session,
@@ -83,9 +104,7 @@ export async function askPermission(
   request: Omit<SessionPermission, 'id'>,
   signal: AbortSignal,
 ): Promise<void> {
-  const { action, resources } = request;
-  const directory = session.records.project ?? session.directory;
-  const decision = decide({ action, resources, directory, profile: session.records.permissions, rules: rules.list() });
+  const decision = decideNow(session, rules, request);
   if (decision === 'allow') return;
   if (decision === 'deny') throw new ToolError('The user’s permission settings don’t allow this.');
   const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };
@@ -93,8 +112,10 @@ export async function askPermission(
     show: () => session.show({ permissions: [...session.live.permissions, permission] }),
     hide: () => session.show({ permissions: session.live.permissions.filter(({ id }) => id !== permission.id) }),
   });
-  if (answer === 'always') await rules.add(directory, action, resources);
-  else if (answer !== 'once') {
+  if (answer === 'always') {
+    await rules.add(session.records.project ?? session.directory, request.action, request.resources);
+  }
+  if (answer !== 'once' && answer !== 'always') {
     throw new ToolError('The user did not allow this. Don’t try it another way; go on without it or ask.');
   }
 }

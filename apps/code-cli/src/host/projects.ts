@@ -58,7 +58,8 @@ export function createFolders(host: CodeHost): Folders {
       await mustBeFolder(directory);
       const wanted = id ?? current.get(folderKey(directory));
       const row = wanted === undefined ? undefined : host.sessions.summary(wanted);
-      const session = row && !row.archived ? await host.sessions.open(row.id) : undefined;
+      const isHere = row && !row.archived && !row.parent && folderKey(row.directory) === folderKey(directory);
+      const session = isHere ? await host.sessions.open(row.id) : undefined;
       if (session) folders.show(session);
       else tellDraft(directory);
       return {

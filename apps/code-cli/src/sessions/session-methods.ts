@@ -1,5 +1,6 @@
 import type { SendReply } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
+import { changePermissions } from '../agent/permissions';
 import { answerUser, skipForm } from '../agent/questions';
 import { answerAside } from '../agent/side-question';
 import type { CodeHost } from '../host/code-host';
@@ -54,6 +55,12 @@ async function asked(host: CodeHost, { directory, session, child }: v.InferOutpu
   const id = session ?? (await host.folders.open(directory)).current;
   if (!id) throw new Error('This question is no longer open.');
   return child ? openSubagent(host, id, child) : host.sessions.open(id);
+}
+
+/** A session and its subagents at work: what the user sets counts for all of them. */
+async function withSubagents(host: CodeHost, id: string): Promise<Session[]> {
+  const subagents = host.work.running().filter(({ records }) => records.parent === id);
+  return [await host.sessions.open(id), ...subagents];
 }
 
 export const sessionMethods: MethodGroup = {
@@ -128,15 +135,16 @@ export const sessionMethods: MethodGroup = {
   'session.setMode': method(
     v.object({ directory, session: optional(text), mode: v.picklist(['build', 'plan']) }),
     async ({ directory, session, mode }, host) => {
-      if (session) (await host.sessions.open(session)).keep({ set: { mode } });
+      if (session) for (const each of await withSubagents(host, session)) each.keep({ set: { mode } });
       else host.folders.changeDraft(directory, { mode });
     },
   ),
   'session.setPermissions': method(
     v.object({ directory, session: optional(text), profile: permissionProfile }),
     async ({ directory, session, profile: permissions }, host) => {
-      if (session) (await host.sessions.open(session)).keep({ set: { permissions } });
-      else host.folders.changeDraft(directory, { permissions });
+      if (session) {
+        for (const each of await withSubagents(host, session)) changePermissions(each, host.rules, permissions);
+      } else host.folders.changeDraft(directory, { permissions });
     },
   ),
 
