@@ -80,8 +80,16 @@ async function moveToWorktree(host: CodeHost, { directory, session: id, files, s
 async function checkOut({ top }: Repository, folder: string, noHooks: string): Promise<void> {
   await mkdir(join(folder, '..'), { recursive: true, mode: 0o700 });
   try {
-    // Hooks are the user's, for checkouts of their own.
-    const args = ['-c', `core.hooksPath=${noHooks}`, 'worktree', 'add', '--detach', '--quiet', folder, 'HEAD'];
+    // Hooks are the user's, for checkouts of their own, and a project may bring programs along as its filters.
+    const filters = await git(['config', '--local', '--name-only', '--get-regexp', '^filter\\.'], { cwd: top }).catch(
+      () => '',
+    );
+    const off = filters
+      .toString()
+      .split('\n')
+      .filter(Boolean)
+      .flatMap((name) => ['-c', `${name}=`]);
+    const args = ['-c', `core.hooksPath=${noHooks}`, ...off, 'worktree', 'add', '--detach', '--quiet', folder, 'HEAD'];
     await git(args, { cwd: top, timeoutMs: CHECKOUT_MS });
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
