@@ -1,5 +1,5 @@
 import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
-import type { SessionPermission, SessionView, ToolContent } from '@varnok/desktop/shared/session-records';
+import type { SessionView, ToolContent } from '@varnok/desktop/shared/session-records';
 import {
   type ChatPiece,
   type ChatRequest,
@@ -8,6 +8,7 @@ import {
   streamChat,
 } from '../shared/model-client';
 import { ModelError } from '../shared/model-errors';
+import type { PermissionRequest } from '../tools/tool';
 import { wholeReplies, withSight } from './whole-reply';
 
 /** What a reply is wanted for; only the built-in model looks at it. */
@@ -31,7 +32,7 @@ export interface PlayedResult {
   content?: string | ToolContent[];
   metadata?: Record<string, unknown>;
   error?: string;
-  permission?: Pick<SessionPermission, 'action' | 'resources' | 'message' | 'varnokApp'>;
+  permission?: PermissionRequest;
 }
 export type ModelPiece =
   | ChatPiece

@@ -46,13 +46,10 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       part: part.id,
       checkpoints: turn.checkpoints,
       signal,
-      allow: (request) =>
-        askPermission(
-          session,
-          host.rules,
-          { ...request, source: { type: 'tool', messageID: message, id: part.id } },
-          signal,
-        ),
+      allow({ whole, ...request }) {
+        const source = whole ? {} : { source: { type: 'tool', messageID: message, id: part.id } };
+        return askPermission(session, host.rules, { ...request, ...source }, signal);
+      },
       progress({ metadata, content }) {
         if (signal.aborted) return;
         session.live.updated = Date.now();

@@ -60,6 +60,8 @@ export class McpError extends Error {
 export const PROTOCOL_VERSION = '2025-11-25';
 const CONNECT_MS = 30_000;
 const MAX_PAGES = 100;
+/** Stands in every request to the model. */
+const MAX_DESCRIPTION = 8000;
 /** More than the page would show and a model could read. */
 const MAX_TEXT = 400_000;
 const MAX_IMAGE = 7_000_000;
@@ -121,7 +123,7 @@ function readTool(value: unknown): McpTool[] {
   return [
     {
       name,
-      description: typeof description === 'string' ? description : '',
+      description: typeof description === 'string' ? description.slice(0, MAX_DESCRIPTION) : '',
       // Some models refuse a schema without properties.
       inputSchema: { type: 'object', properties: {}, ...(isRecord(inputSchema) ? inputSchema : {}) },
       readOnly: isRecord(annotations) && annotations.readOnlyHint === true,

@@ -251,7 +251,7 @@ export const mcpMethods: MethodGroup = {
   'mcp.list': method(folder, ({ directory }, host) => mcpServers(host).list(directory)),
   'mcp.save': method(
     // Whoever edits a server says so with any value that isn't empty.
-    v.object({ ...named.entries, entry: v.string(), replacing: v.unknown() }),
+    v.object({ ...named.entries, entry: v.string(), replacing: v.optional(v.unknown()) }),
     ({ directory, name, entry, replacing }, host) =>
       mcpServers(host).save(directory, name, readJson(entry), Boolean(replacing)),
   ),

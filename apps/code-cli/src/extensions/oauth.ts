@@ -48,20 +48,30 @@ export interface Tokens {
 /** Undefined when the server doesn't say where to sign in. */
 export async function findAuthority(server: string, challenge: string): Promise<Authority | undefined> {
   const { origin, pathname } = new URL(server);
+  // A server elsewhere must not send requests to programs of this computer through us.
+  const isSafe = (address: string) => isEncrypted(address) || (isLocal(server) && isLocal(address));
   const named = /resource_metadata="([^"]+)"/i.exec(challenge)?.[1];
   const path = pathname === '/' ? '' : pathname;
-  const resource = await firstJson(resourceAnswer, [
-    ...(named && URL.canParse(named, server) ? [new URL(named, server).href] : []),
-    `${origin}/.well-known/oauth-protected-resource${path}`,
-    `${origin}/.well-known/oauth-protected-resource`,
-  ]);
-  const issuer = new URL(resource?.authorization_servers?.[0] ?? origin);
+  const resource = await firstJson(
+    resourceAnswer,
+    [
+      ...(named && URL.canParse(named, server) ? [new URL(named, server).href] : []),
+      `${origin}/.well-known/oauth-protected-resource${path}`,
+      `${origin}/.well-known/oauth-protected-resource`,
+    ].filter(isSafe),
+  );
+  const [place = origin] = resource?.authorization_servers ?? [];
+  if (!URL.canParse(place)) return undefined;
+  const issuer = new URL(place);
   const below = issuer.pathname === '/' ? '' : issuer.pathname.replace(/\/$/, '');
-  const found = await firstJson(serverAnswer, [
-    `${issuer.origin}/.well-known/oauth-authorization-server${below}`,
-    `${issuer.origin}/.well-known/openid-configuration${below}`,
-    `${issuer.origin}${below}/.well-known/openid-configuration`,
-  ]);
+  const found = await firstJson(
+    serverAnswer,
+    [
+      `${issuer.origin}/.well-known/oauth-authorization-server${below}`,
+      `${issuer.origin}/.well-known/openid-configuration${below}`,
+      `${issuer.origin}${below}/.well-known/openid-configuration`,
+    ].filter(isSafe),
+  );
   if (!found || ![found.authorization_endpoint, found.token_endpoint].every(isSafe)) return undefined;
   const scope = /scope="([^"]+)"/i.exec(challenge)?.[1] ?? resource?.scopes_supported?.join(' ');
   return {
@@ -75,17 +85,15 @@ export async function findAuthority(server: string, challenge: string): Promise<
 }
 
 /** Passwords and tokens go over encrypted connections, or stay on this computer. */
-export function isSafe(address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  const { protocol, hostname } = new URL(address);
-  return protocol === 'https:' || (protocol === 'http:' && /^(127\.0\.0\.1|localhost|\[::1\])$/.test(hostname));
-}
+const isEncrypted = (address: string) => URL.canParse(address) && new URL(address).protocol === 'https:';
+const isLocal = (address: string) =>
+  URL.canParse(address) && /^(127\.0\.0\.1|localhost|\[::1\])$/.test(new URL(address).hostname);
 
 async function firstJson<Answer extends v.GenericSchema>(
   answer: Answer,
   addresses: readonly string[],
 ): Promise<v.InferOutput<Answer> | undefined> {
-  for (const address of addresses.filter(isSafe)) {
+  for (const address of addresses) {
     const value: unknown = await fetch(address, {
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(ASK_MS),

@@ -20,6 +20,8 @@ export async function runDesktopHost(): Promise<void> {
     process.stdout.write(line);
     process.stdout.write('\n');
   };
+  // One task that nobody waits for must not take all others with it.
+  process.on('unhandledRejection', (error) => console.error(error));
   // The reader has gone; the end of the input follows.
   process.stdout.on('error', () => {});
   const { host, end } = await openCodeHost({

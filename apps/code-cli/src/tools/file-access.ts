@@ -17,7 +17,7 @@ export async function reachFile(given: unknown, purpose: 'read' | 'change', call
   const [target, root] = await Promise.all([behindLinks(path), behindLinks(call.session.directory)]);
   if (isInside(root, target)) {
     // A hook or setting planted there would run without anyone's leave.
-    if (purpose === 'change' && relative(root, target).split(sep).includes('.git')) {
+    if (purpose === 'change' && relative(root, target).toLowerCase().split(sep).includes('.git')) {
       throw new ToolError('Git’s own files are changed with git commands only.');
     }
     return target;

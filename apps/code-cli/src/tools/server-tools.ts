@@ -191,6 +191,7 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
           action: ownName,
           resources: [JSON.stringify(input, null, 2)],
           message: `The agent wants to use “${name}” of the server “${server.name}”.`,
+          whole: true,
         });
       }
       const signal = AbortSignal.any([call.signal, AbortSignal.timeout(CALL_MS)]);

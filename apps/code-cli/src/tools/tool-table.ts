@@ -54,13 +54,16 @@ export const providers: ToolProvider[] = [
   userServers,
 ];
 
+/** Some servers refuse requests with more. The user's own servers come last. */
+const MAX_TOOLS = 128;
+
 /** All tools for the next model step; the first of a name counts. */
 export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {
   const lists = await Promise.all(scope.host.providers.map((provider) => orNothing(() => provider.tools?.(scope))));
   const plan = scope.session.records.mode === 'plan';
   const table = new Map<string, Tool>();
   for (const tool of lists.flatMap((list) => list ?? [])) {
-    if (!(plan && tool.changes) && !table.has(tool.name)) table.set(tool.name, tool);
+    if (table.size < MAX_TOOLS && !(plan && tool.changes) && !table.has(tool.name)) table.set(tool.name, tool);
   }
   return table;
 }

@@ -4,6 +4,8 @@ import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
 import type { Checkpoints } from '../sessions/snapshots';
 
+export type PermissionRequest = Pick<SessionPermission, 'action' | 'resources' | 'message' | 'varnokApp'>;
+
 /** Where a tool or provider is used. */
 export interface ToolScope {
   host: CodeHost;
@@ -21,9 +23,10 @@ export interface ToolCall extends ToolScope {
   signal: AbortSignal;
   /**
    * Completes once the user's rules or the user allow it; throws a `ToolError` otherwise.
-   * The action is one the page has words for, or the tool's own name.
+   * The action is one the page has words for, or the tool's own name. The page shows what it takes for the
+   * main argument of the call; with `whole` it shows all of `resources`.
    */
-  allow(request: Pick<SessionPermission, 'action' | 'resources' | 'message' | 'varnokApp'>): Promise<void>;
+  allow(request: PermissionRequest & { whole?: true }): Promise<void>;
   /** Shows what a running call has so far. */
   progress(state: { metadata?: Record<string, unknown>; content?: string }): void;
 }
