@@ -13,7 +13,8 @@ function copied(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return Object.freeze(value.map(copied));
   const copy: Record<string, unknown> = {};
-  for (const [name, member] of Object.entries(value)) {
+  for (const name of Object.keys(value)) {
+    const member: unknown = Reflect.get(value, name);
     // Assigned, this name would exchange the copy's prototype.
     if (member !== undefined && name !== '__proto__') copy[name] = copied(member);
   }

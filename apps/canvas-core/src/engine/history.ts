@@ -10,7 +10,7 @@ export interface UndoEntry {
   /** The document revision right after the write; absent on the undo of an agent's turn. */
   readonly revision?: number;
   /** The revision right after the write of each frame that the write touched. */
-  readonly frameRevisions?: ReadonlyMap<string, number>;
+  readonly frameRevisions?: Readonly<Record<string, number>>;
   readonly turnId?: string;
   readonly timestamp: string;
   readonly ops: readonly CanvasOp[];

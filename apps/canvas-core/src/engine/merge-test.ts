@@ -22,9 +22,9 @@ export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], met
     const entry = entries[at];
     if (entry?.revision !== expected) return false;
     if (scope !== undefined) {
-      const frameRevision = entry.frameRevisions?.get(scope);
-      if (frameRevision === undefined) continue;
-      if (frameRevision !== revision) return false;
+      const { frameRevisions = {} } = entry;
+      if (!Object.hasOwn(frameRevisions, scope)) continue;
+      if (frameRevisions[scope] !== revision) return false;
     }
     if (!entry.ops.every((prior) => isCompatible(prior, edits, scope))) return false;
     revision -= 1;

@@ -2,7 +2,7 @@ import { frozenCopy } from '../document/fields';
 import { isIdInUse } from '../document/find-layer';
 import { makeId } from '../document/ids';
 import type { Actor, CanvasDocument, LayerNode } from '../document/types';
-import { readPrimitive, readPrimitives } from '../markup/safe-markup';
+import { drawablePrimitives, readPrimitives } from '../markup/safe-markup';
 
 /** Agents join words with a middle dot, which looks like decoration in a list of layers; people may use it. */
 export function layerName(name: string, actor: Actor, fallback: string): string {
@@ -34,8 +34,7 @@ export function copiedLayer(original: LayerNode, actor: Actor): LayerNode {
   const prepare = ({ variant: _variant, ...layer }: LayerNode): LayerNode => {
     const named = { ...layer, id: makeId('lyr'), name: layerName(layer.name, actor, 'Layer') };
     if (named.kind === 'frame') return { ...named, children: named.children.map(prepare) };
-    if (named.kind !== 'path') return named;
-    return { ...named, primitives: named.primitives.flatMap((primitive) => readPrimitive(primitive) ?? []) };
+    return named.kind === 'path' ? { ...named, primitives: drawablePrimitives(named.primitives) } : named;
   };
   return frozenCopy(prepare(original));
 }

@@ -192,16 +192,24 @@ function setIcon(set: SetField, { setIcon: icon = {}, resize }: LayerPatch): voi
     set('style.width', undefined);
     set('style.height', undefined);
   }
-  for (const name of ['color', 'strokeWidth'] as const) if (name in icon) set(name, icon[name] ?? undefined);
+  if (icon.color !== undefined) set('color', asText(icon.color));
+  if (icon.strokeWidth !== undefined) set('strokeWidth', parsePx(icon.strokeWidth) ?? undefined);
   // An icon can't be without these two.
-  if (icon.iconName) set('iconName', icon.iconName);
+  if (asText(icon.iconName)) set('iconName', asText(icon.iconName));
   if (icon.catalog === 'lucide' || icon.catalog === 'varnok') set('catalog', icon.catalog);
 }
 
 function setPath(set: SetField, path: PathPatch): void {
-  if (path.viewBox !== undefined) set('viewBox', path.viewBox);
+  if (asText(path.viewBox)) set('viewBox', asText(path.viewBox));
   if (Array.isArray(path.primitives)) set('primitives', readPrimitives(path.primitives));
-  for (const name of ['stroke', 'strokeWidth', 'fill'] as const) if (path[name] !== undefined) set(name, path[name]);
+  for (const name of ['stroke', 'strokeWidth', 'fill'] as const) {
+    if (path[name] !== undefined) set(name, asText(path[name]));
+  }
+}
+
+/** Patches of agents come as they were sent; the fields of icons and paths hold texts. */
+function asText(value: unknown): string | undefined {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
 }
 
 function reorderPageItem(draft: Draft, page: CanvasPage, itemId: string, index: number): void {

@@ -89,7 +89,7 @@ export class CanvasSessionEngine {
 
   /** Oldest first. */
   history(): readonly UndoEntry[] {
-    return this.#undoStack;
+    return [...this.#undoStack];
   }
 
   createFrame(input: CreateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
@@ -205,7 +205,7 @@ export class CanvasSessionEngine {
     const preserved = planTurnUndo(draft, this.#undoStack, turnId, agentId);
     const { ops } = draft;
     if (ops.length > 0) {
-      const entry: UndoEntry = { entryId: makeId('op'), actor: 'user', timestamp: nowIso(), ops };
+      const entry: UndoEntry = { entryId: makeId('op'), actor: 'user', timestamp: nowIso(), ops: Object.freeze(ops) };
       this.#restore(draft.doc, entry);
       this.#undoStack.push(Object.freeze(entry));
       this.#redoStack.length = 0;
@@ -265,20 +265,16 @@ export class CanvasSessionEngine {
   }
 
   #entryOf({ actor, agentId, turnId }: WriteMeta, { ops, touchedFrames }: Draft): UndoEntry {
-    const frameRevisions = new Map<string, number>();
-    for (const id of touchedFrames) {
-      const frame = findFrameInDoc(this.#doc, id)?.frame;
-      if (frame) frameRevisions.set(id, frame.revision);
-    }
+    const touched = [...touchedFrames].flatMap((id) => findFrameInDoc(this.#doc, id)?.frame ?? []);
     return Object.freeze({
       entryId: makeId('op'),
       actor,
       ...(agentId !== undefined && { agentId }),
       revision: this.revision,
-      frameRevisions,
+      frameRevisions: Object.freeze(Object.fromEntries(touched.map((frame) => [frame.id, frame.revision]))),
       ...(turnId && { turnId }),
       timestamp: this.#doc.updatedAt,
-      ops,
+      ops: Object.freeze(ops),
     });
   }
 }

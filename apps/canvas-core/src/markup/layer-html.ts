@@ -17,7 +17,7 @@ import {
 } from './css-declarations';
 import { serializePseudoCssForLayers, serializeTokensToCss } from './document-css';
 import { DEFAULT_ICON_SIZE, iconBox, type ResolveIconSvg } from './icon-tags';
-import { elementName, escapeHtml, isSafeCssValue, isSafeDeclaration, readPrimitive } from './safe-markup';
+import { drawablePrimitives, elementName, escapeHtml, isSafeCssValue, isSafeDeclaration } from './safe-markup';
 
 export interface MarkupOptions {
   /** Without it icons stay icon tags, which draw nothing. */
@@ -139,10 +139,8 @@ function pathHtml(layer: PathLayerNode): string {
   const { viewBox, fill, stroke, strokeWidth } = layer;
   const paint = (value: string | undefined) => (value !== undefined && isSafeCssValue(value) ? value : undefined);
   let shapes = '';
-  for (const stored of layer.primitives) {
-    const primitive = readPrimitive(stored);
-    if (!primitive) continue;
-    shapes += `<${primitive.tag}${attributesOf({ d: primitive.d || undefined, ...primitive.attrs })} />`;
+  for (const { tag, d, attrs } of drawablePrimitives(layer.primitives)) {
+    shapes += `<${tag}${attributesOf({ d: d || undefined, ...attrs })} />`;
   }
   const own = {
     viewBox,

@@ -47,8 +47,12 @@ export function readPrimitives(value: unknown): readonly PathPrimitive[] {
   });
 }
 
-/** What of a stored primitive may be drawn; nothing when it is another element. */
-export function readPrimitive(value: unknown): PathPrimitive | undefined {
+/** What of a stored path may be drawn. */
+export function drawablePrimitives(value: unknown): readonly PathPrimitive[] {
+  return Array.isArray(value) ? value.flatMap((primitive) => readPrimitive(primitive) ?? []) : [];
+}
+
+function readPrimitive(value: unknown): PathPrimitive | undefined {
   const { tag: name, d, attrs: given } = isRecord(value) ? value : {};
   const tag = SVG_PRIMITIVE_TAGS.find((known) => known === name);
   if (!tag) return undefined;
