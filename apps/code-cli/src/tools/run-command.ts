@@ -62,7 +62,7 @@ export const runCommand: Tool = {
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
         : exit !== 0 && `(Exit code ${exit})`;
       return {
-        content: [output.trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
+        content: [asRead(output).trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
         metadata: { exit },
         changed: await keepChanges(),
       };
@@ -73,6 +73,9 @@ export const runCommand: Tool = {
     }
   },
 };
+
+/** What a person would see at the end: without colours, and of a line written over and over only the last state. */
+const asRead = (output: string) => output.replace(/\u001b\[[0-?]*[ -/]*[@-~]/g, '').replace(/^[^\n]*\r(?!\n|$)/gm, '');
 
 interface Execution {
   cwd: string;
