@@ -1,4 +1,5 @@
 import type { Application } from './host/application-host';
+import { messageOf } from './shared/values';
 import type { ShellState } from './shell-state';
 import type { CloseQuestion } from './window/close-question';
 
@@ -49,7 +50,7 @@ export function createQuit({ app, shell, question, saved, update, log, close }: 
     try {
       await update.handOver(restart);
     } catch (error) {
-      log(`quit: update not applied: ${error instanceof Error ? error.message : String(error)}`);
+      log(`quit: update not applied: ${messageOf(error)}`);
     }
     app.quit();
   };

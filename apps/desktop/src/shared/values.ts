@@ -11,3 +11,8 @@ export function oneOf<T extends string>(choices: readonly T[], value: unknown): 
 export function booleanOr(value: unknown, otherwise: boolean): boolean {
   return typeof value === 'boolean' ? value : otherwise;
 }
+
+/** The words of a failure, whatever was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

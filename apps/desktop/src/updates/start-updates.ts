@@ -1,6 +1,7 @@
 import type { Environment } from '../environment';
 import type { ApplicationHost } from '../host/application-host';
 import type { UpdateState } from '../shared/desktop-records';
+import { messageOf } from '../shared/values';
 import type { ShellState } from '../shell-state';
 import { updateKey } from './installation';
 import { createSimulatedUpdates, createUpdateSchedule, type UpdateSchedule } from './schedule';
@@ -52,7 +53,7 @@ export function startUpdates({ host, environment, log, toWindow }: StartUpdatesO
       try {
         return await updater.check();
       } catch (error) {
-        log(`error ${error instanceof Error ? error.message : String(error)}`);
+        log(`error ${messageOf(error)}`);
         throw error;
       }
     },

@@ -1,5 +1,6 @@
 import type { UpdateSource } from '../host/application-host';
 import { createUpdates } from '../host/updates';
+import { messageOf } from '../shared/values';
 import { findInstallation } from './installation';
 
 /** Time for the answer to leave this process. */
@@ -15,7 +16,7 @@ async function prepare(source: UpdateSource): Promise<object> {
 process.once('message', async (source) => {
   // The shell alone can send anything here.
   const answer = await prepare(source as UpdateSource).catch((error: unknown) => ({
-    error: error instanceof Error ? error.message : String(error),
+    error: messageOf(error),
   }));
   process.send?.(answer);
   setTimeout(() => process.exit(), LEAVE_MS);

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { saveJson } from '@varnok/code-cli/shared/atomic-file';
 import type { Application, UpdateSource, Updates } from '../host/application-host';
-import { isRecord } from '../shared/values';
+import { isRecord, messageOf } from '../shared/values';
 import { downloadInWorker } from './download-in-worker';
 import { type FeedEntry, fetchBytes, prepareFeed, readFeed, sha256 } from './feed';
 import { MANIFEST_FILE, readManifest, SIGNATURE_FILE, type UpdateManifest, updatePlatform } from './manifest';
@@ -108,7 +108,7 @@ export function createUpdater(options: UpdaterOptions): Updater {
       try {
         return { ...(await stage(manifest, deltas, [...deltas, full], MOST_DELTAS)), how: 'delta' };
       } catch (error) {
-        log(`delta update failed, using the full package: ${error instanceof Error ? error.message : String(error)}`);
+        log(`delta update failed, using the full package: ${messageOf(error)}`);
       }
     }
     return { ...(await stage(manifest, [full], [full], 0)), how: 'full package' };
