@@ -58,7 +58,7 @@ function run(program: string, args: readonly string[]): Promise<void> {
     const child = spawn(program, args, { stdio: 'ignore', detached: true });
     const timer = setTimeout(resolve, HANDED_OVER_MS);
     child.unref();
-    child.on('error', (error) => reject(error));
+    child.on('error', () => reject(new Error(`The program ${program} is missing or does not start`)));
     child.on('exit', (code) => {
       clearTimeout(timer);
       if (code === 0) resolve();
