@@ -14,7 +14,7 @@ import { nextVersion, noteFrame, noteLayer, placesOf } from './versions';
 
 export function replacePage(doc: CanvasDocument, page: CanvasPage, members: Partial<CanvasPage>): CanvasDocument {
   return nextVersion(doc, {
-    pages: listWith(doc.pages, doc.pages.indexOf(page), Object.freeze({ ...page, ...members })),
+    pages: replacedAt(doc.pages, doc.pages.indexOf(page), Object.freeze({ ...page, ...members })),
   });
 }
 
@@ -26,7 +26,7 @@ export function changeFrame(
   const found = findFrameInDoc(doc, frameId);
   if (!found) return doc;
   const changed = Object.freeze(change(found.frame));
-  return replacePage(doc, found.page, { frames: listWith(found.page.frames, found.index, changed) });
+  return replacePage(doc, found.page, { frames: replacedAt(found.page.frames, found.index, changed) });
 }
 
 export function changeLayer(
@@ -39,7 +39,7 @@ export function changeLayer(
 }
 
 function replaceLayer(doc: CanvasDocument, { index, ...target }: LayerLocation, layer: LayerNode): CanvasDocument {
-  return replaceList(doc, target, listWith(target.list, index, layer));
+  return replaceList(doc, target, replacedAt(target.list, index, layer));
 }
 
 function replaceList(doc: CanvasDocument, target: ContainerTarget, list: readonly LayerNode[]): CanvasDocument {
@@ -58,7 +58,7 @@ export function insertFrame(
 ): CanvasDocument {
   const at = clamp(index, page.frames.length);
   const next = replacePage(doc, page, {
-    frames: listWithout(page.frames, at, 0, frame),
+    frames: spliced(page.frames, at, 0, frame),
     order: orderWith(page, frame.id, orderIndex),
   });
   noteFrame(placesOf(next), page.id, frame, at);
@@ -69,7 +69,7 @@ export function removeFrame(doc: CanvasDocument, frameId: string): CanvasDocumen
   const found = findFrameInDoc(doc, frameId);
   if (!found) return doc;
   return replacePage(doc, found.page, {
-    frames: listWithout(found.page.frames, found.index, 1),
+    frames: spliced(found.page.frames, found.index, 1),
     ...orderWithout(found.page, frameId),
   });
 }
@@ -82,7 +82,7 @@ export function insertLayer(
   orderIndex?: number,
 ): CanvasDocument {
   const at = clamp(index, target.list.length);
-  const list = listWithout(target.list, at, 0, layer);
+  const list = spliced(target.list, at, 0, layer);
   const next = isPageRoot(target)
     ? replacePage(doc, target.page, { layers: list, order: orderWith(target.page, layer.id, orderIndex) })
     : replaceList(doc, target, list);
@@ -93,7 +93,7 @@ export function insertLayer(
 export function removeLayer(doc: CanvasDocument, layerId: string): CanvasDocument {
   const found = findLayerInDoc(doc, layerId);
   if (!found) return doc;
-  const list = listWithout(found.list, found.index, 1);
+  const list = spliced(found.list, found.index, 1);
   return isPageRoot(found)
     ? replacePage(doc, found.page, { layers: list, ...orderWithout(found.page, layerId) })
     : replaceList(doc, found, list);
@@ -126,13 +126,15 @@ export function isPageRoot({ frame, parent }: ContainerTarget): boolean {
   return !frame && !parent;
 }
 
+/** An index within 0 and the most; what is no number, as in agents' patches, means the end. */
 export function clamp(index: number, most: number): number {
-  return Math.max(0, Math.min(index, most));
+  const at = Math.min(index, most);
+  return Number.isNaN(at) ? most : Math.max(0, at);
 }
 
 function orderWith(page: CanvasPage, id: string, index = Number.POSITIVE_INFINITY): readonly string[] {
   const order = pageOrder(page).filter((other) => other !== id);
-  return listWithout(order, clamp(index, order.length), 0, id);
+  return spliced(order, clamp(index, order.length), 0, id);
 }
 
 function orderWithout(page: CanvasPage, id: string): { order?: readonly string[] } {
@@ -141,13 +143,13 @@ function orderWithout(page: CanvasPage, id: string): { order?: readonly string[]
 
 // Spreading a frozen list is a hundred times faster than `slice` or `with`, and lists may hold thousands of layers.
 
-function listWith<T>(list: readonly T[], index: number, item: T): readonly T[] {
+function replacedAt<T>(list: readonly T[], index: number, item: T): readonly T[] {
   const copy = [...list];
   copy[index] = item;
   return Object.freeze(copy);
 }
 
-function listWithout<T>(list: readonly T[], index: number, count: number, ...added: readonly T[]): readonly T[] {
+function spliced<T>(list: readonly T[], index: number, count: number, ...added: readonly T[]): readonly T[] {
   const copy = [...list];
   copy.splice(index, count, ...added);
   return Object.freeze(copy);

@@ -29,7 +29,8 @@ export function keepDocument(doc: CanvasDocument): CanvasDocument {
 /** The document with other members, which are frozen already. Whoever adds frames or layers notes their places. */
 export function nextVersion(doc: CanvasDocument, members: Partial<CanvasDocument>): CanvasDocument {
   const next = Object.freeze({ ...doc, ...members });
-  placesOfVersions.set(next, placesOf(doc));
+  const places = placesOfVersions.get(doc);
+  if (places) placesOfVersions.set(next, places);
   return next;
 }
 

@@ -135,7 +135,8 @@ test('layers move between frames, containers and the page', () => {
   expect(revision, 'last is last').toBe(1);
   move('text', { index: 0, frameId: null });
   expect(order()).toEqual(['text', 'frm_a', 'plain', 'gradient', 'p2', 'p1']);
-  move('p2', { index: 9, frameId: 'plain' });
+  // Agents leave out the index when any place will do.
+  move('p2', { frameId: 'plain' } as never);
   expect(findFrameInDoc(engine.snapshot(), 'plain')?.frame).toMatchObject({ revision: 1, children: [{ id: 'p2' }] });
   while (engine.undo());
   expect(order()).toEqual(['frm_a', 'plain', 'gradient', 'p1', 'p2']);

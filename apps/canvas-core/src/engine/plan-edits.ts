@@ -156,8 +156,8 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   }
   for (const side of ['width', 'height'] as const) {
     const size = patch.resize?.[side];
-    if (layer.kind !== 'icon' && size !== undefined)
-      set(`style.${side}`, typeof size === 'number' ? `${size}px` : size);
+    if (layer.kind === 'icon' || size === undefined) continue;
+    set(`style.${side}`, typeof size === 'number' ? `${size}px` : size);
   }
   if (layer.kind === 'frame') setFields(set, 'layout', patch.setLayout);
   setFields(set, 'effects', patch.setEffects);

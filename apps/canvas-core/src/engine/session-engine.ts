@@ -102,7 +102,8 @@ export class CanvasSessionEngine {
     const created = this.#write({ ...meta, requestId: undefined }, payload, {}, plan);
     const { actor, agentId, turnId } = meta;
     const { revision } = this.setTokens(input.tokens, { actor, agentId, turnId });
-    const result = Object.freeze({ ...created, revision, changedIds: [...created.changedIds, 'tokens'] });
+    const changedIds = Object.freeze([...created.changedIds, 'tokens']);
+    const result = Object.freeze({ ...created, revision, changedIds });
     recordReceipt(this.#receipts, meta, payload, result);
     return result;
   }
