@@ -57,3 +57,9 @@ test('a new folder is made where the dialog is, and nowhere else', async () => {
   ]);
   expect(chosen).toBe(join(folder, 'new'));
 });
+
+test('a name that ends in a blank', async () => {
+  const path = join(folder, 'old ');
+  await mkdir(path);
+  expect((await choose({ kind: 'folder' }, { kind: 'choose', path })).chosen).toBe(path);
+});

@@ -65,7 +65,8 @@ function wanted({ kind, filter }: FileChoice): string {
 
 /** Paths may begin with "~" or be relative to the folder that is shown. */
 function typedPath(shown: string, typed: string): string {
-  const path = typed.trim();
+  // Names may end in a blank.
+  const path = typed.trimStart();
   if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
   return isAbsolute(path) ? resolve(path) : resolve(shown, path);
 }

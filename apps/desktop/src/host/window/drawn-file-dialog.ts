@@ -153,7 +153,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     const entry = shown[marked];
     if (entry && path.matches(':focus')) openEntry(entry);
     else if (entry) take({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
-    else take({ kind: path.value === listed ? 'choose' : 'open', path: path.value });
+    else take({ kind: path.value === listed ? 'choose' : 'open', path: path.value.trimEnd() });
   }
 
   function goUp(): void {
