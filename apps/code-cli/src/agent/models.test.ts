@@ -1,6 +1,6 @@
 import type { ModelProfile } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
-import { autoEffort, createModels } from './models';
+import { autoEffort, createModels, readEntry } from './models';
 
 test.each<[string[] | undefined, ModelProfile, string | undefined]>([
   [['none', 'low', 'medium', 'high', 'max'], 'savings', 'low'],
@@ -26,4 +26,25 @@ test('Auto takes the preferred model, else the first that can work', async () =>
     id: 'a',
     effort: 'high',
   });
+});
+
+test.each<[string, object, object | undefined]>([
+  ['an id alone', {}, { name: 'm', vision: true, tools: true }],
+  [
+    'all it can',
+    {
+      name: 'M',
+      context_length: 8192,
+      architecture: { input_modalities: ['text'] },
+      supported_parameters: ['tools', 'reasoning'],
+    },
+    { name: 'M', vision: false, tools: true, context: 8192, efforts: ['low', 'medium', 'high'] },
+  ],
+  [
+    'what it lacks',
+    { architecture: {}, capabilities: { vision: false, function_calling: false } },
+    { name: 'm', vision: false, tools: false },
+  ],
+])('a server that tells %s of a model', (_, row, expected) => {
+  expect(readEntry({ id: 'm', ...row })).toEqual([{ id: 'm', ...expected }]);
 });

@@ -1,5 +1,6 @@
 import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
 import type { SessionView, ToolContent } from '@varnok/desktop/shared/session-records';
+import { recordOf } from '../shared/json-record';
 import {
   type ChatPiece,
   type ChatRequest,
@@ -40,7 +41,7 @@ export type ModelPiece =
   | { type: 'status'; status: SessionView['status'] };
 
 export interface ModelSource {
-  /** Of a server's answers, at most as old as a minute. */
+  /** Of a server's answers, hardly older than a minute. */
   list: () => Promise<ModelEntry[]>;
   reply: (request: ChatRequest, task: ModelTask, signal: AbortSignal) => AsyncIterable<ModelPiece>;
 }
@@ -89,26 +90,32 @@ export function autoEffort(entry: ModelEntry | undefined, profile: ModelProfile)
 }
 
 const LIST_AGE_MS = 60_000;
+/** A server without a list may only be starting. */
+const NO_LIST_AGE_MS = 10_000;
 const LIST_WAIT_MS = 3000;
 
 /** Models of the server the user has set. */
 export function serverModels(server: ModelServer): ModelSource {
-  let known: { at: number; entries: Promise<ModelEntry[]> } | undefined;
+  let known: ModelEntry[] | undefined;
+  let asked = Number.NEGATIVE_INFINITY;
+  let loading: Promise<ModelEntry[]> | undefined;
   const sightless = new Set<string>();
   const load = async () => {
+    asked = Date.now();
     try {
       const rows = await listServerModels(server, AbortSignal.timeout(LIST_WAIT_MS));
-      return rows.flatMap(readEntry);
+      known = rows.flatMap(readEntry);
     } catch {
       // Many servers have no list; the model the user named works all the same.
-      known = undefined;
-      return [];
+      known ??= [];
     }
+    return known;
   };
   return {
     async list() {
-      if (!known || Date.now() - known.at > LIST_AGE_MS) known = { at: Date.now(), entries: load() };
-      const entries = await known.entries;
+      if (Date.now() - asked > (known?.length ? LIST_AGE_MS : NO_LIST_AGE_MS)) loading = load();
+      // An agent asks before every step and can't wait for a slow server each time.
+      const entries = known?.length ? known : ((await loading) ?? []);
       const { model } = server;
       const named = model && !entries.some(({ id }) => id === model) ? readEntry({ id: model }) : [];
       return [...named, ...entries].map((entry) => (sightless.has(entry.id) ? { ...entry, vision: false } : entry));
@@ -118,23 +125,21 @@ export function serverModels(server: ModelServer): ModelSource {
 }
 
 /** Servers agree on `id` only; what they leave out counts as able. */
-function readEntry(row: Record<string, unknown>): ModelEntry[] {
-  const { id } = row;
+export function readEntry(row: Record<string, unknown>): ModelEntry[] {
+  const { id, supported_parameters: parameters } = row;
   if (typeof id !== 'string' || !id || /embed|whisper|tts|rerank/i.test(id)) return [];
   const sizes = ['context_length', 'context_window', 'max_model_len', 'max_context_length'].map((name) => row[name]);
   const context = sizes.find((size) => typeof size === 'number');
-  const parameters = row.supported_parameters;
-  const inputs = Object.entries(row).flatMap(([name, value]) =>
-    name === 'architecture' && typeof value === 'object' && value !== null
-      ? Reflect.get(value, 'input_modalities')
-      : [],
-  );
+  const inputs = recordOf(row.architecture)?.input_modalities;
+  const abilities = recordOf(row.capabilities) ?? {};
+  const takes = (name: string) => Array.isArray(parameters) && parameters.includes(name);
   return [
     {
       id,
       name: typeof row.name === 'string' && row.name ? row.name : id,
-      vision: inputs.length === 0 || inputs.includes('image'),
-      tools: !Array.isArray(parameters) || parameters.includes('tools'),
+      vision: Array.isArray(inputs) ? inputs.includes('image') : abilities.vision !== false,
+      tools: Array.isArray(parameters) ? takes('tools') : abilities.function_calling !== false,
+      ...(takes('reasoning') || takes('reasoning_effort') ? { efforts: ['low', 'medium', 'high'] } : {}),
       ...(typeof context === 'number' ? { context } : {}),
     },
   ];
