@@ -2,7 +2,7 @@ import { setMaxListeners } from 'node:events';
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from '../sessions/restored-draft';
-import { newMessageId, type Session, type SessionChange } from '../sessions/session';
+import { atRest, newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
@@ -11,7 +11,7 @@ import { NOTICE_PART } from './conversation';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { settleText } from './reply';
 
-export type Outcome = IdleMessage['outcome'];
+type Outcome = IdleMessage['outcome'];
 
 /** Turns that run: at most one a session. */
 export interface Work {
@@ -100,16 +100,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     }
     if (failure) explain(session, failure);
     session.keepIfPossible({ message: endOfTurn(outcome, failure) });
+    const { compactionFailed } = session.live;
     session.show({
-      working: false,
-      status: 'ready',
-      text: {},
-      reasoning: {},
-      progress: {},
-      permissions: [],
-      forms: [],
-      retrying: false,
-      compacting: false,
+      ...atRest(),
+      compactionFailed,
       error: failure?.sentence,
       executionFailed: failure?.outside ?? false,
     });

@@ -18,8 +18,8 @@ import { storedValue } from './stored-value';
  * the product, and those that other tools keep in the same form.
  */
 
-export const INCLUDED = 'Included with Varnok';
-export type OwnScope = 'personal' | 'project';
+const INCLUDED = 'Included with Varnok';
+type OwnScope = 'personal' | 'project';
 
 export interface Skills {
   list(directory: string): Promise<SkillRecord[]>;

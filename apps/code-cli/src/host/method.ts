@@ -37,7 +37,7 @@ export const folderSession = v.object({ directory, session: text });
 const mention = optional(v.object({ start: v.number(), end: v.number(), text }));
 export const skillRef = v.object({ id: text, name: optional(text), path: optional(text), mention });
 export const attachedFile = v.object({ uri: text, name: text, mention });
-export const sentImage = v.object({ mime: text, data: text, name: text, marks: v.optional(v.unknown()), mention });
+const sentImage = v.object({ mime: text, data: text, name: text, marks: v.optional(v.unknown()), mention });
 
 const profile = v.picklist(['savings', 'balanced', 'power']);
 export const modelChoice = v.variant('kind', [

@@ -15,7 +15,7 @@ interface Hunk {
 const MAX_DIFFERENCES = 2000;
 
 /** Lines with their ends, so that a missing last line feed counts as a difference. */
-export const splitLines = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+const splitLines = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 
 function compareLines(before: readonly string[], after: readonly string[]): Hunk[] {
   let start = 0;

@@ -84,6 +84,20 @@ export interface LiveState {
   updated?: number;
 }
 
+export const atRest = (): LiveState => ({
+  status: 'ready',
+  working: false,
+  text: {},
+  reasoning: {},
+  progress: {},
+  permissions: [],
+  forms: [],
+  retrying: false,
+  compacting: false,
+  compactionFailed: false,
+  executionFailed: false,
+});
+
 /** Messages whose new state a view has to carry; "all" when one has gone. */
 export type ChangedMessages = string[] | 'all';
 
@@ -99,19 +113,7 @@ export class Session {
   /** Oldest first. */
   readonly messages: Message[] = [];
   readonly changes: FileChange[] = [];
-  readonly live: LiveState = {
-    status: 'ready',
-    working: false,
-    text: {},
-    reasoning: {},
-    progress: {},
-    permissions: [],
-    forms: [],
-    retrying: false,
-    compacting: false,
-    compactionFailed: false,
-    executionFailed: false,
-  };
+  readonly live: LiveState = atRest();
   private readonly places = new Map<string, number>();
 
   constructor(

@@ -2,7 +2,7 @@ import { folder, type MethodGroup, method } from '../host/method';
 import { git } from '../sessions/git';
 
 /** The branch a folder is on; the commit when it is on none. */
-export async function currentBranch(directory: string): Promise<string> {
+async function currentBranch(directory: string): Promise<string> {
   const ask = async (...args: string[]) => (await git(args, { cwd: directory })).toString('utf8').trim();
   const branch = await ask('symbolic-ref', '--short', '-q', 'HEAD').catch(() => '');
   if (branch) return branch;

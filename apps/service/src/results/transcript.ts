@@ -12,7 +12,7 @@ export async function transcribe(recording: Recording): Promise<string> {
   return (await askServer(recording)) ?? lengthSentence(recording.seconds);
 }
 
-export function lengthSentence(seconds: number): string {
+function lengthSentence(seconds: number): string {
   const whole = Math.max(1, Math.round(seconds));
   return `[Recording of ${whole} ${whole === 1 ? 'second' : 'seconds'}; no speech recognition is set up.]`;
 }
