@@ -1,7 +1,7 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
-import { type CSSProperties, memo, useId, useRef } from 'react';
+import { type CSSProperties, memo, useId, useLayoutEffect, useRef } from 'react';
 import type { SubagentAnimal } from '../records/subagents';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
 import type { ReviewedSession } from './changes-review';
@@ -51,6 +51,12 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const panel = useRef<HTMLElement>(null);
   const { tabs, active, open } = state;
   const shown = visible && open;
+  // Whoever puts the panel away goes on writing.
+  useLayoutEffect(() => {
+    if (shown || !panel.current?.contains(document.activeElement)) return;
+    document.querySelector<HTMLElement>('.code .composer-editor')?.focus({ preventScroll: true });
+  }, [shown]);
+
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
   const close = () => setState((last) => ({ ...last, open: false }));
   const change = (tab: string, values: Partial<SidePanelTab>) =>

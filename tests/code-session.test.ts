@@ -1,0 +1,174 @@
+import { execFileSync } from 'node:child_process';
+import { readFile, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
+import { startService, type TestService } from './support/service';
+
+let service: TestService;
+let workspace: CodeWorkspace | undefined;
+beforeAll(async () => {
+  service = await startService();
+});
+afterEach(async () => {
+  await workspace?.close();
+  workspace = undefined;
+});
+afterAll(() => service.close());
+
+async function open(...turns: ScriptedTurn[]): Promise<CodeWorkspace> {
+  workspace = await openCodeWorkspace(service, turns);
+  return workspace;
+}
+
+const edit: ScriptedTurn = {
+  asked: 'cart',
+  steps: [
+    { text: 'I’ll change the cart.', calls: [{ tool: 'edit', input: { path: 'cart.ts', old: '1', new: '2' } }] },
+    { text: 'The total is two now.' },
+  ],
+};
+/** Goes on until it is stopped. */
+const slow: ScriptedTurn = { asked: 'slowly', again: true, steps: [{ text: 'word '.repeat(600), pace: 30 }] };
+const cart = ({ folder }: CodeWorkspace) => readFile(join(folder, 'cart.ts'), 'utf8');
+
+test('from the first message over a permission to the changed file, and back again', async () => {
+  const code = await open(edit);
+  const { page, composer } = code;
+  await code.say('Change the cart');
+  await page.getByRole('alertdialog', { name: 'Permission request' }).waitFor();
+  await page.getByRole('img', { name: 'Needs your input' }).first().waitFor();
+  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await page.getByText('The total is two now.').waitFor();
+  expect(await cart(code)).toContain('2');
+
+  await composer.click();
+  await page.keyboard.type('/undo');
+  await page.keyboard.press('Enter');
+  // The words come back, and the file is as it was.
+  await expect.poll(() => composer.innerText()).toBe('Change the cart');
+  expect(await cart(code)).toContain('1');
+  await page.getByRole('button', { name: 'Side panel' }).click();
+  await page.getByRole('button', { name: /^Changes/ }).click();
+  await page.getByRole('button', { name: 'Redo' }).click();
+  await page.getByText('The total is two now.').waitFor();
+  await expect.poll(async () => (await composer.innerText()).trim()).toBe('');
+  expect(await cart(code)).toContain('2');
+});
+
+test('a rewind is undone without losing what was typed since; a fork goes its own way', async () => {
+  const code = await open(edit, { asked: 'thanks', steps: [{ text: 'Any time.' }] });
+  const { page, composer } = code;
+  await code.say('Change the cart');
+  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await page.getByText('The total is two now.').waitFor();
+  await code.say('Many thanks');
+  await page.getByText('Any time.').waitFor();
+
+  await page.getByRole('button', { name: 'Rewind to this message' }).first().click({ force: true });
+  await page.getByText('Rewound to your message and restored 1 file').waitFor();
+  expect(await cart(code)).toContain('1');
+  await composer.press('End');
+  await page.keyboard.type(' and more');
+  await page.getByRole('button', { name: 'Undo', exact: true }).click();
+  await page.getByText('Any time.').waitFor();
+  expect(await composer.innerText()).toBe('Change the cart and more');
+  await composer.press('Control+a');
+  await page.keyboard.press('Backspace');
+
+  await page.getByRole('button', { name: 'Fork from this message' }).nth(1).click({ force: true });
+  await expect.poll(() => composer.innerText()).toBe('Many thanks');
+  expect(await page.getByText('Any time.').count()).toBe(0);
+  expect(
+    await page
+      .getByRole('navigation', { name: 'Projects' })
+      .getByRole('button', { name: /^Change/ })
+      .count(),
+  ).toBe(4);
+});
+
+test('a queued message follows an interrupted one; another session waits for the folder', async () => {
+  const code = await open(slow, { asked: 'then', steps: [{ text: 'Next one done.' }] });
+  const { page } = code;
+  await code.say('Count slowly');
+  await page.getByText('word word').waitFor();
+  await code.say('And then this');
+  await page.getByRole('button', { name: 'Queued messages, 1' }).waitFor();
+
+  await page.getByRole('button', { name: 'New session', exact: true }).click();
+  await page.getByRole('heading', { name: /^What do you want to build/ }).waitFor();
+  await code.say('Wait, then answer');
+  await page.getByRole('button', { name: 'Send when ready' }).click();
+  await page.getByText('Waiting for this folder').waitFor();
+  const sidebar = page.getByRole('navigation', { name: 'Projects' });
+  await sidebar.getByRole('img', { name: 'Queued' }).waitFor();
+  await sidebar
+    .getByRole('button', { name: /^Count slowly/ })
+    .first()
+    .click();
+  await page.getByText('word word').waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await page.getByText('Stopped', { exact: true }).waitFor();
+  await page.getByText('Next one done.').waitFor();
+  // The other one had its turn too, out of sight.
+  await sidebar.getByRole('img', { name: 'Unread' }).waitFor();
+});
+
+test('nothing is lost when the page reloads, the Code host dies or the application starts again', async () => {
+  const code = await open(slow);
+  const { page, composer, application } = code;
+  await code.say('Count slowly');
+  await page.getByText('word word').waitFor();
+  await page.keyboard.type('A thought for later');
+  await page.reload();
+  await page.getByText('word word').waitFor();
+  expect(await composer.innerText()).toBe('A thought for later');
+
+  const hosts = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, parent, ...args]) => Number(parent) === application.process.pid && args.includes('desktop-host'));
+  expect(hosts.length).toBe(1);
+  process.kill(Number(hosts[0]?.[0]), 'SIGKILL');
+  await page.getByRole('button', { name: 'Resume' }).click();
+  await page.getByText('word word').waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await page.getByText('Stopped', { exact: true }).waitFor();
+
+  workspace = await code.restart();
+  await workspace.page.getByRole('heading', { name: 'Count slowly' }).waitFor();
+  expect(await workspace.composer.innerText()).toBe('A thought for later');
+});
+
+test('a conversation without a project, and one whose folder has moved away', async () => {
+  const code = await open({ again: true, steps: [{ text: 'Here I am.' }] });
+  const { page, folder } = code;
+  await code.say('In the project');
+  await page.getByText('Here I am.').waitFor();
+  await page.getByRole('button', { name: 'New session', exact: true }).click();
+  await page.getByRole('button', { name: 'Remove project from draft' }).click();
+  await page.getByRole('heading', { name: 'What do you want to build?' }).waitFor();
+  await code.say('Somewhere else');
+  await page.getByText('Here I am.').waitFor();
+
+  // The host has the folder open; only a new start looks for it.
+  await rename(folder, `${folder}-moved`);
+  try {
+    await page
+      .getByRole('button', { name: /^In the project/ })
+      .first()
+      .click();
+    await code.say('Are you there?');
+    await page.getByRole('alert').filter({ hasText: 'no longer exists' }).waitFor();
+    expect(await code.composer.innerText()).toBe('Are you there?');
+    await page
+      .getByRole('button', { name: /^Somewhere else/ })
+      .first()
+      .click();
+    await code.say('And here?');
+    await expect.poll(() => page.getByText('Here I am.').count()).toBe(2);
+  } finally {
+    await rename(`${folder}-moved`, folder);
+  }
+});
