@@ -1,6 +1,23 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
-import type { ImageMarks } from './marks-record';
+import { useCopied } from '@varnok/shell/lib/use-copied';
+import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useNewest } from '../composer/newest';
+import { clampStrokeWidth, DEFAULT_DRAW_SETTINGS, type DrawSettings } from './draw-settings';
+import { MarkToolbar } from './draw-toolbar';
+import { lightboxAction } from './lightbox-keys';
+import { LightboxStage } from './lightbox-stage';
+import {
+  DEFAULT_LIGHTBOX_VIEW,
+  downloadFileName,
+  type LightboxView,
+  nextZoomStep,
+  viewportOf,
+  zoomTo,
+} from './lightbox-view';
+import { MarkModeBar, type MarkTool } from './mark-mode-bar';
+import { type ImageMarks, type ImageSize, isZoneMark } from './marks-record';
+import { useMarkEditing } from './use-mark-editing';
 import './image-lightbox.css';
 
 export interface LightboxItem {
@@ -11,11 +28,13 @@ export interface LightboxItem {
   /** Base64. */
   image: string;
   mime?: string;
-  icon?: string;
-  /** What the window said. */
+  icon?: string | null;
+  /** What the window said; only appshots have one. */
   text?: string;
   complete?: boolean;
   marks?: ImageMarks;
+  /** It was sent with marks that can't be read: damaged, or of another version. */
+  hasLostMarks?: boolean;
   number?: number;
 }
 
@@ -32,31 +51,305 @@ export interface ImageLightboxProps {
   focusZone?: number;
 }
 
-/** One picture of a list over the whole window. */
-export function ImageLightbox({ items, index, setIndex, close }: ImageLightboxProps) {
+/** How the shown picture is looked at; the next one begins anew. */
+export interface LightboxState {
+  showsText: boolean;
+  tool: MarkTool;
+  showsMarks: boolean;
+  view: LightboxView;
+  size?: ImageSize;
+  hasFailed: boolean;
+  /** Space turns every press into a move of the picture. */
+  isHolding: boolean;
+}
+
+const FRESH: LightboxState = {
+  showsText: false,
+  tool: 'view',
+  showsMarks: true,
+  view: DEFAULT_LIGHTBOX_VIEW,
+  hasFailed: false,
+  isHolding: false,
+};
+
+/** One picture of a list over the whole window, with its marks. */
+export function ImageLightbox(props: ImageLightboxProps) {
+  const item = props.items[props.index];
+  // Inside the workspace for its theme, but not inside the caller, which may be out of use.
+  return item
+    ? createPortal(<Lightbox {...props} item={item} />, document.querySelector('.code') ?? document.body)
+    : null;
+}
+
+function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
+  const { item, items, index, setIndex, close, updateMarks, insertReference, focusZone } = props;
+  const { name, title, mime = 'image/png', image, icon, text, marks, number } = item;
+  const isAppshot = text !== undefined;
+  const [state, update] = useItemState(item.id);
+  const { showsText, tool, showsMarks, size } = state;
+  const [settings, setSettings] = useState(DEFAULT_DRAW_SETTINGS);
+  const [stageSize, setStageSize] = useState<ImageSize>({ width: 0, height: 0 });
+  const frame = useMemo(() => ({ natural: size, viewport: viewportOf(stageSize) }), [size, stageSize]);
   const dialog = useRef<HTMLDialogElement>(null);
+  const closeButton = useRef<HTMLButtonElement>(null);
+  useModal(dialog, closeButton);
+
+  const editing = useMarkEditing(item, size, updateMarks ?? ignore);
+  const isEditable = updateMarks !== undefined && mime !== 'image/gif';
+  const all = marks?.items ?? NONE;
+  const shown = useMemo(
+    () => (focusZone === undefined ? all : all.filter(({ zone }) => zone === focusZone)),
+    [all, focusZone],
+  );
+  const change = useCallback((next: Partial<DrawSettings>) => setSettings((old) => ({ ...old, ...next })), []);
+  const choose = (next: MarkTool) =>
+    update({ tool: tool === next ? 'view' : next, showsMarks: true, isHolding: false });
+  const show = (next: number) => items[next] && setIndex(next);
+  const zoomStep = (direction: 1 | -1) =>
+    update(({ view }) => {
+      const zoom = nextZoomStep(view, frame, direction);
+      return zoom === undefined ? {} : { view: zoomTo(view, frame, zoom) };
+    });
+
+  const press = (event: KeyboardEvent | globalThis.KeyboardEvent) => {
+    if (event.defaultPrevented) return;
+    const focused = event.target instanceof Element ? event.target : document.body;
+    if (event.key === 'Tab' && dialog.current) return keepFocusInside(event, dialog.current);
+    const action = lightboxAction(event, {
+      isImage: !showsText,
+      isEditable,
+      isDrawing: tool === 'draw',
+      isTyping: focused.matches('input:not([type="range"], [type="checkbox"], [type="color"]), textarea'),
+      isChoosing: focused.matches('input, select'),
+      isOnButton: focused.closest('button, a, select, input') !== null,
+    });
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    switch (action.kind) {
+      case 'undo':
+      case 'redo':
+        return editing[action.kind]();
+      case 'mode':
+        return choose(action.tool);
+      case 'tool':
+        return change({ tool: action.tool });
+      case 'width':
+        return change({ width: clampStrokeWidth(settings.width + action.by) });
+      case 'hold':
+        return update({ isHolding: true });
+      case 'close':
+        return close();
+      case 'next':
+        return show(index + 1);
+      case 'previous':
+        return show(index - 1);
+      case 'zoomIn':
+        return zoomStep(1);
+      case 'zoomOut':
+        return zoomStep(-1);
+      case 'actualSize':
+        return update({ view: { zoom: 1, x: 0, y: 0 } });
+    }
+  };
+  useKeysElsewhere(press);
+
+  const source = useMemo(() => `data:${mime};base64,${image}`, [mime, image]);
+  const ownTitle = title && title !== name ? title : undefined;
+  return (
+    <dialog
+      ref={dialog}
+      className="lightbox"
+      aria-label={isAppshot ? `Appshot of ${name}` : name}
+      onCancel={(event) => {
+        event.preventDefault();
+        close();
+      }}
+      onKeyDown={press}
+      onKeyUp={({ key }) => key === ' ' && update({ isHolding: false })}
+      onBlur={({ currentTarget, relatedTarget }) =>
+        !currentTarget.contains(relatedTarget) && update({ isHolding: false })
+      }
+    >
+      <header>
+        {icon ? (
+          <img className="lightbox-icon" src={`data:image/png;base64,${icon}`} alt="" />
+        ) : (
+          <Icon name={isAppshot ? 'app-window' : 'image'} />
+        )}
+        <strong className="cut">{name}</strong>
+        {ownTitle && <span className="cut">{ownTitle}</span>}
+        {number !== undefined && <span className="badge">Image {number}</span>}
+        {items.length > 1 && (
+          <span className="badge number">
+            {index + 1} of {items.length}
+          </span>
+        )}
+        <span className="lightbox-space" />
+        {isAppshot && (
+          <button
+            type="button"
+            className="button low"
+            onClick={() => update({ showsText: !showsText, isHolding: false })}
+          >
+            {showsText ? 'View screenshot' : 'View text'}
+          </button>
+        )}
+        <a
+          className="icon-button"
+          href={source}
+          download={downloadFileName(name, mime)}
+          aria-label="Download"
+          data-tooltip="Download"
+          data-tooltip-placement="bottom"
+        >
+          <Icon name="download" />
+        </a>
+        <button
+          ref={closeButton}
+          type="button"
+          className="icon-button"
+          aria-label="Close"
+          data-tooltip="Close"
+          data-tooltip-shortcut="Esc"
+          data-tooltip-placement="bottom"
+          onClick={close}
+        >
+          <Icon name="x" />
+        </button>
+      </header>
+      {showsText ? (
+        <AppshotText text={text ?? ''} isComplete={item.complete !== false} />
+      ) : (
+        <>
+          {(isEditable || shown.length > 0) && (
+            <MarkModeBar
+              tool={tool}
+              items={shown}
+              visible={showsMarks}
+              onTool={isEditable ? choose : undefined}
+              onToggle={() => update({ showsMarks: !showsMarks, tool: 'view', isHolding: false })}
+            />
+          )}
+          <LightboxStage
+            id={item.id}
+            source={source}
+            alt={isAppshot ? `Screenshot of ${name}${ownTitle ? `, ${ownTitle}` : ''}` : name}
+            hasLostMarks={item.hasLostMarks === true}
+            items={shown}
+            state={state}
+            update={update}
+            frame={frame}
+            setStageSize={setStageSize}
+            settings={settings}
+            change={change}
+            editing={isEditable ? editing : undefined}
+            reference={
+              insertReference && number !== undefined
+                ? ({ zone = 0 }) => {
+                    insertReference(number, zone);
+                    close();
+                  }
+                : undefined
+            }
+            zoneRemoved={() => closeButton.current?.focus()}
+            previous={index > 0 ? () => show(index - 1) : undefined}
+            next={index < items.length - 1 ? () => show(index + 1) : undefined}
+            zoomStep={zoomStep}
+            close={close}
+          />
+          {isEditable && size && tool === 'draw' && (
+            <MarkToolbar
+              settings={settings}
+              change={change}
+              marks={all}
+              {...editing}
+              clear={() => editing.set(all.filter(isZoneMark))}
+            />
+          )}
+        </>
+      )}
+    </dialog>
+  );
+}
+
+const NONE: never[] = [];
+const ignore = () => undefined;
+
+/** State that belongs to one item: another item finds it fresh. */
+function useItemState(id: string) {
+  const [held, setHeld] = useState({ id, state: FRESH });
+  const update = useCallback(
+    (change: Partial<LightboxState> | ((state: LightboxState) => Partial<LightboxState>)) =>
+      setHeld((old) => {
+        const state = old.id === id ? old.state : FRESH;
+        return { id, state: { ...state, ...(typeof change === 'function' ? change(state) : change) } };
+      }),
+    [id],
+  );
+  return [held.id === id ? held.state : FRESH, update] as const;
+}
+
+/** Above everything, browser tabs included; afterwards the focus is where it was. */
+function useModal(dialog: React.RefObject<HTMLDialogElement | null>, first: React.RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
+    const element = dialog.current;
+    const { activeElement: before } = document;
     const { dataset } = document.documentElement;
     // Browser tabs lie over the page and hide meanwhile.
     dataset.codeViewer = '';
-    dialog.current?.showModal();
+    element?.showModal();
+    first.current?.focus();
     return () => {
       delete dataset.codeViewer;
+      element?.close();
+      if (before instanceof HTMLElement) before.focus();
     };
-  }, []);
+  }, [dialog, first]);
+}
 
-  const item = items[index];
-  const keys = ({ key }: KeyboardEvent) => {
-    const next = key === 'ArrowLeft' ? index - 1 : key === 'ArrowRight' ? index + 1 : index;
-    if (next !== index && items[next]) setIndex(next);
-  };
-  if (!item) return null;
+/** A press beside every control leaves the focus nowhere; the keys work all the same. */
+function useKeysElsewhere(press: (event: globalThis.KeyboardEvent) => void) {
+  const newest = useNewest(press);
+  useEffect(() => {
+    const pressed = (event: globalThis.KeyboardEvent) => newest()(event);
+    window.addEventListener('keydown', pressed);
+    return () => window.removeEventListener('keydown', pressed);
+  }, [newest]);
+}
+
+const FOCUSABLE = 'button:enabled, a[href], input:enabled, select:enabled, [tabindex="0"]';
+
+function keepFocusInside(event: KeyboardEvent | globalThis.KeyboardEvent, dialog: HTMLElement) {
+  const reachable = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility());
+  const [from, to] = event.shiftKey ? [reachable[0], reachable.at(-1)] : [reachable.at(-1), reachable[0]];
+  if (document.activeElement !== from && dialog.contains(document.activeElement)) return;
+  event.preventDefault();
+  to?.focus();
+}
+
+function AppshotText({ text, isComplete }: { text: string; isComplete: boolean }) {
+  const [isCopied, copied] = useCopied();
   return (
-    <dialog ref={dialog} className="lightbox" aria-label={item.title || item.name} onClose={close} onKeyDown={keys}>
-      <img src={`data:${item.mime ?? 'image/png'};base64,${item.image}`} alt={item.title || item.name} />
-      <button type="button" className="icon-button" aria-label="Close" onClick={() => dialog.current?.close()}>
-        <Icon name="x" />
-      </button>
-    </dialog>
+    <section className="lightbox-text">
+      <h2>
+        Plain text{!isComplete && ' · part of the window'}
+        <button
+          type="button"
+          className="icon-button"
+          aria-label={isCopied ? 'Copied' : 'Copy text'}
+          data-tooltip={isCopied ? 'Copied' : 'Copy text'}
+          onClick={() => {
+            navigator.clipboard.writeText(text).then(
+              () => copied(),
+              () => undefined,
+            );
+          }}
+        >
+          <Icon name={isCopied ? 'check' : 'copy'} size={14} />
+        </button>
+      </h2>
+      {text ? <pre tabIndex={0}>{text}</pre> : <p>This window shares no text. Code gets the screenshot.</p>}
+    </section>
   );
 }

@@ -1,0 +1,41 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { chromium, type Page } from 'playwright';
+import { build, preview } from 'vite';
+import { aliases } from '../scripts/aliases.js';
+import { chromiumPath } from '../scripts/chromium.js';
+
+/** Builds a page of the folder `pages` as the product is built, and opens it in a browser of its own. */
+export async function withBenchPage<T>(name: string, work: (page: Page) => Promise<T>): Promise<T> {
+  const outDir = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
+  const config = {
+    configFile: false as const,
+    logLevel: 'error' as const,
+    root: join(import.meta.dirname, 'pages'),
+    publicDir: join(import.meta.dirname, '../ui/shell/public'),
+    resolve: { alias: aliases },
+    plugins: [react()],
+    worker: { format: 'es' as const },
+    build: {
+      outDir,
+      emptyOutDir: true,
+      rolldownOptions: { input: join(import.meta.dirname, `pages/${name}.html`) },
+    },
+  };
+  // Whatever loaded this file may have asked for React's slow development build.
+  process.env.NODE_ENV = 'production';
+  await build(config);
+  const server = await preview({ ...config, preview: { port: 0, host: '127.0.0.1' } });
+  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  try {
+    const page = await browser.newPage({ viewport: { width: 1100, height: 900 } });
+    await page.goto(`${server.resolvedUrls?.local[0]}${name}.html`);
+    return await work(page);
+  } finally {
+    await browser.close();
+    await server.close();
+    await rm(outDir, { recursive: true, force: true });
+  }
+}

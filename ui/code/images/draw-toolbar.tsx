@@ -1,0 +1,194 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { useLeaving } from '../composer/dock-place';
+import { ColorPanel, FillPanel, ShapesPanel, StrokePanel } from './draw-panels';
+import { DRAW_TOOLS, type DrawSettings, isShapeTool, SHAPE_TOOLS } from './draw-settings';
+import type { MarkItem } from './marks-record';
+import './draw-toolbar.css';
+
+interface MarkToolbarProps {
+  settings: DrawSettings;
+  change: (settings: Partial<DrawSettings>) => void;
+  /** All marks of the picture. */
+  marks: readonly MarkItem[];
+  undo: () => void;
+  redo: () => void;
+  canUndo: boolean;
+  canRedo: boolean;
+  /** Removes the drawing, not the zones. */
+  clear: () => void;
+}
+
+type PanelName = 'color' | 'stroke' | 'shapes' | 'fill';
+
+const PANEL_LABELS: Readonly<Record<PanelName, string>> = {
+  color: 'color',
+  stroke: 'Stroke settings',
+  shapes: 'shapes',
+  fill: 'Fill settings',
+};
+
+/** The tools beside a picture that is being drawn on. One panel is open at a time. */
+export function MarkToolbar(props: MarkToolbarProps) {
+  const { settings, change, marks, undo, redo, canUndo, canRedo, clear } = props;
+  const { tool, color } = settings;
+  const [open, setOpen] = useState<PanelName>();
+  const rail = useRef<HTMLDivElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const caller = () => rail.current?.querySelector<HTMLButtonElement>('[aria-expanded="true"]');
+
+  const close = () => {
+    const button = caller();
+    setOpen(undefined);
+    button?.focus();
+  };
+  useLeaving(open && '.draw-toolbar', () => setOpen(undefined));
+  usePlaceBeside(rail, panel, open);
+
+  const toolButton = ({ tool: own, label, icon, key }: (typeof DRAW_TOOLS)[number]) => (
+    <RailButton
+      key={own}
+      label={label}
+      icon={<Icon name={icon} />}
+      shortcut={key}
+      pressed={tool === own}
+      expanded={own === 'fill' ? open === 'fill' : undefined}
+      onClick={() => {
+        change({ tool: own });
+        setOpen(own === 'fill' && open !== 'fill' ? 'fill' : undefined);
+      }}
+    />
+  );
+  const panelButton = (name: PanelName, label: string, content: ReactNode, pressed?: boolean) => (
+    <RailButton
+      label={label}
+      icon={content}
+      pressed={pressed}
+      expanded={open === name}
+      onClick={() => setOpen(open === name ? undefined : name)}
+    />
+  );
+  const shape = SHAPE_TOOLS.find((each) => each.tool === tool);
+
+  return (
+    <div
+      className="draw-toolbar"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || !open) return;
+        event.preventDefault();
+        event.stopPropagation();
+        close();
+      }}
+    >
+      <div
+        ref={rail}
+        className="draw-rail"
+        role="toolbar"
+        aria-label="Image annotation tools"
+        aria-orientation="vertical"
+      >
+        {DRAW_TOOLS.slice(0, 3).map(toolButton)}
+        {panelButton('shapes', 'Shapes', <Icon name={shape?.icon ?? 'shapes'} />, isShapeTool(tool))}
+        {DRAW_TOOLS.slice(3).map(toolButton)}
+        <hr />
+        {panelButton('color', 'Color', <i className="draw-color" style={{ background: color }} />)}
+        {panelButton('stroke', 'Stroke size', <Icon name="stroke-width" />)}
+        <hr />
+        <RailButton
+          label="Undo drawing"
+          tooltip="Undo"
+          shortcut="Mod+Z"
+          icon={<Icon name="undo-2" />}
+          disabled={!canUndo}
+          onClick={undo}
+        />
+        <RailButton
+          label="Redo drawing"
+          tooltip="Redo"
+          shortcut="Mod+Shift+Z"
+          icon={<Icon name="redo-2" />}
+          disabled={!canRedo}
+          onClick={redo}
+        />
+      </div>
+      {open && (
+        <div ref={panel} className="popover draw-panel" role="dialog" aria-label={PANEL_LABELS[open]}>
+          {open === 'color' && <ColorPanel settings={settings} change={change} />}
+          {open === 'shapes' && <ShapesPanel settings={settings} change={change} close={close} />}
+          {open === 'fill' && <FillPanel settings={settings} change={change} marks={marks} />}
+          {open === 'stroke' && (
+            <StrokePanel
+              settings={settings}
+              change={change}
+              marks={marks}
+              clear={() => {
+                clear();
+                close();
+              }}
+            />
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface RailButtonProps {
+  label: string;
+  /** Where it says less than the label. */
+  tooltip?: string;
+  shortcut?: string;
+  icon: ReactNode;
+  pressed?: boolean;
+  expanded?: boolean;
+  disabled?: boolean;
+  onClick: () => void;
+}
+
+function RailButton({ label, tooltip = label, shortcut, icon, pressed, expanded, disabled, onClick }: RailButtonProps) {
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={label}
+      aria-pressed={pressed}
+      aria-expanded={expanded}
+      data-tooltip={tooltip}
+      data-tooltip-shortcut={shortcut}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon}
+    </button>
+  );
+}
+
+/** Least distance of a panel from the viewer's edges, in pixels. */
+const ROOM = { above: 60, below: 16 };
+
+/** Keeps an open panel level with its button, through resizing and scrolling. */
+function usePlaceBeside(
+  rail: React.RefObject<HTMLElement | null>,
+  panel: React.RefObject<HTMLElement | null>,
+  open: PanelName | undefined,
+) {
+  useLayoutEffect(() => {
+    const [bar, box] = [rail.current, panel.current];
+    if (!open || !bar || !box) return;
+    const place = () => {
+      const button = bar.querySelector('[aria-expanded="true"]')?.getBoundingClientRect();
+      if (!button) return;
+      const lowest = innerHeight - ROOM.below - box.offsetHeight;
+      box.style.top = `${Math.max(ROOM.above, Math.min(button.top, lowest))}px`;
+    };
+    place();
+    const sizes = new ResizeObserver(place);
+    sizes.observe(box);
+    sizes.observe(document.documentElement);
+    bar.addEventListener('scroll', place);
+    return () => {
+      sizes.disconnect();
+      bar.removeEventListener('scroll', place);
+    };
+  }, [rail, panel, open]);
+}
