@@ -1,10 +1,10 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
-import type { AttachedFile, Mention, SkillRef } from '@varnok/desktop/shared/session-records';
+import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
-import type { DraftImage } from '../composer/attachments/image-drafts';
 import type { TakenAttachments } from '../composer/attachments/use-attachments';
 import type { SendPayload } from '../composer/value/payload';
+import { buildVisualParts } from '../images/visual-parts';
 import {
   APPSHOT_FILE_PREFIX,
   attachedFileLists,
@@ -40,7 +40,7 @@ export async function messageContent(
   captures: DraftCaptures,
 ): Promise<MessageContent> {
   const captured = captureParts(captures);
-  const pictures = await pictureParts(taken.images, captured.images.length, payload.imageMentions);
+  const pictures = await buildVisualParts(taken.images, captured.images.length, payload.imageMentions);
   const files = [
     ...payload.files,
     ...captured.files,
@@ -82,22 +82,4 @@ function captureParts({ shots, comments }: DraftCaptures): MessageParts {
 
 function pngImage(name: string, data: string): SentImage {
   return { mime: 'image/png', data, name: `${name}.png` };
-}
-
-/**
- * The pictures of the draft as the agent gets them. `prior` pictures come before
- * them in the message. Fails with a sentence for the user.
- */
-async function pictureParts(
-  images: readonly DraftImage[],
-  _prior: number,
-  mentions: Readonly<Record<string, Mention>>,
-): Promise<MessageParts> {
-  return {
-    images: images.map(({ id, mime, data, name }) => {
-      const mention = mentions[id];
-      return { mime, data, name, ...(mention && { mention }) };
-    }),
-    files: [],
-  };
 }
