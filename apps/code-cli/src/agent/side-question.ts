@@ -7,7 +7,7 @@ import { transcript } from './transcript';
 
 const LIMIT_MS = 300_000;
 /** Tokens, for models that don't tell. */
-const CONTEXT = 100_000;
+const CONTEXT = 50_000;
 
 /** Answers from what the session knows, without tools and without leaving a trace in it. */
 export async function answerAside(host: CodeHost, session: Session, question: string): Promise<string> {
@@ -20,8 +20,8 @@ export async function answerAside(host: CodeHost, session: Session, question: st
     {
       role: 'user' as const,
       content:
-        `<conversation>\n${said}\n</conversation>\n\nThis is your conversation with the user so far. They now have a ` +
-        `question beside the task. Answer it briefly from what you know; you have no tools for it.\n\n${question}`,
+        `<conversation>\n${said}\n</conversation>\n\nThis is your conversation with the user so far. Beside the task ` +
+        `they now ask what follows. Answer that alone, briefly and from what you know; you have no tools for it.\n\n${question}`,
     },
   ];
   const task: ModelTask = {

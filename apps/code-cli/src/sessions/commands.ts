@@ -16,8 +16,10 @@ export function commandMessage(name: string, args: string): CommandMessage {
     return {
       title: 'Review changes',
       text:
-        'Review the changes in this project that are not committed yet. Tell me what could break, what is missing and ' +
-        `what could be simpler, most important first, with file and line. Change nothing.${focus}`,
+        'Review the changes in this project that are not committed yet, new files included. Read enough around them to ' +
+        'judge them, and check what you suspect. Tell me what is wrong or could break, most important first, each with ' +
+        'file and line, when it happens and how to mend it; then what is missing and what could be simpler. Leave out ' +
+        `praise and matters of taste. Change nothing.${focus}`,
       metadata: { source: 'review' },
     };
   }
@@ -25,8 +27,10 @@ export function commandMessage(name: string, args: string): CommandMessage {
     return {
       title: 'Set up project instructions',
       text:
-        'Set up instructions for agents in this project: write AGENTS.md with how to build, test and run it, how the ' +
-        'folders are laid out and which habits its code follows. Keep what an existing AGENTS.md says if it still holds.',
+        'Set up instructions for agents in this project: write AGENTS.md with the commands that build, test and run it, ' +
+        'one test alone too, how the folders are laid out, and which habits its code follows that nobody would guess. Find ' +
+        'all of that out here, and try the commands that do no harm. One page at most. Keep what an existing AGENTS.md ' +
+        'says if it still holds.',
       metadata: { source: 'init' },
     };
   }
