@@ -9,7 +9,7 @@ const resolve = { alias: aliases };
 /** Programs that serve pages import style sheets as texts; others are not looked at. */
 const css = { include: [/\?raw$/] };
 
-/** Unit tests in Node, component tests in a real browser, and tests that drive the whole application. */
+/** Unit tests in Node, component tests in a real browser, then tests that drive the whole application. */
 export default defineConfig({
   test: {
     projects: [
@@ -32,6 +32,7 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/**/*.{ts,tsx}'], include: ['react/jsx-dev-runtime'] },
         test: {
           name: 'browser',
+          sequence: { groupOrder: 1 },
           include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],
           setupFiles: ['ui/shell/testing/set-up.ts'],
           browser: {
@@ -50,6 +51,7 @@ export default defineConfig({
           environment: 'node',
           css,
           include: ['tests/*.test.ts'],
+          sequence: { groupOrder: 2 },
           testTimeout: 60_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
