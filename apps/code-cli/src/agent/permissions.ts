@@ -14,6 +14,13 @@ import { answerUser, waitForUser } from './questions';
 const KINDS: Record<string, string> = { edit: 'edit', write: 'edit', patch: 'edit', shell: 'shell', bash: 'shell' };
 const kindOf = (action: string) => KINDS[action] ?? action;
 
+/** What settings can refuse, in words. */
+const REFUSED: Record<string, string> = {
+  edit: 'changes to files',
+  shell: 'commands',
+  external_directory: 'work outside the project folder',
+};
+
 interface Decision {
   action: string;
   resources: string[];
@@ -106,7 +113,10 @@ export async function askPermission(
 ): Promise<void> {
   const decision = decideNow(session, rules, request);
   if (decision === 'allow') return;
-  if (decision === 'deny') throw new ToolError('The user’s permission settings don’t allow this.');
+  if (decision === 'deny') {
+    const what = REFUSED[kindOf(request.action)] ?? 'this';
+    throw new ToolError(`The user’s settings don’t allow ${what}. Go on without it, and say what that leaves undone.`);
+  }
   const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };
   const answer = await waitForUser(session, permission.id, signal, {
     show: () => session.show({ permissions: [...session.live.permissions, permission] }),
