@@ -39,7 +39,9 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     onWindowEvent('varnok:open-url', (url) => {
       if (!isHttpUrl(url) || !hasFolder()) return;
       if (isBuilt('browser')) panels.openTab({ kind: 'browser', url });
-      else window.open(url, '_blank', 'noopener');
+      else if (/^https:/i.test(url)) window.open(url, '_blank', 'noopener');
+      // The shell hands secure addresses to the browser, no others.
+      else store.notify(`Open this address yourself: ${url}`);
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId || !isBuilt('canvas')) return;
