@@ -38,20 +38,20 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   let body = '';
   for await (const piece of request) body += piece;
   if (request.url === '/v1/models')
-    return void response.end(JSON.stringify({ data: [{ id: 'tiny-1' }, { id: 'embed-1' }] }));
+    return void response.end(JSON.stringify({ data: [{ id: 'tiny-1', context_length: 1000 }, { id: 'embed-1' }] }));
   requests.push({ body, authorization: request.headers.authorization });
   const next = answers.shift();
   if (next) next(response, JSON.parse(body));
   else response.writeHead(500).end();
 }
 
-const say = (text: string): Answer => stream({ content: text }, 'stop');
+const say = (text: string, read?: number): Answer => stream({ content: text }, 'stop', read);
 const call = (name: string, input: object): Answer =>
   stream({ tool_calls: [{ index: 0, id: 'x', function: { name, arguments: JSON.stringify(input) } }] }, 'tool_calls');
-function stream(delta: object, finish: string): Answer {
+function stream(delta: object, finish: string, read = 50): Answer {
   return (response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    const usage = { prompt_tokens: 50, completion_tokens: 7 };
+    const usage = { prompt_tokens: read, completion_tokens: 7 };
     for (const chunk of [{ choices: [{ delta }] }, { choices: [{ delta: {}, finish_reason: finish }], usage }]) {
       response.write(`data: ${JSON.stringify(chunk)}\n\n`);
     }
@@ -175,4 +175,21 @@ test('a long conversation is put into a digest when the model says that it is to
   expect(messages[0].content).toContain('Be kind.');
   expect(messages[1].content).toContain('They asked for one.');
   expect(messages[1].content).toMatch(/\n\nTwo$/);
+});
+
+test('a full conversation is put into a digest once, in the middle of the work too, and the request stays word for word', async () => {
+  answers = [say('First.', 900), say('Notes one.'), call('read', { path: '.' }), say('Second.')];
+  const session = await host.send(folder, 'One');
+  await host.rest(session);
+  await host.call('session.compact', { directory: folder, session });
+  await host.send(folder, 'Two', { session });
+  await host.until(session, (state) => !state.working && lastText(state) === 'Second.');
+  expect(requests).toHaveLength(4);
+
+  const full = stream({ tool_calls: [{ function: { name: 'read', arguments: '{"path":"."}' } }] }, 'tool_calls', 900);
+  answers = [full, say('Notes two.'), say('Third.')];
+  await host.send(folder, 'Word for word', { session });
+  await host.until(session, (state) => !state.working && lastText(state) === 'Third.');
+  const { messages } = JSON.parse(requests.at(-1)?.body ?? '');
+  expect(messages[1].content).toMatch(/Notes two\.\n\nWord for word\n\n\(You are working on this/);
 });

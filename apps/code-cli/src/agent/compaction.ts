@@ -34,12 +34,13 @@ const ROOM = 400_000;
 /** How often less is tried when it was still too much. */
 const MAX_CUTS = 4;
 
-/** The newest reply tells how much the conversation takes. */
+/** The newest reply tells how much the conversation takes, unless it is digested already. */
 export function isNearlyFull(session: Session, model: ModelEntry | undefined): boolean {
-  const newest = session.visible().findLast((message) => message.type === 'assistant');
+  const messages = session.visible();
+  const place = messages.findLastIndex((message) => message.type === 'assistant');
+  const newest = messages[place];
   if (newest?.type !== 'assistant' || !newest.tokens || !model?.context) return false;
-  // What is digested already counts no more.
-  if (session.records.digest?.after === newest.id) return false;
+  if (messages.findLastIndex(({ id }) => id === session.records.digest?.after) >= place) return false;
   const { input, output, reasoning, cache } = newest.tokens;
   return input + output + reasoning + cache.read + cache.write > FULL * model.context;
 }
