@@ -9,6 +9,7 @@ import { viewInbox } from '../records/messages';
 import { MessageParts } from '../thread/message-parts';
 import type { Turn } from '../turns/turn';
 import { AddToMessagePopover } from './attachments/add-popover';
+import { AppshotStrip } from './attachments/appshot-strip';
 import { AttachmentStrip } from './attachments/attachment-strip';
 import { useComposerAttachments } from './attachments/use-attachments';
 import { BusyFolderCard } from './busy-folder-card';
@@ -356,8 +357,16 @@ export function ComposerDock(props: ComposerDockProps) {
               target.value = '';
             }}
           />
+          <AppshotStrip shots={shots} remove={props.removeShot} />
           <BrowserCommentChips notes={notes} remove={props.removeNote} />
-          <AttachmentStrip images={images} documents={documents} remove={removeImage} removeDocument={removeDocument} />
+          <AttachmentStrip
+            images={images}
+            documents={documents}
+            remove={removeImage}
+            removeDocument={removeDocument}
+            mark={attachments.mark}
+            insertText={(text) => editor()?.insertText(text)}
+          />
           <ComposerLine
             ref={draft.attach}
             initial={draft.initial}

@@ -9,6 +9,7 @@ import { decodeInlineTextFile, MARKS_INDEX_NAME } from './text-attachments';
 
 export const MARKS_NAME_PREFIX = 'varnok-marks-v2:';
 export const MARKS_NAME_PREFIX_V1 = 'varnok-marks-v1:';
+const ANY_MARKS_PREFIX = /^varnok-marks-v\d+:/;
 /** A crop or drawing layer made for the model; never shown. */
 export const VISUAL_REFERENCE_NAME = 'varnok-visual-v1:reference';
 const LEGACY_VISUAL_HEADER = '[Varnok visual attachments v1]\n';
@@ -20,6 +21,8 @@ export interface SentPicture {
   data: string;
   name?: string;
   marks?: ImageMarks;
+  /** It had marks, but they are damaged or of another version. */
+  hasLostMarks?: true;
   /** Its number among the user's own pictures, when the message has an index. */
   number?: number;
 }
@@ -72,5 +75,7 @@ export function readMessageImage(
 ): SentPicture | undefined {
   if (!hasIndex || image.name === undefined) return image;
   if (image.name === VISUAL_REFERENCE_NAME) return undefined;
-  return { ...image, ...parseMarkedImageName(image.name) };
+  const read = parseMarkedImageName(image.name);
+  if (!read.marks && ANY_MARKS_PREFIX.test(image.name)) return { ...image, name: undefined, hasLostMarks: true };
+  return { ...image, ...read };
 }

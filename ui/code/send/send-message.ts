@@ -3,6 +3,7 @@ import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-reco
 import { code, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import { chatErrorText } from '@varnok/shell/errors/error-kinds';
+import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { SendMessage } from '../composer/submit';
 import { segmentsToText } from '../composer/value/composer-value';
 import type { SendPayload } from '../composer/value/payload';
@@ -191,6 +192,7 @@ export function createSending({ store, views, projects, conversations, models }:
       if (!delivery.hasMovedOn()) store.notify(failure(error));
       return false;
     });
+    if (accepted) captures.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
     store.setState(({ sendingDrafts, shots, comments }) => ({
       sendingDrafts: new Set([...sendingDrafts].filter((other) => other !== draftKey)),
       ...(!accepted && {

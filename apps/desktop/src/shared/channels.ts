@@ -100,7 +100,8 @@ export interface Requests {
   'appshot:retry': () => AppshotStatus;
   'appshot:recent': () => RecentApp | null;
   'appshot:captureRecent': (id: number) => void;
-  'appshot:land': (flight: number, rect: Area) => void;
+  /** Without a place to land on, the flight is dropped. */
+  'appshot:land': (flight: number, rect?: Area) => void;
   'appshot:test': (hwnd: number) => void;
   'computer:status': () => ComputerState | null;
   'computer:stop': () => void;

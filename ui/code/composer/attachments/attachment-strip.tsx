@@ -1,6 +1,8 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { ImageLightbox } from '../../images/image-lightbox';
+import { type ImageMarks, zoneLetter } from '../../images/marks-record';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
 import type { DraftImage } from './image-drafts';
@@ -11,12 +13,17 @@ interface AttachmentStripProps {
   documents: readonly DraftDocument[];
   remove: (id: string) => void;
   removeDocument: (document: DraftDocument) => void;
+  mark: (id: string, marks: ImageMarks | undefined) => void;
+  /** Writes into the message at its caret. */
+  insertText: (text: string) => void;
 }
 
 /** What the message carries, above its text. Pictures have the numbers by which the agent knows them. */
-export function AttachmentStrip({ images, documents, remove, removeDocument }: AttachmentStripProps) {
+export function AttachmentStrip(props: AttachmentStripProps) {
+  const { images, documents, remove, removeDocument, mark, insertText } = props;
   const [open, setOpen] = useState<number>();
   const items = useMemo(() => images.map((image, at) => ({ ...image, image: image.data, number: at + 1 })), [images]);
+  if (open !== undefined && !items[open]) setOpen(undefined);
   if (images.length === 0 && documents.length === 0) return null;
   return (
     <div className="attachments" role="group" aria-label="Attachments">
@@ -42,7 +49,18 @@ export function AttachmentStrip({ images, documents, remove, removeDocument }: A
         </span>
       ))}
       {open !== undefined && items[open] && (
-        <ImageLightbox items={items} index={open} setIndex={setOpen} close={() => setOpen(undefined)} />
+        <ImageLightbox
+          items={items}
+          index={open}
+          setIndex={setOpen}
+          close={() => setOpen(undefined)}
+          updateMarks={mark}
+          insertReference={(image, zone) => {
+            // Under the open viewer the message can't take the focus.
+            flushSync(() => setOpen(undefined));
+            insertText(`Zone ${zoneLetter(zone)} in Image ${image}`);
+          }}
+        />
       )}
     </div>
   );

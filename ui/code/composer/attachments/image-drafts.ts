@@ -1,4 +1,4 @@
-import type { ImageMarks } from '../../images/marks-record';
+import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
 import { isPlainObject } from '../../records/messages';
 
 /** Pictures that a message carries as pictures; all other files go by their path. */
@@ -74,7 +74,11 @@ export async function readDraftImages(key: string): Promise<DraftImage[]> {
     request.onerror = () => reject(request.error);
   });
   if (!Array.isArray(stored)) return [];
-  return stored.filter(isStoredImage).map((image) => ({ ...image, url: `data:${image.mime};base64,${image.data}` }));
+  return stored.filter(isStoredImage).map(({ marks, ...image }) => ({
+    ...image,
+    ...(isValidImageMarks(marks) && { marks }),
+    url: `data:${image.mime};base64,${image.data}`,
+  }));
 }
 
 function isStoredImage(value: unknown): value is StoredDraftImage {

@@ -1,9 +1,11 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
 import type { SentPicture } from '../../records/sent-images';
 import type { SentAppshot } from '../../turns/turn';
 import type { ZoneReference } from '../../turns/turn-texts';
+import { appshotIconOf } from './appshot-icons';
+import { AppshotBadge } from './appshot-strip';
 import './sent-attachments.css';
 
 interface SentAttachmentsProps {
@@ -14,39 +16,74 @@ interface SentAttachmentsProps {
   clearReference?: () => void;
 }
 
-/** Pictures of a sent message; each opens in full size. */
+/** Appshots and pictures of a sent message; each opens in full size. */
 export function SentAttachments({ appshots, images, openReference, clearReference }: SentAttachmentsProps) {
-  const [opened, setOpened] = useState<number>();
-  const items: LightboxItem[] = [
-    ...appshots.flatMap(({ app, image, ...shot }, at) =>
-      image ? [{ ...shot, id: `shot-${at}`, name: app, image: image.data, mime: image.mime }] : [],
-    ),
-    ...images.map(({ name, data, ...picture }, at) => ({
-      ...picture,
-      id: picture.marks?.id ?? `image-${at}`,
-      name: name || 'Image',
-      image: data,
-    })),
-  ];
-  if (items.length === 0) return null;
+  const [opened, setOpened] = useState<string>();
+  if (appshots.length + images.length === 0) return null;
 
-  const referred = openReference && items.findIndex(({ number }) => number === openReference.number);
-  const index = referred !== undefined && referred >= 0 ? referred : opened;
-  const show = (next: number | undefined) => {
+  const shots = appshots.map((shot, at) => ({ ...shot, id: `shot-${at}`, icon: appshotIconOf(shot.app) }));
+  const pictures = images.map(({ name, data, ...picture }, at): LightboxItem => {
+    return { ...picture, id: `image-${at}`, name: name || 'Image', image: data };
+  });
+  const items = [
+    ...shots.flatMap(({ app, image, ...shot }) =>
+      image ? [{ ...shot, name: app, image: image.data, mime: image.mime }] : [],
+    ),
+    ...pictures,
+  ];
+  const referred = openReference && pictures.find(({ number }) => number === openReference.number);
+  const index = items.findIndex(({ id }) => id === (referred?.id ?? opened));
+  const show = (id: string | undefined) => {
     clearReference?.();
-    setOpened(next);
+    setOpened(id);
   };
   return (
     <div className="sent-pictures">
-      {items.map(({ id, name, image, mime, marks }, at) => (
-        <button key={id} type="button" aria-label={`View ${name}`} onClick={() => setOpened(at)}>
-          <img src={`data:${mime};base64,${image}`} alt="" loading="lazy" decoding="async" />
-          {marks && <Icon name="square-dashed" size={14} />}
+      {shots.map(({ id, app, title, image, icon }) => (
+        <span key={id} className="appshot">
+          <button
+            type="button"
+            aria-label={`View appshot of ${app}`}
+            aria-description={title !== app && title ? title : undefined}
+            disabled={!image}
+            onClick={() => show(id)}
+          >
+            {image ? <Thumbnail mime={image.mime} data={image.data} /> : <Icon name="app-window" />}
+          </button>
+          <AppshotBadge icon={icon} />
+          <small className="cut">{app}</small>
+        </span>
+      ))}
+      {pictures.map(({ id, name, image, mime, marks }, at) => (
+        <button
+          key={id}
+          type="button"
+          className="sent-picture"
+          aria-label={images[at]?.name ? `View ${name}` : 'View image'}
+          onClick={() => show(id)}
+        >
+          <Thumbnail mime={mime} data={image} />
+          {marks && (
+            <span className="sent-marked" role="img" aria-label="Marked image">
+              <Icon name="square-dashed" size={14} />
+            </span>
+          )}
         </button>
       ))}
-      {index !== undefined && (
-        <ImageLightbox items={items} index={index} setIndex={show} close={() => show(undefined)} />
+      {index >= 0 && (
+        <ImageLightbox
+          items={items}
+          index={index}
+          setIndex={(next) => show(items[next]?.id)}
+          close={() => show(undefined)}
+          focusZone={referred && openReference?.zone}
+        />
       )}
     </div>
   );
 }
+
+/** Its address is as long as the picture: it is made once. */
+const Thumbnail = memo(function Thumbnail({ mime, data }: { mime: string | undefined; data: string }) {
+  return <img src={`data:${mime};base64,${data}`} alt="" loading="lazy" decoding="async" draggable={false} />;
+});

@@ -1,8 +1,9 @@
-import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
+import { readMessageImage } from '../../records/sent-images';
 import { useNewest, useNewestState } from '../newest';
 import { canvasSelectionBlocks } from '../value/canvas-blocks';
 import { nameText } from '../value/composer-tokens';
@@ -189,6 +190,7 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
         restored.current = true;
         newestPictures().forEach(release);
         setPictures((draft.images ?? []).flatMap(restoredImage));
+        if (draft.images?.some(hasLostMarks)) owner().notify("The marks on a picture can't be read and were left out.");
         setStandalone(
           (draft.attached ?? [])
             .filter(({ mention }) => !mention)
@@ -290,24 +292,24 @@ function release({ url }: DraftImage) {
   if (url.startsWith('blob:')) URL.revokeObjectURL(url);
 }
 
-function restoredImage({
-  mime,
-  data,
-  name,
-  marks,
-  mention,
-}: NonNullable<RestoreDraft['images']>[number]): DraftImage[] {
-  if (!isInlineImageType(mime)) return [];
-  const ownMarks = isValidImageMarks(marks) ? marks : undefined;
+function restoredImage({ mime, data, name, marks, mention }: SentImage): DraftImage[] {
+  const read = readMessageImage({ mime, data, name }, true);
+  if (!read || !isInlineImageType(mime)) return [];
+  const ownMarks = isValidImageMarks(marks) ? marks : read.marks;
   return [
     {
       id: mention ? imageMentionId(mention) : (ownMarks?.id ?? crypto.randomUUID()),
       mime,
       data,
-      name: nameText(mention?.text || name) || 'image',
+      name: nameText(mention?.text || read.name || '') || 'image',
       inline: mention !== undefined,
       ...(ownMarks && { marks: ownMarks }),
       url: `data:${mime};base64,${data}`,
     },
   ];
+}
+
+function hasLostMarks({ mime, data, name, marks }: SentImage): boolean {
+  if (marks !== undefined) return !isValidImageMarks(marks);
+  return readMessageImage({ mime, data, name }, true)?.hasLostMarks === true;
 }
