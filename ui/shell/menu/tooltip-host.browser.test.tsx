@@ -5,6 +5,8 @@ import { TooltipHost } from './tooltip-host';
 
 const tip = () => document.querySelector<HTMLElement>('#varnok-tooltip:popover-open');
 const none = () => null;
+/** Longer than it takes a tooltip to show. */
+const rest = () => new Promise((resolve) => setTimeout(resolve, 400));
 
 function render() {
   return show(
@@ -60,6 +62,26 @@ test('keyboard focus shows it at once, Escape hides it, and an opened menu of th
   expect(tip()).not.toBeNull();
   button('Undo').element().ariaExpanded = 'true';
   await expect.poll(tip).toBeNull();
+});
+
+test('a page that moves under a resting pointer leaves the tooltip of the keyboard alone', async () => {
+  const place = await render();
+  await button('Undo').hover();
+  place.style.marginLeft = `${-button('Undo').element().clientWidth}px`;
+  await userEvent.keyboard('{Tab}');
+  await rest();
+  expect(tip()?.textContent).toContain('Undo');
+});
+
+test('a pressed button shows its tooltip again only when the pointer comes back to it', async () => {
+  await render();
+  await button('Undo').click();
+  await button('Undo').hover({ position: { x: 4, y: 4 } });
+  await rest();
+  expect(tip()).toBeNull();
+  await button('Blank').hover();
+  await button('Undo').hover();
+  await expect.poll(tip).not.toBeNull();
 });
 
 test('a cut label tells its whole text; a label that fits does not', async () => {

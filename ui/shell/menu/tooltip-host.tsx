@@ -96,7 +96,8 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     follow(anchor);
   };
 
-  const over = (event: PointerEvent) => {
+  // Not "pointerover": that comes too when the page moves under a pointer that rests.
+  const move = (event: PointerEvent) => {
     if (event.pointerType === 'touch') return;
     if (event.target instanceof Node && tip.contains(event.target)) return clearTimeout(hideTimer);
     const anchor = anchorOf(event.target);
@@ -124,24 +125,28 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     focused = null;
     scheduleHide();
   };
+  // What the pointer rests on stays known, so that its tooltip comes back only after the pointer has left.
   const dismiss = () => {
-    hovered = null;
     focused = null;
     hide();
   };
-  const press = (event: KeyboardEvent) => {
+  const press = (event: PointerEvent) => {
+    if (event.pointerType !== 'touch') hovered = anchorOf(event.target);
+    dismiss();
+  };
+  const key = (event: KeyboardEvent) => {
     if (event.key === 'Escape') dismiss();
   };
 
   const stop = new AbortController();
   const { signal } = stop;
   const capture = { capture: true, signal };
-  document.addEventListener('pointerover', over, capture);
+  document.addEventListener('pointermove', move, capture);
   document.addEventListener('pointerout', out, capture);
   document.addEventListener('focusin', focusIn, capture);
   document.addEventListener('focusout', focusOut, capture);
-  document.addEventListener('pointerdown', dismiss, capture);
-  document.addEventListener('keydown', press, capture);
+  document.addEventListener('pointerdown', press, capture);
+  document.addEventListener('keydown', key, capture);
   window.addEventListener('blur', dismiss, { signal });
   return () => {
     stop.abort();
