@@ -53,10 +53,15 @@ async function* untilEnd(pieces: AsyncIterable<ModelPiece>) {
 /** `sightless` gets the ids of models that turn out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
   return async function* (request, task, signal) {
+    const vision = request.vision && !sightless.has(request.model);
+    let begun = false;
     try {
-      return yield* reply({ ...request, vision: request.vision && !sightless.has(request.model) }, task, signal);
+      for await (const piece of reply({ ...request, vision }, task, signal)) {
+        begun = true;
+        yield piece;
+      }
     } catch (error) {
-      if (!mindsPictures(error, request)) throw error;
+      if (begun || !mindsPictures(error, { ...request, vision })) throw error;
       yield* reply({ ...request, vision: false }, task, signal);
       // One that was only too large says nothing about others.
       if (!/large|size|exceed/i.test(error.message)) sightless.add(request.model);

@@ -50,7 +50,7 @@ export type ChatPiece =
   | { type: 'reasoning'; text: string }
   /** A tool call; `index` tells calls apart, `arguments` is the next piece of their JSON text. */
   | { type: 'call'; index: number; name?: string; arguments: string; thoughts?: Thoughts }
-  /** Token counts are a guess where the server gives none. */
+  /** `finish` is "length" when a limit cut the reply off; `tokens` are a guess where the server gives none. */
   | { type: 'end'; finish?: string; tokens: TokenCounts; thoughts?: Thoughts };
 
 const SILENCE_MS = 300_000;
@@ -93,18 +93,18 @@ export async function* streamChat(
     if (chunk.error || chunk.object === 'error') throw refusal(server, 200, line);
     tokens = readTokens(chunk.usage) ?? tokens;
     const choice = Array.isArray(chunk.choices) ? recordOf(chunk.choices[0]) : undefined;
-    // A server that can't stream answers with the whole message.
     for (const piece of reader.read(recordOf(choice?.delta) ?? recordOf(choice?.message) ?? {})) {
       written += 'text' in piece ? piece.text.length : 1;
       yield piece;
     }
     if (typeof choice?.finish_reason === 'string') finish = choice.finish_reason;
+    // A server that can't stream answers with the whole message.
+    else if (choice?.message) finish ??= 'stop';
   }
-  if (finish === undefined) {
-    throw written === 0 ? nonsense(server) : brokenOff(server);
-  }
+  if (finish === undefined) throw written === 0 ? nonsense(server) : brokenOff(server);
   yield* reader.end();
   const thoughts = reader.thoughts();
+  if (/^max_?tokens$/i.test(finish)) finish = 'length';
   yield { type: 'end', finish, tokens: tokens ?? guessTokens(request, written), ...(thoughts ? { thoughts } : {}) };
 }
 
