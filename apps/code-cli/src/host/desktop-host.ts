@@ -22,6 +22,11 @@ export async function runDesktopHost(): Promise<void> {
   };
   // One task that nobody waits for must not take all others with it.
   process.on('unhandledRejection', (error) => console.error(error));
+  process.on('uncaughtException', (error) => {
+    // The last line is what the desktop shows; by itself Node would end with its version.
+    console.error(`${error.stack ?? ''}\nVarnok Code had to stop: ${sentence(error)}`);
+    process.exit(1);
+  });
   // The reader has gone; the end of the input follows.
   process.stdout.on('error', () => {});
   const { host, end } = await openCodeHost({
