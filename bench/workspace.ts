@@ -1,0 +1,51 @@
+import { withBenchPage } from './bench-page';
+import type { WorkspaceBench } from './pages/workspace';
+import { measureTyping, type TypingFigures } from './typing';
+
+export interface WorkspaceFigures {
+  /** From the data of another conversation to its thread on screen, in milliseconds. */
+  change: { median: number; longest: number };
+  /** Whole renders of the sidebar while ten sessions answer for a while; must be 0. */
+  sidebarRenders: number;
+  /** Key presses in the composer, first in peace, then while ten sessions answer. */
+  typing: TypingFigures;
+  typingWhileStreaming: TypingFigures;
+}
+
+/** A full workspace in a page of its own. */
+export async function measureWorkspace(
+  conversations = 300,
+  projects = 20,
+  streaming = 10,
+  keys = 120,
+): Promise<WorkspaceFigures> {
+  return withBenchPage('workspace', async (page) => {
+    const bench = await page.evaluateHandle(
+      ([c, p]) => (Reflect.get(window, 'startWorkspace') as (...values: number[]) => Promise<WorkspaceBench>)(c, p),
+      [conversations, projects] as const,
+    );
+    // The application already runs when a conversation is changed.
+    await bench.evaluate((workspace) => workspace.open(4));
+    const times = await bench.evaluate((workspace) => workspace.open(12));
+    await bench.evaluate((workspace) => workspace.openFirst());
+    const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
+    await composer.click();
+    const typing = await measureTyping(page, keys);
+
+    const stop = await bench.evaluateHandle((workspace, count) => workspace.stream(count), streaming);
+    await page.waitForTimeout(500);
+    await bench.evaluate((workspace) => workspace.sidebarRenders());
+    await composer.click();
+    const typingWhileStreaming = await measureTyping(page, keys);
+    const sidebarRenders = await bench.evaluate((workspace) => workspace.sidebarRenders());
+    await stop.evaluate((end) => end());
+
+    const sorted = times.toSorted((a, b) => a - b);
+    return {
+      change: { median: sorted[Math.floor(sorted.length / 2)] ?? 0, longest: sorted.at(-1) ?? 0 },
+      sidebarRenders,
+      typing,
+      typingWhileStreaming,
+    };
+  });
+}
