@@ -90,7 +90,7 @@ export interface ComposerDockProps {
   notify: (text: string) => void;
   /** Reads the project state of a folder and session anew. */
   openProject: (folder: string, session: string | undefined) => Promise<unknown>;
-  refreshModels: () => void;
+  refreshModels?: () => void;
   onSubmittedCommand: (session: string | undefined, choice: ModelChoice) => void;
   ask: (question?: string) => void;
   /** Opens the changes. */
@@ -99,7 +99,7 @@ export interface ComposerDockProps {
   undo: (empty?: boolean) => void;
   redo: () => void;
   onDraft: (empty: boolean) => void;
-  onCanvasRefs: (canvases: { canvasId: string; layerIds: string[] }[]) => void;
+  onCanvasRefs?: (canvases: { canvasId: string; layerIds: string[] }[]) => void;
   /** Absent when the draft has no project. */
   onOpenCanvas: OpenCanvas | undefined;
 }

@@ -81,6 +81,6 @@ export function useDraftEvents(events: DraftEvents) {
     ),
   );
   useEffect(() => {
-    newest().onCanvasRefs(JSON.parse(canvases));
+    newest().onCanvasRefs?.(JSON.parse(canvases));
   }, [canvases, newest]);
 }

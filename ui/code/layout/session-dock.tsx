@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ComposerDock } from '../composer/composer-dock';
+import { openFilePaths } from '../side-panel/panel-tabs';
 import { planFromTodos } from '../turns/plan-and-context';
 import { resolveModelChoice } from '../workspace/session-models';
 import type { OpenSession } from '../workspace/use-open-session';
@@ -20,7 +21,7 @@ const NONE: never[] = [];
 /** Below the thread: what the user has to know, what the agent does, and the composer. */
 export function SessionDock({ session, activity, scene }: SessionDockProps) {
   const { panels } = useWorkspace();
-  const { folder = '', key, project, live, turns, viewSession, opening } = session;
+  const { folder = '', key, project, live, viewSession, opening } = session;
   const dock = useRef<HTMLDivElement>(null);
   const [taskSlot, setTaskSlot] = useState<HTMLDivElement | null>(null);
   useDockHeight(dock);
@@ -51,23 +52,19 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
           />
         )}
       </div>
-      <SessionComposer session={session} taskSlot={taskSlot} turns={turns.length} />
+      <SessionComposer session={session} taskSlot={taskSlot} />
     </div>
   );
 }
 
 /** The composer with all that it asks of the workspace. */
-function SessionComposer({
-  session,
-  taskSlot,
-}: {
-  session: OpenSession;
-  taskSlot: HTMLDivElement | null;
-  turns: number;
-}) {
+function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot: HTMLDivElement | null }) {
   const { store, models, history, sending, captures, panels, conversations, projects } = useWorkspace();
   const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
+  const active = useWorkspaceState((state) => state.active);
   const creating = useWorkspaceState((state) => state.creating);
+  const panel = useWorkspaceState((state) => state.panels.get(folder));
+  const openFiles = useMemo(() => (panel ? openFilePaths(panel) : NONE), [panel]);
   const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
   const shots = useWorkspaceState((state) => state.shots.get(draftKey)) ?? NONE;
   const notes = useWorkspaceState((state) => state.comments.get(draftKey)) ?? NONE;
@@ -106,17 +103,16 @@ function SessionComposer({
       removeNote={captures.removeComment}
       activeCanvas={undefined}
       canvasAtSend={undefined}
-      openFiles={NONE}
+      openFiles={openFiles}
       restore={restore}
       taskSlot={taskSlot}
       send={sending.send}
       run={store.run}
       notify={store.notify}
       openProject={projects.openProject}
-      refreshModels={() => undefined}
       onSubmittedCommand={(answered, used) => {
         models.remember(answered, used);
-        conversations.arrived(answered);
+        conversations.arrived(answered, active);
       }}
       ask={(question) => {
         panels.openTab({ kind: 'side' });
@@ -126,7 +122,6 @@ function SessionComposer({
       undo={(isEmpty) => void history.undo(isEmpty)}
       redo={() => void history.redo()}
       onDraft={history.draftChanged}
-      onCanvasRefs={() => undefined}
       onOpenCanvas={undefined}
     />
   );

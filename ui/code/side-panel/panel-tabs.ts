@@ -78,6 +78,12 @@ export function closeSidePanelTab(state: SidePanelState, id: string): SidePanelS
   return { ...state, tabs, active: state.active === id ? tabs[Math.max(0, at - 1)]?.id : state.active };
 }
 
+/** Paths of the open files, the one in front first. */
+export function openFilePaths({ tabs, active }: SidePanelState): string[] {
+  const files = tabs.flatMap((tab) => (tab.kind === 'file' ? [tab] : []));
+  return files.toSorted((a, b) => Number(b.id === active) - Number(a.id === active)).map(({ path }) => path);
+}
+
 /** The terminals have ended with the host. Each tab begins anew under a new id, which starts another one. */
 export function restartTerminals(state: SidePanelState): SidePanelState {
   if (!state.tabs.some(({ kind }) => kind === 'terminal')) return state;

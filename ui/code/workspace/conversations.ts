@@ -87,11 +87,10 @@ export function createConversations({ store, projects, models, showViews }: Conv
     });
 
   return {
-    /** A command has made the session of the new conversation. */
-    arrived(session: string | undefined) {
-      const { active } = store.getState();
+    /** A command may have made the session of the new conversation that it was given in. */
+    arrived(session: string | undefined, active: ActiveConversation) {
       const { folder } = currentPlace(store.getState());
-      if (active.session === null && session !== undefined && folder) {
+      if (active === store.getState().active && active.session === null && session !== undefined && folder) {
         const { draftFrom: _, ...rest } = active;
         setActive({ ...rest, folder, session });
       }
