@@ -123,6 +123,13 @@ function heldSend() {
   return (accepted: boolean) => settle(accepted);
 }
 
+/** The folder turns out to be free when the test says so. */
+function heldCheck() {
+  let settle = () => {};
+  answers['project.execution'] = new Promise((resolve) => (settle = () => resolve({ blocked: false })));
+  return () => settle();
+}
+
 test('a file is a few keys away and goes out as a mention', async () => {
   answers['files.find'] = [{ path: 'src/order.ts', uri: 'file:///work/shop/src/order.ts' }];
   await show();
@@ -218,12 +225,36 @@ test('what is typed during the first message follows the new conversation', asyn
   await expect.poll(() => localStorage.getItem(`varnok-code-draft:${old}`)).toBe('{"text":"","blocks":[]}');
 });
 
+test('what is typed while the folder is checked is the next message', async () => {
+  const settle = heldCheck();
+  await show();
+  await write('first{Enter}second');
+  settle();
+  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('first');
+  await expect.element(field).toHaveTextContent(/^second$/);
+});
+
+test('a message never follows the user into another conversation', async () => {
+  const settle = heldCheck();
+  localStorage.setItem('varnok-code-draft:another', 'for the second');
+  await show();
+  await write('for the first one{Enter}');
+  const key = props.draftDirectory;
+  await show({ draftDirectory: 'another', session: 'ses_2' });
+  await expect.element(field).toHaveTextContent('for the second');
+  settle();
+  await show({ draftDirectory: key, session: 'ses_1' });
+  await expect.element(field).toHaveTextContent('for the first one');
+  expect(send).not.toHaveBeenCalled();
+});
+
 test('a busy folder asks how the message shall run', async () => {
   answers['project.execution'] = { blocked: true, worktree: true };
   await show();
   await write('go{Enter}');
   await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
-  await expect.poll(() => send.mock.calls[0]?.[3]).toBe('worktree');
+  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('go');
+  expect(send.mock.calls[0]?.[3]).toBe('worktree');
 });
 
 test('pictures stay with their tokens, eight at the most, also after a reload', async () => {

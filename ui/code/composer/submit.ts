@@ -38,7 +38,7 @@ export interface SubmittingDock {
   canvasAtSend: string | null | undefined;
   choice: ModelChoice;
   commands: readonly SlashCommand[];
-  draft: Pick<Draft, 'read' | 'set' | 'leave' | 'arrive' | 'comeBack' | 'giveAway'>;
+  draft: Pick<Draft, 'editor' | 'read' | 'set' | 'leave' | 'arrive' | 'comeBack' | 'giveAway'>;
   attachments: Pick<ComposerAttachments, 'take' | 'detach' | 'reattach' | 'consume'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;
@@ -62,12 +62,10 @@ export function createSubmit(dock: () => SubmittingDock) {
   let last: { id: string; value: ComposerValue } | undefined;
 
   const send = async (value: ComposerValue, mode: SendMode | undefined) => {
-    const fresh = await prepare(dock(), value, mode);
-    if (!fresh) return;
-    const { draft, draftKey, attachments, choice, notify, setSending, setBusyFolder, goalSent } = dock();
-    const payload = valueToPayload(fresh);
+    const { draft, draftKey, attachments, session, notify, setSending, setBusyFolder, goalSent } = dock();
     const taken = attachments.take();
-    if (payload.files.length + payload.documents.length + taken.documents.length > MAX_FILES) {
+    const named = value.blocks.filter(({ kind }) => kind === 'file' || kind === 'attachment-file');
+    if (named.length + taken.documents.length > MAX_FILES) {
       notify(`Attach up to ${MAX_FILES} files per message.`);
       return;
     }
@@ -76,20 +74,19 @@ export function createSubmit(dock: () => SubmittingDock) {
     last = { id, value };
     setBusyFolder(undefined);
     setSending(true);
+    // At once: whatever is typed from now on is the next message.
     draft.leave(value);
     attachments.detach(taken);
-    if (!dock().session) leaveForSession(id, { draft, attachments });
-    const accepted = await dock()
-      .send(payload, choice, taken, mode ?? 'normal', id)
-      .catch((error: unknown) => {
-        notify(failure(error));
-        return false;
-      });
-    if (accepted) {
+    if (!session) leaveForSession(id, { draft, attachments });
+    const sent = await deliver(dock, { value, taken, mode, id }).catch((error: unknown) => {
+      notify(failure(error));
+      return undefined;
+    });
+    if (sent) {
       last = undefined;
       const images = taken.images.map((image) => image.id);
       if (draft.arrive(images)) void pruneDraftImages(draftKey, new Set(images)).catch(() => undefined);
-      if (payload.kind === 'goal') goalSent();
+      if (sent.kind === 'goal') goalSent();
       attachments.consume(taken);
     } else {
       stayInDraft(id);
@@ -119,28 +116,32 @@ export function createSubmit(dock: () => SubmittingDock) {
   return { submit, isInFlight: () => inFlight };
 }
 
-/** Checks the folder and pins the canvases; nothing when the message can't go now or was edited meanwhile. */
-async function prepare(
-  dock: SubmittingDock,
-  value: ComposerValue,
-  mode: SendMode | undefined,
-): Promise<ComposerValue | undefined> {
-  const { folder, session, hasProject, working, canvasAtSend, draft, notify, setBusyFolder } = dock;
-  try {
-    if (!mode && !working && hasProject) {
-      const answer: unknown = await code.call('project.execution', { directory: folder, session });
-      if (draft.read() !== value) return undefined;
-      if (isPlainObject(answer) && answer.blocked === true) {
-        setBusyFolder({ worktree: answer.worktree === true });
-        return undefined;
-      }
+interface Outgoing {
+  value: ComposerValue;
+  taken: TakenAttachments;
+  mode: SendMode | undefined;
+  id: string;
+}
+
+/** Checks the folder, pins the canvases and sends. Answers what has arrived, if it has. */
+async function deliver(
+  dock: () => SubmittingDock,
+  { value, taken, mode, id }: Outgoing,
+): Promise<SendPayload | undefined> {
+  const { folder, session, hasProject, working, canvasAtSend, choice, setBusyFolder } = dock();
+  if (!mode && !working && hasProject) {
+    const answer: unknown = await code.call('project.execution', { directory: folder, session });
+    if (isPlainObject(answer) && answer.blocked === true) {
+      setBusyFolder({ worktree: answer.worktree === true });
+      return undefined;
     }
-    const fresh = await injectCanvasBlocks(value, canvasAtSend, (canvasId, layerIds) =>
-      desktop.canvas.captureReference(folder, canvasId, layerIds),
-    );
-    return draft.read() === value ? fresh : undefined;
-  } catch (error) {
-    notify(failure(error));
-    return undefined;
   }
+  const pinned = await injectCanvasBlocks(value, canvasAtSend, (canvasId, layerIds) =>
+    desktop.canvas.captureReference(folder, canvasId, layerIds),
+  );
+  const { draft, send } = dock();
+  // Messages go to the open conversation, and by now that is another one.
+  if (!draft.editor()) return undefined;
+  const payload = valueToPayload(pinned);
+  return (await send(payload, choice, taken, mode ?? 'normal', id)) ? payload : undefined;
 }
