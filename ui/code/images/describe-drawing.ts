@@ -1,4 +1,4 @@
-import { type MarkItem, markPointToPixels, markStyle } from './marks-record';
+import { isZoneMark, type MarkItem, markPointToPixels, markStyle } from './marks-record';
 import { drawImageMark, newCanvas } from './paint-marks';
 
 const MAX_LINES = 30;
@@ -15,7 +15,11 @@ interface SeenItem {
 export function describeDrawing(items: readonly MarkItem[], width: number, height: number): string[] {
   const shapes: string[] = [];
   const strokes = new Map<string, number>();
-  for (const { item, partial } of seenItems(items, width, height)) {
+  for (const { item, partial } of seenItems(
+    items.filter((each) => !isZoneMark(each)),
+    width,
+    height,
+  )) {
     const { color, opacity, width: thickness } = markStyle(item, width, height);
     const look = `${color.toUpperCase()}, ${Math.round(opacity * 100)}% opacity`;
     const size = `${Number(thickness.toFixed(2))} px`;

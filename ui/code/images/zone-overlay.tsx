@@ -199,38 +199,44 @@ function ZoneOutlines({ zones, draft, width, height, cursor }: ZoneOutlinesProps
     const far = 2 * MARK_UNITS;
     return `M${-far} ${-far}H${far}V${far}H${-far}ZM${x - gapX} ${y - gapY}H${x + gapX}V${y + gapY}H${x - gapX}Z`;
   };
+  const canvas = {
+    viewBox: `0 0 ${MARK_UNITS} ${MARK_UNITS}`,
+    preserveAspectRatio: 'none',
+    'aria-hidden': true,
+  };
   return (
-    <svg viewBox={`0 0 ${MARK_UNITS} ${MARK_UNITS}`} preserveAspectRatio="none" aria-hidden="true">
+    <>
       {all.length > 0 && (
-        <>
+        <svg {...canvas}>
           <mask id={`${id}-outside`}>
             <path d={whole} fill="#fff" />
             {all.map((zone, at) => (
-              <path key={at} d={zonePath(zone)} fillRule="evenodd" />
+              <path key={at} d={zonePath(zone)} fill="#000" fillRule="evenodd" />
             ))}
           </mask>
           <path d={whole} className="zone-shade" mask={`url(#${id}-outside)`} />
-        </>
+        </svg>
       )}
-      {all.map((zone, at) => (
-        <g key={at} clipPath={zone === draft ? undefined : `url(#${id}-${at})`}>
-          {zone !== draft && (
-            <clipPath id={`${id}-${at}`}>
-              <path d={besideLabel(zone)} clipRule="evenodd" />
-            </clipPath>
-          )}
-          <path d={zonePath(zone)} className="zone-outline under" />
-          <path d={zonePath(zone)} className="zone-outline" />
-        </g>
-      ))}
-      {cursor && (
-        <path
-          d={`M${cursor[0] - CROSSHAIR} ${cursor[1]}h${2 * CROSSHAIR}M${cursor[0]} ${cursor[1] - CROSSHAIR}v${2 * CROSSHAIR}`}
-          className="zone-cursor"
-        />
-      )}
-    </svg>
+      <svg {...canvas} className="zone-lines">
+        {all.map((zone, at) => (
+          <g key={at} clipPath={zone === draft ? undefined : `url(#${id}-${at})`}>
+            {zone !== draft && (
+              <clipPath id={`${id}-${at}`}>
+                <path d={besideLabel(zone)} clipRule="evenodd" />
+              </clipPath>
+            )}
+            <path d={zonePath(zone)} className="zone-outline under" />
+            <path d={zonePath(zone)} className="zone-outline" />
+          </g>
+        ))}
+        {cursor && <path d={crosshair(cursor)} className="zone-cursor" />}
+      </svg>
+    </>
   );
+}
+
+function crosshair([x, y]: MarkPoint): string {
+  return `M${x - CROSSHAIR} ${y}h${2 * CROSSHAIR}M${x} ${y - CROSSHAIR}v${2 * CROSSHAIR}`;
 }
 
 interface ZoneLabelProps {
