@@ -50,7 +50,8 @@ export function landAppshot(
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
       const { x, y, width, height } = frame.getBoundingClientRect();
-      desktop.appshots.land(flight, { x, y, width, height }).then(
+      // The user may have left the draft meanwhile.
+      desktop.appshots.land(flight, frame.isConnected ? { x, y, width, height } : undefined).then(
         () => show(true),
         () => show(false),
       );
