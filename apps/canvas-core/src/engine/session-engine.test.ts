@@ -81,6 +81,8 @@ test('a repeated request gets its first answer, also when the canvas has moved o
     engine.createLayer(input, { ...meta, baseRevision: undefined }).replayed,
     'forgotten after 256',
   ).toBeUndefined();
+  for (const id of ['a1', 'b1']) engine.deleteLayers([id], agent('one', { requestId: '' }));
+  expect(findLayerInDoc(engine.snapshot(), 'b1'), 'an empty request id is none').toBeNull();
 });
 
 test('a new frame and its tokens are one request and two steps of undo', () => {

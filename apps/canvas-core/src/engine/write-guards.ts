@@ -11,7 +11,7 @@ export interface WriteMeta {
   readonly actor: Actor;
   readonly agentId?: string;
   readonly turnId?: string;
-  /** Makes a repeated request answer as it did the first time, instead of writing twice. */
+  /** Makes a repeated request answer as it did the first time, instead of writing twice; empty is none. */
   readonly requestId?: string;
   /** The revision that the writer read; without it the write is not checked. */
   readonly baseRevision?: number;
@@ -40,14 +40,14 @@ export interface WriteReceipt {
 /** In the order they were recorded. */
 export type Receipts = Map<string, WriteReceipt>;
 
-export const MAX_RECEIPTS = 256;
+const MAX_RECEIPTS = 256;
 
-export function receiptKey({ agentId, requestId }: WriteMeta): string {
+function receiptKey({ agentId, requestId }: WriteMeta): string {
   return JSON.stringify([agentId ?? null, requestId]);
 }
 
 /** The same text for requests that differ only in field order or absent fields. */
-export function canonicalPayload(value: unknown): string {
+function canonicalPayload(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalPayload).join(',')}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
   const fields = Object.keys(value)
@@ -59,7 +59,7 @@ export function canonicalPayload(value: unknown): string {
 
 /** The recorded answer of a request that came before. */
 export function checkIdempotency(receipts: Receipts, meta: WriteMeta, payload: unknown): WriteResult | undefined {
-  const receipt = meta.requestId === undefined ? undefined : receipts.get(receiptKey(meta));
+  const receipt = meta.requestId ? receipts.get(receiptKey(meta)) : undefined;
   if (!receipt) return undefined;
   if (receipt.payloadHash !== canonicalPayload(payload)) {
     const { requestId } = receipt;
@@ -71,7 +71,7 @@ export function checkIdempotency(receipts: Receipts, meta: WriteMeta, payload: u
 }
 
 export function recordReceipt(receipts: Receipts, meta: WriteMeta, payload: unknown, result: WriteResult): void {
-  if (meta.requestId === undefined) return;
+  if (!meta.requestId) return;
   receipts.set(receiptKey(meta), { requestId: meta.requestId, payloadHash: canonicalPayload(payload), result });
   const [oldest] = receipts.keys();
   if (receipts.size > MAX_RECEIPTS && oldest !== undefined) receipts.delete(oldest);
