@@ -4,6 +4,11 @@ export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** The text of a value that may be one; agents also send numbers. Records and lists are no text. */
+export function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
+}
+
 /** A deep copy that nobody can change. Absent members are left out, as JSON leaves them out. */
 export function frozenCopy<T>(value: T): T {
   return copied(value) as T;

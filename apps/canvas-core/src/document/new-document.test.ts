@@ -23,4 +23,8 @@ test('tokens are merged by name', () => {
     colors: { a: '1', b: '3' },
     fonts: { c: '4' },
   });
+  const odd = JSON.parse(
+    '{"colors": {"brand": {"500": "red"}}, "fonts": "Inter", "spacing": {"md": 16}, "radii": null}',
+  );
+  expect(mergeCanvasTokens(before, odd)).toEqual({ ...before, spacing: { md: '16' } });
 });

@@ -1,3 +1,4 @@
+import { isRecord, textOf } from './fields';
 import { makeId } from './ids';
 import type { CanvasDocument, CanvasTokens, TokenBucket } from './types';
 
@@ -13,11 +14,21 @@ export function emptyTokens(): CanvasTokens {
   return { colors: {}, fonts: {}, spacing: {}, radii: {}, shadows: {} };
 }
 
-/** Later values win; a merge never removes a token. */
+/** Later values win; a merge never removes a token. What agents send and files hold may be no text: it is left out. */
 export function mergeCanvasTokens(before: PartialTokens, tokens: PartialTokens): CanvasTokens {
   const merged = { ...emptyTokens() };
-  for (const bucket of TOKEN_BUCKETS) merged[bucket] = { ...before[bucket], ...tokens[bucket] };
+  for (const bucket of TOKEN_BUCKETS) merged[bucket] = { ...textsOf(before[bucket]), ...textsOf(tokens[bucket]) };
   return merged;
+}
+
+function textsOf(bucket: unknown): Readonly<Record<string, string>> {
+  const entries = Object.entries(isRecord(bucket) ? bucket : {});
+  return Object.fromEntries(
+    entries.flatMap(([name, value]) => {
+      const text = textOf(value);
+      return text === undefined ? [] : [[name, text]];
+    }),
+  );
 }
 
 export function createCanvasDocument(

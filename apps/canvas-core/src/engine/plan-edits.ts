@@ -1,5 +1,5 @@
 import { CanvasError } from '../document/canvas-error';
-import { frozenCopy, getNestedField } from '../document/fields';
+import { frozenCopy, getNestedField, textOf } from '../document/fields';
 import {
   type FrameLocation,
   findItemInDoc,
@@ -130,7 +130,7 @@ function planFrameEdit(draft: Draft, { page, frame }: FrameLocation, patch: Laye
   setFields(set, 'style', patch.setStyle);
   // A plain background follows the fill; a gradient or picture is a choice of its own.
   if (patch.setStyle && 'fill' in patch.setStyle && frame.background && !/gradient\(|url\(/i.test(frame.background)) {
-    set('background', patch.setStyle.fill ?? undefined);
+    set('background', textOf(patch.setStyle.fill));
   }
   setFields(set, 'typography', patch.setTypography);
   setFields(set, 'layout', patch.setLayout);
@@ -192,24 +192,19 @@ function setIcon(set: SetField, { setIcon: icon = {}, resize }: LayerPatch): voi
     set('style.width', undefined);
     set('style.height', undefined);
   }
-  if (icon.color !== undefined) set('color', asText(icon.color));
+  if (icon.color !== undefined) set('color', textOf(icon.color));
   if (icon.strokeWidth !== undefined) set('strokeWidth', parsePx(icon.strokeWidth) ?? undefined);
   // An icon can't be without these two.
-  if (asText(icon.iconName)) set('iconName', asText(icon.iconName));
+  if (textOf(icon.iconName)) set('iconName', textOf(icon.iconName));
   if (icon.catalog === 'lucide' || icon.catalog === 'varnok') set('catalog', icon.catalog);
 }
 
 function setPath(set: SetField, path: PathPatch): void {
-  if (asText(path.viewBox)) set('viewBox', asText(path.viewBox));
+  if (textOf(path.viewBox)) set('viewBox', textOf(path.viewBox));
   if (Array.isArray(path.primitives)) set('primitives', readPrimitives(path.primitives));
   for (const name of ['stroke', 'strokeWidth', 'fill'] as const) {
-    if (path[name] !== undefined) set(name, asText(path[name]));
+    if (path[name] !== undefined) set(name, textOf(path[name]));
   }
-}
-
-/** Patches of agents come as they were sent; the fields of icons and paths hold texts. */
-function asText(value: unknown): string | undefined {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
 }
 
 function reorderPageItem(draft: Draft, page: CanvasPage, itemId: string, index: number): void {

@@ -57,6 +57,8 @@ test('a frame is placed by its own numbers', () => {
   expect(inlineStyle(declared)).toBe(
     'width: 400px; height: 300px; position: relative; background: #fff; display: none',
   );
+  const odd = frame('f', [], { background: { color: 'red' } as never });
+  expect(inlineStyle(frameCssDeclarations(odd))).toBe('width: 400px; height: 300px; position: relative');
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { isRecord } from '../document/fields';
+import { isRecord, textOf } from '../document/fields';
 import { parsePx } from '../document/layer-box';
 import type { CanvasFrame, FieldMap, LayerNode, ShapeLayerNode } from '../document/types';
 import { isSafeDeclaration } from './safe-markup';
@@ -133,7 +133,7 @@ export function frameCssDeclarations(frame: CanvasFrame): Declaration[] {
     ['height', `${height}px`],
   ];
   if (!isSet(style.position)) list.push(['position', 'relative']);
-  if (background) list.push(['background', background]);
+  if (isSet(background)) list.push(['background', text(background)]);
   list.push(...fields(layout, LAYOUT), ...styleDeclarations(style), ...fields(effects, EFFECTS));
   list.push(...typographyDeclarations(typography));
   return finished(list, visible);
@@ -241,7 +241,8 @@ function isSet(value: unknown): boolean {
 
 /** For fields that count as soon as they exist, also as 0 or an empty text. */
 function present(list: Declaration[], property: string, value: unknown): void {
-  if (typeof value === 'string' || typeof value === 'number') list.push([property, String(value)]);
+  const written = textOf(value);
+  if (written !== undefined) list.push([property, written]);
 }
 
 /** A number of pixels; agents also write such fields as texts with their unit. */
@@ -252,5 +253,5 @@ function pixels(value: unknown): string | undefined {
 }
 
 function text(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  return textOf(value) ?? '';
 }
