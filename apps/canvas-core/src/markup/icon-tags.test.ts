@@ -17,6 +17,12 @@ test.each([
   expect(extractIconsFromHtml(html)).toEqual(icons);
 });
 
+test('a section of tags that never end takes no longer than another', () => {
+  const open = '<icon '.repeat(300_000);
+  expect(extractIconsFromHtml(open)).toEqual([]);
+  expect(prepareIconsInHtml(`<icon name="a">${open}`).endsWith(`</span>${open}`)).toBe(true);
+});
+
 test('icon tags become spans that remember what was asked for', () => {
   const box16 =
     'display: inline-flex; align-items: center; justify-content: center; flex-shrink: 0; width: 16px; height: 16px';

@@ -21,7 +21,7 @@ export function iconBox(size: number, display = 'inline-flex'): string {
 /** The icons that agents' HTML names, in order and with repeats. */
 export function extractIconsFromHtml(html: string): IconRef[] {
   const icons: IconRef[] = [];
-  for (const [tag] of html.matchAll(ICON_TAG)) {
+  for (const [tag] of html.slice(0, endOfTags(html)).matchAll(ICON_TAG)) {
     const icon = iconOf(tag);
     if (icon) icons.push({ ...icon, iconName: icon.iconName.toLowerCase() });
   }
@@ -30,7 +30,8 @@ export function extractIconsFromHtml(html: string): IconRef[] {
 
 /** The HTML with each named icon tag replaced by a span that holds the icon; tags without a name stay. */
 export function prepareIconsInHtml(html: string, resolveIconSvg?: ResolveIconSvg): string {
-  return html.replace(ICON_TAG, (tag) => {
+  const end = endOfTags(html);
+  const prepared = html.slice(0, end).replace(ICON_TAG, (tag) => {
     const icon = iconOf(tag);
     if (!icon) return tag;
     const size = numberAttribute(tag, 'size') ?? DEFAULT_ICON_SIZE;
@@ -50,6 +51,12 @@ export function prepareIconsInHtml(html: string, resolveIconSvg?: ResolveIconSvg
     );
     return `<span${written.join('')}>${resolveIconSvg?.(icon.catalog, icon.iconName, size, strokeWidth) ?? ''}</span>`;
   });
+  return prepared + html.slice(end);
+}
+
+/** No tag ends behind it, and the pattern would look through the rest once more for every tag that is left open. */
+function endOfTags(html: string): number {
+  return html.lastIndexOf('>') + 1;
 }
 
 function iconOf(tag: string): IconRef | undefined {
