@@ -91,3 +91,22 @@ test('a layer that cannot go back stays, with the container that the turn made f
   });
   expect(findLayerInDoc(engine.snapshot(), 'a2')?.parent?.layer.id).toBe('new');
 });
+
+test('a removed layer comes back whole beside a new one that took an id of it', () => {
+  const engine = start();
+  engine.editLayers([{ layerId: 'a2', setStyle: { fill: 'red' } }], turn);
+  engine.deleteLayers(['a1'], turn);
+  engine.createLayer({ frameId: 'frm_a', layer: text('a2', { style: { fill: 'green' } }) }, turn);
+  engine.editLayers([{ layerId: 'a2', setText: 'Mine' }], user);
+  expect(engine.undoAgentTurn('t1').preserved).toEqual([
+    { targetId: 'a2', field: 'layer', reason: 'Layer edited later' },
+    { targetId: 'a2', field: 'style.fill', reason: 'Edited later' },
+  ]);
+  const found = findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.children;
+  const restored = text('a2', { id: expect.stringMatching(/^lyr_/) });
+  expect(found).toMatchObject([
+    box('a1', [restored]),
+    text('a3'),
+    { id: 'a2', content: 'Mine', style: { fill: 'green' } },
+  ]);
+});

@@ -1,4 +1,4 @@
-import { getNestedField } from '../document/fields';
+import { frozenCopy, getNestedField } from '../document/fields';
 import {
   findFrameInDoc,
   findItemInDoc,
@@ -8,9 +8,10 @@ import {
   isFrameLocation,
   isIdInUse,
 } from '../document/find-layer';
+import { makeId } from '../document/ids';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { CanvasDocument, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerMoveOp, LayerPropOp } from './apply-ops';
 import { type Draft, placeOf } from './draft';
 import type { UndoEntry } from './history';
@@ -62,7 +63,7 @@ export function planTurnUndo(
 interface LaterChanges {
   readonly fields: readonly { readonly target: string; readonly field: string }[];
   /** Frames and layers that were added or removed. */
-  readonly replaced: ReadonlySet<string>;
+  readonly replaced: Set<string>;
   /** Everything changed, with all that is around it. */
   readonly touched: Set<string>;
   readonly tokens: boolean;
@@ -133,18 +134,21 @@ function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChang
     case 'layer_remove': {
       const { layer, pageId, frameId, parentId } = op;
       const isGone = !findTargetContainerList(doc, pageId, frameId, parentId);
-      if (isGone || later.touched.has(layer.id) || isAnyIdInUse(doc, layer)) {
+      const restored = withFreeIds(doc, layer, later.replaced);
+      if (isGone || later.touched.has(layer.id) || restored.id !== layer.id) {
         return { targetId: layer.id, field: 'layer', reason: 'Destination changed later' };
       }
-      draft.add({ ...op, kind: 'layer_add' });
+      draft.add({ ...op, kind: 'layer_add', layer: frozenCopy(restored) });
       return undefined;
     }
-    case 'frame_remove':
-      if (later.touched.has(op.frame.id) || isAnyIdInUse(doc, op.frame)) {
+    case 'frame_remove': {
+      const children = op.frame.children.map((layer) => withFreeIds(doc, layer, later.replaced));
+      if (later.touched.has(op.frame.id) || isIdInUse(doc, op.frame.id)) {
         return { targetId: op.frame.id, field: 'frame', reason: 'Destination changed later' };
       }
-      draft.add({ ...op, kind: 'frame_add' });
+      draft.add({ ...op, kind: 'frame_add', frame: frozenCopy({ ...op.frame, children }) });
       return undefined;
+    }
     case 'layer_move':
       return revertMove(draft, op, later);
     case 'page_order_move': {
@@ -163,9 +167,17 @@ function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChang
   }
 }
 
-/** Whether something of a removed frame or layer can't come back, because its id names another record by now. */
-function isAnyIdInUse(doc: CanvasDocument, node: CanvasFrame | LayerNode): boolean {
-  return isIdInUse(doc, node.id) || ('children' in node && node.children.some((child) => isAnyIdInUse(doc, child)));
+/**
+ * A removed layer as it can come back. An id that names another record by now stays with that one,
+ * and so do the fields that the turn set under this id before.
+ */
+function withFreeIds(doc: CanvasDocument, layer: LayerNode, replaced: Set<string>): LayerNode {
+  const isTaken = isIdInUse(doc, layer.id);
+  if (isTaken) replaced.add(layer.id);
+  const own = isTaken ? { ...layer, id: makeId('lyr') } : layer;
+  return own.kind === 'frame'
+    ? { ...own, children: own.children.map((child) => withFreeIds(doc, child, replaced)) }
+    : own;
 }
 
 function revertField(draft: Draft, op: FramePropOp | LayerPropOp, later: LaterChanges): PreservedChange | undefined {
