@@ -45,7 +45,8 @@ test('the text of a large document comes in pieces and is the same', () => {
   const layers = Array.from({ length: 3000 }, (_, index) =>
     box(`b${index}`, [text(`t${index}`)], { visible: undefined }),
   );
-  const large = documentWith([frame('f', layers)], []);
+  const odd = { ...text('odd'), children: [null, 'x', []] };
+  const large = documentWith([frame('f', [...layers, odd])], []);
   const pieces = [...documentText(large)];
   expect(pieces.length).toBeGreaterThan(3);
   expect(pieces.join('')).toBe(`${JSON.stringify(large, null, 2)}\n`);
@@ -68,6 +69,7 @@ test.each([
   [{ ...doc, pages: {} }, 'Invalid canvas document pages'],
   [{ ...doc, pages: [null] }, 'Invalid canvas document pages'],
   [{ ...doc, pages: [{ id: 'pg_1' }] }, 'Invalid canvas document pages'],
+  [{ ...doc, pages: [{ id: 'pg_1', frames: [], order: 5 }] }, 'Invalid canvas document pages'],
   [{ ...doc, pages: [{ id: 'pg_1', frames: [{ id: 'f', children: [null] }] }] }, 'Invalid canvas document pages'],
 ])('no document: %#', (value, message) => {
   expect(() => validateCanvasDocument(value)).toThrow(message);

@@ -16,7 +16,7 @@ export function validateCanvasDocument(value: unknown): CanvasDocument {
 
 function isPage(page: unknown): boolean {
   if (!isRecord(page) || typeof page.id !== 'string') return false;
-  return isListOf(page.frames, isContainer) && (page.layers === undefined || isListOf(page.layers, isLayer));
+  return isListOf(page.frames, isContainer) && isListOf(page.layers ?? [], isLayer) && Array.isArray(page.order ?? []);
 }
 
 function isLayer(layer: unknown): boolean {
@@ -72,6 +72,7 @@ function* listText(list: readonly unknown[], indent: string): Generator<string> 
   for (const [index, item] of list.entries()) {
     yield `${index === 0 ? '[' : ','}\n${indent}  `;
     if (isRecord(item)) yield* recordText(item, `${indent}  `);
+    else yield indented(item ?? null, `${indent}  `);
     if (index === list.length - 1) yield `\n${indent}]`;
   }
 }
