@@ -15,6 +15,10 @@ test.each<[LayerNode, string]>([
     `<svg ${named('a', 'path')} viewBox="0 0 24 24" fill=""><rect width="4" /></svg>`,
   ],
   [
+    path('a', { primitives: [{ tag: 'path', attrs: { d: 'M1 1L2-2' } }] }),
+    `<svg ${named('a', 'path')} viewBox="0 0 24 24"><path d="M1 1L2-2" /></svg>`,
+  ],
+  [
     { id: 'a', name: 'a', kind: 'image', assetId: 'x', fit: 'cover' },
     `<img ${named('a', 'image')} data-asset-id="x" alt="" />`,
   ],

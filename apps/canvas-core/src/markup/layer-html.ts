@@ -124,7 +124,7 @@ function iconHtml(layer: IconLayerNode, resolveIconSvg: ResolveIconSvg | undefin
   const name = `${catalog}:${iconName}`;
   const svg = resolveIconSvg?.(catalog, iconName, size, strokeWidth);
   if (!svg) {
-    return `<icon${ownAttributes(layer, { name, size, 'stroke-width': strokeWidth || undefined, color })} />`;
+    return `<icon${ownAttributes(layer, { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined })} />`;
   }
   const style = [
     inlineStyle(layerCssDeclarations(layer)),

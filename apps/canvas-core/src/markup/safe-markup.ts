@@ -33,7 +33,7 @@ export function elementName(tag: string | undefined, otherwise: string): string 
 export const SVG_PRIMITIVE_TAGS = ['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon'] as const;
 
 const DRAWING_ATTRIBUTES = new Set([
-  ...'x y width height rx ry cx cy r x1 y1 x2 y2 points pathLength transform'.split(' '),
+  ...'d x y width height rx ry cx cy r x1 y1 x2 y2 points pathLength transform'.split(' '),
   ...'fill fill-opacity fill-rule opacity stroke stroke-opacity stroke-width'.split(' '),
   ...'stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin stroke-miterlimit'.split(' '),
 ]);
