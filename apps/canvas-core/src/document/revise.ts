@@ -12,7 +12,7 @@ import { nextVersion, noteFrame, noteLayer, placesOf } from './versions';
 
 // Each function gives the next version of a document and copies only the way from the change up to the document.
 
-export function replacePage(doc: CanvasDocument, page: CanvasPage, members: Partial<CanvasPage>): CanvasDocument {
+function replacePage(doc: CanvasDocument, page: CanvasPage, members: Partial<CanvasPage>): CanvasDocument {
   return nextVersion(doc, {
     pages: replacedAt(doc.pages, doc.pages.indexOf(page), Object.freeze({ ...page, ...members })),
   });

@@ -120,7 +120,7 @@ export function applyOpInverse(doc: CanvasDocument, op: CanvasOp): CanvasDocumen
 }
 
 /** The op that takes another one back. */
-export function inverseOf(op: CanvasOp): CanvasOp {
+function inverseOf(op: CanvasOp): CanvasOp {
   switch (op.kind) {
     case 'frame_add':
       return { ...op, kind: 'frame_remove' };
