@@ -28,8 +28,7 @@ export function CodeText({ code, language }: { code: string; language?: string }
     );
   return (
     <div className="code-block">
-      <header>
-        {language}
+      <header data-language={language}>
         <button
           type="button"
           className="icon-button"

@@ -33,7 +33,7 @@ const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: 
   return (
     <ReactMarkdown
       remarkPlugins={[[alreadyParsed, block]]}
-      rehypePlugins={plugins?.(block.start)}
+      rehypePlugins={[directions, ...(plugins?.(block.start) ?? [])]}
       components={components ? { ...ownComponents, ...components } : ownComponents}
       skipHtml={skipHtml}
       urlTransform={keepFileLinks}
@@ -46,6 +46,13 @@ const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: 
 /** The blocks come from the parser; parsing them once more would double the work. */
 const alreadyParsed: Plugin<[MarkdownBlock], string, MarkdownRoot> = function ({ nodes }) {
   this.parser = () => ({ type: 'root', children: [...nodes] });
+};
+
+/** Each block reads from the side where its first words begin; code always from the left. */
+const directions = () => (tree: { children: { type: string; tagName?: string; properties?: object }[] }) => {
+  for (const child of tree.children) {
+    if (child.type === 'element' && child.tagName !== 'pre') child.properties = { ...child.properties, dir: 'auto' };
+  }
 };
 
 /** Agents link to files of the project; by default such addresses are emptied. */

@@ -1,0 +1,33 @@
+import '../testing/set-up';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { Markdown } from './markdown';
+
+const place = document.createElement('div');
+const root = createRoot(place);
+afterEach(() => place.remove());
+
+async function show(text: string) {
+  place.className = 'markdown';
+  place.style.cssText = 'width: 260px; overflow-wrap: anywhere';
+  document.body.append(place);
+  root.render(<Markdown text={text} />);
+}
+
+test('words in a table stay whole, however little room it has', async () => {
+  await show('| Now | Count |\n|---|---|\n| Sent at the next start, which may take quite a while | 3 |');
+  const head = page.getByText('Count');
+  await expect.element(head).toBeVisible();
+  const cell = document.createRange();
+  cell.selectNodeContents(head.element());
+  expect(cell.getClientRects()).toHaveLength(1);
+});
+
+test('a text reads from its own side, and code is copied without the name of its language', async () => {
+  await show('مرحبا `a.ts`.\n\n- أول\n\nHello\n\n```ts\nlet a;\n```');
+  await expect.element(page.getByText('let a;')).toBeVisible();
+  const sides = Array.from(place.children, (block) => getComputedStyle(block).direction);
+  expect(sides).toEqual(['rtl', 'rtl', 'ltr', 'ltr']);
+  expect(place.innerText).not.toMatch(/^ts$/m);
+});
