@@ -19,6 +19,7 @@ export { extractDocumentFontFamilies } from './fonts-and-icons/font-families';
 export {
   type Declaration,
   frameCssDeclarations,
+  inlineStyle,
   layerCssDeclarations,
   renderStrokeAndShadowDecls,
   resolveLineRenderProps,

@@ -5,24 +5,17 @@ import { makeId } from '../document/ids';
 import { mergeCanvasTokens, type PartialTokens } from '../document/new-document';
 import { getPageItems } from '../document/page-items';
 import { clamp, isPageRoot } from '../document/revise';
-import type { Actor, CanvasFrame, CanvasTokens, FieldMap, LayerNode, VariantTag } from '../document/types';
+import type { Actor, CanvasFrame, CanvasTokens, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { freeIds, insertedLayer, layerName } from './new-layers';
 
-export interface CreateFrameInput {
+type FrameMembers =
+  'name' | 'x' | 'y' | 'width' | 'height' | 'background' | 'direction' | 'layout' | 'style' | 'variant';
+
+export interface CreateFrameInput
+  extends Pick<CanvasFrame, FrameMembers>,
+    Partial<Pick<CanvasFrame, 'id' | 'children'>> {
   readonly pageId?: string;
-  readonly id?: string;
-  readonly name: string;
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-  readonly background?: string;
-  readonly direction?: string;
-  readonly layout?: FieldMap;
-  readonly style?: FieldMap;
-  readonly variant?: VariantTag;
-  readonly children?: readonly LayerNode[];
   readonly tokens?: PartialTokens;
 }
 

@@ -15,13 +15,7 @@ export interface CompiledSection {
   readonly warnings?: readonly string[];
 }
 
-export interface FrameChanges {
-  readonly name?: string;
-  readonly width?: number;
-  readonly height?: number;
-  readonly background?: string;
-  readonly direction?: string;
-}
+export type FrameChanges = Partial<Pick<CanvasFrame, 'name' | 'width' | 'height' | 'background' | 'direction'>>;
 
 export interface WriteSectionsInput {
   readonly pageId?: string;
