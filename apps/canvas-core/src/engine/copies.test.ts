@@ -39,6 +39,19 @@ test('copies stand after their sources; those on the page are moved a little', (
   expect(order(engine)).toEqual(['frm_a', 'frm_b', 'p1', loose, 'p2']);
 });
 
+test('a copy outlives the section of its source', () => {
+  const engine = start();
+  const write = (id: string) =>
+    engine.writeSections({ frameId: 'frm_b', sections: [{ id: 's', layers: [text(id)] }] }, user);
+  write('s1');
+  const { createdIds } = engine.duplicateLayers({ ids: ['s1'] }, user).data;
+  write('s2');
+  expect(findFrameInDoc(engine.snapshot(), 'frm_b')?.frame.children.map((layer) => layer.id)).toEqual([
+    ...createdIds,
+    's2',
+  ]);
+});
+
 test('what a selected container or frame brings along is copied once', () => {
   const engine = start();
   const ids = ['a2', 'a1', 'a3', 'a1'];

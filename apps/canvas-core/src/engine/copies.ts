@@ -133,7 +133,8 @@ function addLayerCopy(
   const source = findLayerInDoc(draft.doc, item.layer.id);
   const target = copyTarget(draft.doc, item);
   const onPage = isPageRoot(target);
-  const copy = copiedLayer(item.layer, actor);
+  // A copy is a piece of its own: writing the section of its source again must not take it away.
+  const { sectionId: _section, ...copy } = copiedLayer(item.layer, actor);
   let layer: LayerNode = { ...copy, name: `${copy.name} copy` };
   if (offset && (onPage || layer.style?.position === 'absolute')) {
     const { x, y } = getLayerNumericBounds(layer);
