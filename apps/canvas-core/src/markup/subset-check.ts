@@ -25,7 +25,7 @@ const EFFECTS: readonly (readonly [label: string, pattern: RegExp])[] = [
 ];
 
 /** Checks a section of agents' HTML and CSS for what can't live in a still, self-contained frame. It reads texts only. */
-export function validateHtmlCssSubset(html: string, css = ''): SubsetCheckResult {
+export function validateHtmlCssSubset(html = '', css = ''): SubsetCheckResult {
   const either = (pattern: RegExp) => pattern.test(css) || pattern.test(html);
   const forbidden = FORBIDDEN_TAG.exec(html)?.[1];
   const found: readonly (readonly [boolean, string])[] = [
