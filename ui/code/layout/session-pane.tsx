@@ -26,7 +26,7 @@ const NO_CHANGES: never[] = [];
 
 /** Greeting or thread, and the dock below it. */
 export function SessionPane({ ref, session, activity, summary }: SessionPaneProps) {
-  const { history, panels, projects } = useWorkspace();
+  const { history, panels, projects, reopen } = useWorkspace();
   const { folder, key, live, turns, pending, viewSession, opening, projectState, project } = session;
   const starting = useWorkspaceState((state) => state.starting);
   const notice = useWorkspaceState((state) => state.notice);
@@ -62,13 +62,7 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
       {loading ? (
         <div className="code-loading" aria-busy={notice === undefined}>
           {isUnreachable ? (
-            <div className="blank">
-              <Icon name="cloud-off" />
-              <h2>This session could not be opened</h2>
-              <button type="button" className="button" onClick={projects.tryAgain}>
-                Try again
-              </button>
-            </div>
+            <Unavailable title="This session could not be opened" tryAgain={projects.tryAgain} />
           ) : notice !== undefined && !hasDock ? (
             <p role="alert">{notice}</p>
           ) : (
@@ -92,6 +86,8 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
           branch={branch}
           currentChanges={changes?.value}
         />
+      ) : folder === undefined ? (
+        <Unavailable title="Code could not start" text={notice} tryAgain={reopen} />
       ) : (
         hasDock && (
           <div className={hasBackground ? 'greeting code-background-greeting' : 'greeting'}>
@@ -110,11 +106,6 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
         )
       )}
       {hasDock && <SessionDock session={session} activity={activity} scene={scene} />}
-      {!folder && !loading && notice !== undefined && (
-        <p className="alert code-notice-float" role="alert">
-          {notice}
-        </p>
-      )}
       {summary.open && folder !== undefined && (
         <SummaryPanel
           key={`${folder} ${viewSession}`}
@@ -129,6 +120,25 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
           openSource={openSource}
         />
       )}
+    </div>
+  );
+}
+
+interface UnavailableProps {
+  title: string;
+  text?: string;
+  tryAgain: () => void;
+}
+
+function Unavailable({ title, text, tryAgain }: UnavailableProps) {
+  return (
+    <div className="blank">
+      <Icon name="cloud-off" />
+      <h2>{title}</h2>
+      {text !== undefined && <p role="alert">{text}</p>}
+      <button type="button" className="button" onClick={tryAgain}>
+        Try again
+      </button>
     </div>
   );
 }

@@ -36,6 +36,16 @@ export function createConversations({ store, projects, models, showViews }: Conv
   };
   const refreshQuietly = () => void refresh().catch(() => undefined);
 
+  /** Where conversations without a project are drafted. */
+  const draftFolder = async () => {
+    const known = store.getState().draftFolder;
+    if (known !== undefined) return known;
+    const made: unknown = await code.call('conversations.draft', {});
+    if (typeof made !== 'string') return undefined;
+    store.setState({ draftFolder: made });
+    return made;
+  };
+
   /** A later answer must not undo a newer choice: tells whether anything else was opened since. */
   const begin = () => {
     openings += 1;
@@ -57,9 +67,10 @@ export function createConversations({ store, projects, models, showViews }: Conv
 
   /** Begins a conversation in a folder, or without a project; `keepDraft` takes the words being written along. */
   const begins = async (folder: string | undefined, keepDraft = false) => {
-    const target = folder ?? store.getState().draftFolder;
     if (store.getState().creating) return;
+    const target = folder ?? (await draftFolder().catch(() => undefined));
     if (!target) throw new Error('No-project sessions are unavailable. Try reopening Code.');
+    if (store.getState().creating) return;
     store.setState({ creating: true, page: undefined });
     const isLatest = begin();
     try {
@@ -98,6 +109,7 @@ export function createConversations({ store, projects, models, showViews }: Conv
     },
     refresh,
     refreshQuietly,
+    draftFolder,
     begin,
     setActive,
     open,

@@ -50,15 +50,12 @@ export async function reopenAtStart({ store, projects, conversations, isOver }: 
     const stored = readActiveConversation();
     const listing = conversations.refresh().catch(() => undefined);
     await migrateFolderDrafts(stored).catch(() => undefined);
-    const draftFolder = await code.call('conversations.draft', {});
-    if (isOver()) return;
-    if (typeof draftFolder === 'string') store.setState({ draftFolder });
-
+    const draftFolder = await conversations.draftFolder();
     const rows = await listing;
     if (isOver()) return;
     const active = placeToReopen(stored, folders, rows);
     store.setState({ active });
-    const folder = active.folder ?? store.getState().draftFolder;
+    const folder = active.folder ?? draftFolder;
     if (folder) await projects.show(folder, active.session);
   } catch (error) {
     if (!isOver()) store.notify(failure(error));

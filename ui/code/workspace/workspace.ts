@@ -80,9 +80,16 @@ export function createWorkspace() {
     },
   };
 
+  let isOver = true;
+  /** Begins where the user left off; after a start that failed, once more. */
+  const reopen = () => {
+    store.setState({ starting: true, notice: undefined });
+    void reopenAtStart({ store, projects, conversations, isOver: () => isOver });
+  };
+
   /** Answers the function that ends it. */
   const start = () => {
-    let isOver = false;
+    isOver = false;
     const refresh = () => {
       refreshUsage();
       conversations.refreshQuietly();
@@ -107,7 +114,7 @@ export function createWorkspace() {
     ];
     refreshUsage();
     void refreshMarks();
-    void reopenAtStart({ store, projects, conversations, isOver: () => isOver });
+    reopen();
     return () => {
       isOver = true;
       clearInterval(timer);
@@ -117,7 +124,7 @@ export function createWorkspace() {
     };
   };
 
-  return { store, views, projects, conversations, models, history, sending, captures, prepared, panels, start };
+  return { store, views, projects, conversations, models, history, sending, captures, prepared, panels, reopen, start };
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;
