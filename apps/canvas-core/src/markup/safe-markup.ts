@@ -78,8 +78,11 @@ export function isSafeDeclaration(property: string, value: string): boolean {
   return property.toLowerCase() !== 'position' || /^(?!.*fixed)[^\\]*$/is.test(value);
 }
 
-/** Keywords, numbers, colours and calls with such arguments: nearly all values, told without a parser. */
-const PLAIN_VALUE = /^[\w\s#%.,+-]*(?:\([\w\s#%.,+-]*\)[\w\s#%.,+-]*)*$/;
+/**
+ * Keywords, numbers, colours and calls with such arguments or a picture's data:
+ * nearly all values, told without a parser, which takes long on pictures.
+ */
+const PLAIN_VALUE = /^[\w\s#%.,+-]*(?:\((?:[\w\s#%.,+-]*|"data:[\w/+=;.,-]*")\)[\w\s#%.,+-]*)*$/;
 const CLOSING = new Map<TokenType, TokenType>([
   [TokenType.Function, TokenType.CloseParen],
   [TokenType.OpenParen, TokenType.CloseParen],
