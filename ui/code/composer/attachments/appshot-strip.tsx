@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
 import { landAppshot } from './appshot-landing';
+import './file-card.css';
 import './appshots.css';
 
 interface AppshotStripProps {
