@@ -4,21 +4,26 @@ import { Icon } from '../kit/icon';
 import { signOut } from '../sign-in/auth-client';
 import './account-menu.css';
 
-interface AccountMenuProps {
-  /** The picture in the button. */
-  children: ReactNode;
+interface AccountButtonProps {
   name: string;
-  settings: () => void;
+  avatar: ReactNode;
+  /** Rows above "Sign out". `choose` makes the press of one: the menu closes, then the row acts. */
+  children: (choose: (act: () => void) => () => void) => ReactNode;
 }
 
-/** At the foot of the sidebar of Chat and Create: settings and sign-out. */
-export function AccountMenu({ children, name, settings }: AccountMenuProps) {
+/** At the foot of a sidebar: who is signed in, and the way out. */
+export function AccountButton({ name, avatar, children }: AccountButtonProps) {
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const popover = useRef<HTMLDivElement>(null);
   const [leaving, setLeaving] = useState(false);
   const [problem, setProblem] = useState('');
 
+  const choose = (act: () => void) => () => {
+    popover.current?.hidePopover();
+    button.current?.focus();
+    act();
+  };
   const leave = async () => {
     setLeaving(true);
     setProblem('');
@@ -41,24 +46,13 @@ export function AccountMenu({ children, name, settings }: AccountMenuProps) {
         data-tooltip-overflow=""
         popoverTarget={id}
       >
-        {children}
+        {avatar}
         <span className="cut" data-tooltip-label="">
           {name}
         </span>
       </button>
-      <div ref={popover} id={id} className="menu" popover="auto">
-        <button
-          type="button"
-          className="row"
-          onClick={() => {
-            popover.current?.hidePopover();
-            button.current?.focus();
-            settings();
-          }}
-        >
-          <Icon name="settings" size={14} />
-          <span className="cut">Settings</span>
-        </button>
+      <div ref={popover} id={id} className="menu" popover="auto" role="dialog" aria-label={name}>
+        {children(choose)}
         <button type="button" className="row" disabled={leaving} onClick={() => void leave()}>
           <Icon name="log-out" size={14} />
           <span className="cut">Sign out</span>
@@ -66,5 +60,26 @@ export function AccountMenu({ children, name, settings }: AccountMenuProps) {
         <p role="status">{problem}</p>
       </div>
     </div>
+  );
+}
+
+interface AccountMenuProps {
+  /** The picture in the button. */
+  children: ReactNode;
+  name: string;
+  settings: () => void;
+}
+
+/** The account in the sidebar of Chat and Create. */
+export function AccountMenu({ children, name, settings }: AccountMenuProps) {
+  return (
+    <AccountButton name={name} avatar={children}>
+      {(choose) => (
+        <button type="button" className="row" onClick={choose(settings)}>
+          <Icon name="settings" size={14} />
+          <span className="cut">Settings</span>
+        </button>
+      )}
+    </AccountButton>
   );
 }

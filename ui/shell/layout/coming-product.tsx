@@ -1,6 +1,6 @@
 import { useState } from 'react';
+import { Avatar } from '../kit/avatar';
 import { Icon, type IconName } from '../kit/icon';
-import { userInitials } from '../settings/sections';
 import { AccountMenu } from './account-menu';
 import type { ApplicationLayoutContext } from './layout-context';
 import type { Product } from './routes';
@@ -15,7 +15,7 @@ interface ComingProductProps {
   go: Pick<ApplicationLayoutContext, 'navigate' | 'switchProduct'>;
 }
 
-/** Holds a product's place until it is there: the way to the others, to the settings and out. */
+/** Holds a product's place until it is there: the way to Code and the others, to the settings and out. */
 export function ComingProduct({ product, icon, text, user, go }: ComingProductProps) {
   const [hidden, setHidden] = useState(false);
   return (
@@ -28,11 +28,7 @@ export function ComingProduct({ product, icon, text, user, go }: ComingProductPr
       />
       <aside aria-label={product} inert={hidden}>
         <AccountMenu name={user.name} settings={() => go.navigate('/settings/general')}>
-          {user.image ? (
-            <img className="avatar" src={user.image} alt="" />
-          ) : (
-            <span className="avatar">{userInitials(user.name)}</span>
-          )}
+          <Avatar {...user} />
         </AccountMenu>
       </aside>
       <main>
@@ -40,6 +36,9 @@ export function ComingProduct({ product, icon, text, user, go }: ComingProductPr
           <Icon name={icon} />
           <h1>{product} is still to come</h1>
           <p>{text}</p>
+          <button type="button" className="button" onClick={() => go.switchProduct('/code')}>
+            Open Code
+          </button>
         </div>
       </main>
     </div>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { searchSections, settingsSections, userInitials } from './sections';
+import { searchSections, settingsSections } from './sections';
 
 const found = (search: string) =>
   searchSections(settingsSections, search).flatMap(({ items }) => items.map(({ label }) => label));
@@ -15,12 +15,4 @@ test.each([
 
 test('a blank search leaves every group as it is', () => {
   expect(searchSections(settingsSections, ' ')).toEqual(settingsSections);
-});
-
-test.each([
-  ['Ines Maria Falk', 'IM'],
-  ['ines@falk.example', 'I'],
-  [' 𝒜da  lovelace ', '𝒜L'],
-])('%s is shortened to %s', (name, initials) => {
-  expect(userInitials(name)).toBe(initials);
 });

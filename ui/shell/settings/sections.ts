@@ -79,12 +79,3 @@ export function searchSections(groups: readonly SettingsItems[], search: string)
     }))
     .filter(({ items }) => items.length > 0);
 }
-
-/** The first letters of the first two words. */
-export function userInitials(name: string): string {
-  const words = name.split(/\s+/).filter(Boolean).slice(0, 2);
-  return words
-    .map((word) => Array.from(word)[0])
-    .join('')
-    .toLocaleUpperCase();
-}

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Avatar } from '../kit/avatar';
 import { Icon, SmallIcon } from '../kit/icon';
 import type { SettingsContext } from '../layout/application-layout';
 import { type Product, type SettingsSectionId, settingsSectionOf } from '../layout/routes';
@@ -15,14 +16,7 @@ import { McpSettings } from './code/mcp-page';
 import { SavedPermissions } from './code/saved-permissions';
 import { GeneralSettings } from './general';
 import { NotificationSettings } from './notifications';
-import {
-  type SettingsItem,
-  type SettingsItems,
-  searchSections,
-  settingsSections,
-  settingsTitle,
-  userInitials,
-} from './sections';
+import { type SettingsItem, type SettingsItems, searchSections, settingsSections, settingsTitle } from './sections';
 import './settings.css';
 
 /** The settings page of a route, with the way back to the product the user came from. */
@@ -169,13 +163,7 @@ function SignedInAccount() {
   const { name, email, image } = data.user;
   return (
     <footer>
-      {image ? (
-        <img className="avatar" src={image} alt="" />
-      ) : (
-        <span className="avatar" aria-hidden="true">
-          {userInitials(name || email)}
-        </span>
-      )}
+      <Avatar name={name || email} image={image} />
       <span>
         <b className="cut">{name || email}</b>
         <small className="cut">{email}</small>

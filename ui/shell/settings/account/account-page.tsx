@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Avatar } from '../../kit/avatar';
 import { Icon } from '../../kit/icon';
 import { sendWindowEvent } from '../../lib/window-events';
 import { authClient } from '../../sign-in/auth-client';
 import { SettingsGroup, SettingsRow } from '../rows';
-import { Avatar } from './avatar';
 import { ProfileForm } from './profile-form';
 import { SecuritySettings } from './security';
 import { SessionWait } from './session-wait';
@@ -36,7 +36,7 @@ export function AccountSettings({ dirty }: AccountProps) {
     <>
       <SettingsGroup title="Profile">
         <div className="setting account-profile">
-          <Avatar name={name || email} image={image} />
+          <Avatar large name={name || email} image={image} />
           <div>
             <strong className="cut">{name}</strong>
             <div className="setting-text cut">{email}</div>

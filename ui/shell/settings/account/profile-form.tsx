@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useState } from 'react';
+import { Avatar } from '../../kit/avatar';
 import { authClient, throwIfAuthError } from '../../sign-in/auth-client';
 import { accountRequest, PHOTO_TOO_LARGE } from './account-requests';
-import { Avatar } from './avatar';
 import { type AccountFormProps, useSubmit } from './use-submit';
 
 const MAX_PHOTO = 5 * 1024 * 1024;
@@ -57,7 +57,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
       }}
     >
       <div className="account-photo">
-        <Avatar name={name} image={preview} alt="Profile preview" />
+        <Avatar large name={name} image={preview} alt="Profile preview" />
         <label className="button">
           Change photo
           <input
