@@ -44,3 +44,9 @@ export function isFocusFree(): boolean {
   if (!focused || focused === document.body) return true;
   return !focused.matches(':focus-visible, input, textarea, select, [contenteditable="true"]');
 }
+
+/** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
+export function isWritingElsewhere(): boolean {
+  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+  return !!field && !field.closest('.composer-dock');
+}

@@ -2,6 +2,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { AppMark } from '../apps/app-mark';
 import type { PermissionPrompt } from '../turns/permission-prompt';
+import { isWritingElsewhere } from './dock-place';
 import { isStrayKey } from './stray-keys';
 import './forms/ask-card.css';
 
@@ -20,7 +21,7 @@ export function PermissionCard({ prompt, decide }: PermissionCardProps) {
   const allow = useRef<HTMLButtonElement>(null);
 
   useEffect(() => {
-    if (!isWritingElsewhere(document.activeElement)) allow.current?.focus({ preventScroll: true });
+    if (!isWritingElsewhere()) allow.current?.focus({ preventScroll: true });
   }, []);
 
   const answer = async (decision: PermissionDecision) => {
@@ -77,10 +78,4 @@ export function PermissionCard({ prompt, decide }: PermissionCardProps) {
       )}
     </section>
   );
-}
-
-/** Whoever types into a file or a terminal beside the conversation keeps the keyboard. */
-function isWritingElsewhere(element: Element | null): boolean {
-  const field = element?.closest('input, textarea, [contenteditable="true"]');
-  return !!field && !field.closest('.composer-dock');
 }

@@ -47,6 +47,21 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
 });
 
+test('a question takes the keyboard from the composer alone', async () => {
+  const options = ['Yes', 'No'].map((label) => ({ label, value: label }));
+  const form = { id: 'f1', title: 'Sure?', fields: [{ key: 'sure', type: 'choice', options }] };
+  const message = document.createElement('input');
+  document.body.append(message);
+  message.focus();
+  root.render(<QuestionForm folder="/work" session="ses" child="sub" form={form} />);
+  await expect.element(page.getByRole('radio', { name: 'Yes' })).toBeInTheDocument();
+  expect(document.activeElement).toBe(message);
+
+  message.remove();
+  root.render(<QuestionForm key="own" folder="/work" session="ses" form={form} />);
+  await expect.element(page.getByRole('radio', { name: 'Yes' })).toHaveFocus();
+});
+
 test('a proposed connection says what it does before it is added', async () => {
   const connection = { name: 'Docs', type: 'local', target: 'npx docs', variables: [{ name: 'KEY', set: false }] };
   root.render(<ConnectionProposalCard folder="/work" session="ses" id="varnok-connection:1" connection={connection} />);

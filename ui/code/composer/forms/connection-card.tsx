@@ -1,6 +1,7 @@
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { isWritingElsewhere } from '../dock-place';
 import type { ConnectionOffer } from './agent-forms';
 import './ask-card.css';
 
@@ -18,6 +19,12 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const isLocal = type === 'local';
+  const card = useRef<HTMLElement>(null);
+
+  // The card and not a button: nothing may be decided by a key that was meant for the message.
+  useEffect(() => {
+    if (!isWritingElsewhere()) card.current?.focus({ preventScroll: true });
+  }, []);
 
   const decide = async (decision: 'add' | 'decline') => {
     setBusy(true);
@@ -31,7 +38,7 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
   };
 
   return (
-    <section className="card-ask" role="alertdialog" aria-label={`Add connection ${name}`}>
+    <section ref={card} className="card-ask" role="alertdialog" aria-label={`Add connection ${name}`} tabIndex={-1}>
       <header>
         <Icon name="plug" />
         <h2>

@@ -1,7 +1,8 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { type KeyboardEvent, useId, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { isFocusFree, isWritingElsewhere } from '../dock-place';
 import { isStrayKey } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {
@@ -31,7 +32,14 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
   const [others, setOthers] = useState<ReadonlyMap<string, string>>(new Map());
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
+  const element = useRef<HTMLFormElement>(null);
   const visible = activeFields(form.fields, answers).filter(({ hidden }) => !hidden);
+
+  useEffect(() => {
+    // A subagent asks from the thread, while the user may be writing a message.
+    const mayTakeFocus = child === undefined ? !isWritingElsewhere() : isFocusFree();
+    if (mayTakeFocus) element.current?.querySelector<HTMLElement>('.ask-fields input')?.focus();
+  }, [child]);
 
   /** The form stays busy until the next view drops it. */
   const reply = async (method: string, answer?: Record<string, unknown>) => {
@@ -50,18 +58,19 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
     if ('error' in result) setError(result.error);
     else void reply('session.replyForm', result.answer);
   };
-  const keepStrayEnter = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && (event.nativeEvent.isComposing || isStrayKey(event.nativeEvent))) {
-      event.preventDefault();
-    }
+  const keepStrayKey = (event: KeyboardEvent) => {
+    const { key, target, nativeEvent } = event;
+    const chooses = key === ' ' && target instanceof Element && target.matches('.ask-option > input');
+    if ((key === 'Enter' || chooses) && (nativeEvent.isComposing || isStrayKey(nativeEvent))) event.preventDefault();
   };
 
   return (
     <form
+      ref={element}
       className="card-ask"
       role="dialog"
       aria-label={form.title}
-      onKeyDownCapture={keepStrayEnter}
+      onKeyDownCapture={keepStrayKey}
       onSubmit={(event) => {
         event.preventDefault();
         submit();
@@ -85,12 +94,11 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
         </div>
       </header>
       <div className="ask-fields">
-        {visible.map((field, at) => (
+        {visible.map((field) => (
           <Question
             key={field.key}
             field={field}
             named={visible.length > 1}
-            first={at === 0}
             answer={answers.get(field.key)}
             setAnswer={(answer) => setAnswers(new Map(answers).set(field.key, answer))}
             other={others.get(field.key) ?? ''}
@@ -111,7 +119,6 @@ interface QuestionProps {
   field: FormField;
   /** Shown with its key when it has no title. */
   named: boolean;
-  first: boolean;
   answer: unknown;
   setAnswer: (answer: unknown) => void;
   other: string;
@@ -121,7 +128,7 @@ interface QuestionProps {
 /** Longer labels need a line of their own. */
 const INLINE_LABEL = 40;
 
-function Question({ field, named, first, answer, setAnswer, other, setOther }: QuestionProps) {
+function Question({ field, named, answer, setAnswer, other, setOther }: QuestionProps) {
   const group = useId();
   const options = fieldOptions(field);
   const inRows = options.some(({ label, description }) => description || label.length > INLINE_LABEL);
@@ -155,7 +162,6 @@ function Question({ field, named, first, answer, setAnswer, other, setOther }: Q
           aria-label={fieldName(field)}
           inputMode={isNumeric(field.type) ? 'decimal' : undefined}
           placeholder={isNumeric(field.type) ? 'Enter a number' : 'Type your answer'}
-          autoFocus={first}
           value={typeof answer === 'string' || typeof answer === 'number' ? answer : ''}
           onChange={(event) => setAnswer(event.target.value)}
         />
