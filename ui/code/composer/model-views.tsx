@@ -1,5 +1,6 @@
 import type { ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
+import { SearchField } from '@varnok/shell/kit/search-field';
 import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
@@ -17,7 +18,6 @@ interface ModelListProps {
 export function ModelList({ current, models, hasImages, choose, showInfo }: ModelListProps) {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<string>();
-  const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
 
   const groups = useMemo(() => modelGroups(models), [models]);
@@ -43,30 +43,7 @@ export function ModelList({ current, models, hasImages, choose, showInfo }: Mode
 
   return (
     <div className="model-list" onKeyDown={onKeyDown}>
-      <label className="search">
-        <Icon name="search" />
-        <input
-          ref={field}
-          type="search"
-          placeholder="Search models"
-          aria-label="Search models"
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-        />
-        {search !== '' && (
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Clear model search"
-            onClick={() => {
-              setSearch('');
-              field.current?.focus();
-            }}
-          >
-            <Icon name="x" size={14} />
-          </button>
-        )}
-      </label>
+      <SearchField label="Search models" clearLabel="Clear model search" value={search} change={setSearch} />
       {groups.length > 0 && (
         <div
           className="model-families"

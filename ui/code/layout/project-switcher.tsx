@@ -1,5 +1,6 @@
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { SearchField } from '@varnok/shell/kit/search-field';
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import './project-switcher.css';
@@ -94,30 +95,7 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
       )}
       {open && (
         <div className="popover" role="dialog" aria-label="Projects">
-          <label className="search">
-            <Icon name="search" />
-            <input
-              ref={field}
-              type="search"
-              placeholder="Search projects"
-              aria-label="Search projects"
-              value={query}
-              onChange={({ currentTarget }) => setQuery(currentTarget.value)}
-            />
-            {query !== '' && (
-              <button
-                type="button"
-                className="icon-button"
-                aria-label="Clear search"
-                onClick={() => {
-                  setQuery('');
-                  field.current?.focus();
-                }}
-              >
-                <Icon name="x" size={14} />
-              </button>
-            )}
-          </label>
+          <SearchField ref={field} label="Search projects" value={query} change={setQuery} />
           <div className="project-list">
             {offersNone && (
               <button

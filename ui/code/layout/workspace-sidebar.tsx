@@ -1,6 +1,7 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { SearchField } from '@varnok/shell/kit/search-field';
 import { UsageRing } from '@varnok/shell/sidebar/usage-ring';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { currentPlace } from '../workspace/current-session';
@@ -71,7 +72,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
           <Icon name="square-pen" />
           <span className="cut">New session</span>
         </button>
-        <SearchField query={query} setQuery={setQuery} />
+        <SessionSearch query={query} setQuery={setQuery} />
         {isBuilt('plugins') && (
           <button
             type="button"
@@ -144,8 +145,7 @@ function Folding({ expanded, children }: { expanded: boolean; children: ReactNod
   );
 }
 
-function SearchField({ query, setQuery }: { query: string; setQuery: (query: string) => void }) {
-  const box = useRef<HTMLLabelElement>(null);
+function SessionSearch({ query, setQuery }: { query: string; setQuery: (query: string) => void }) {
   const field = useRef<HTMLInputElement>(null);
   const isUsed = query !== '';
 
@@ -153,44 +153,14 @@ function SearchField({ query, setQuery }: { query: string; setQuery: (query: str
   useEffect(() => {
     if (!isUsed) return;
     const clicked = ({ target }: Event) => {
-      if (!(target instanceof Element) || box.current?.contains(target)) return;
+      if (!(target instanceof Element) || field.current?.closest('label')?.contains(target)) return;
       if (!target.closest('[data-search-keeps], .menu')) setQuery('');
     };
     window.addEventListener('click', clicked, true);
     return () => window.removeEventListener('click', clicked, true);
   }, [isUsed, setQuery]);
 
-  return (
-    <label ref={box} className="search">
-      <Icon name="search" />
-      <input
-        ref={field}
-        type="search"
-        placeholder="Search sessions"
-        aria-label="Search sessions"
-        value={query}
-        onChange={({ currentTarget }) => setQuery(currentTarget.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !isUsed) return;
-          event.preventDefault();
-          setQuery('');
-        }}
-      />
-      {isUsed && (
-        <button
-          type="button"
-          className="icon-button"
-          aria-label="Clear search"
-          onClick={() => {
-            setQuery('');
-            field.current?.focus();
-          }}
-        >
-          <Icon name="x" size={14} />
-        </button>
-      )}
-    </label>
-  );
+  return <SearchField ref={field} label="Search sessions" value={query} change={setQuery} clearOnEscape />;
 }
 
 const MINUTE = 60_000;

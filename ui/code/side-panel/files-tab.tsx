@@ -1,5 +1,5 @@
 import { folderName } from '@varnok/shell/bridge';
-import { Icon } from '@varnok/shell/kit/icon';
+import { SearchField } from '@varnok/shell/kit/search-field';
 import { useEffect, useRef, useState } from 'react';
 import { FileIcon } from '../composer/attachments/file-card';
 import { baseName } from '../files/file-paths';
@@ -47,36 +47,20 @@ export function PanelSearch({ placeholder, label, query, setQuery, submit, activ
     if (active) field.current?.focus({ preventScroll: true });
   }, [active]);
   return (
-    <label className="search panel-search">
-      <Icon name="search" />
-      <input
-        ref={field}
-        type="search"
-        placeholder={placeholder}
-        aria-label={label}
-        value={query}
-        onChange={({ currentTarget }) => setQuery(currentTarget.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter') submit();
-          else if (event.key === 'Escape' && query !== '') setQuery('');
-          else return;
-          event.preventDefault();
-        }}
-      />
-      {query !== '' && (
-        <button
-          type="button"
-          className="icon-button"
-          aria-label="Clear search"
-          onClick={() => {
-            setQuery('');
-            field.current?.focus();
-          }}
-        >
-          <Icon name="x" size={14} />
-        </button>
-      )}
-    </label>
+    <SearchField
+      ref={field}
+      className="panel-search"
+      label={label}
+      placeholder={placeholder}
+      value={query}
+      change={setQuery}
+      clearOnEscape
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter') return;
+        event.preventDefault();
+        submit();
+      }}
+    />
   );
 }
 

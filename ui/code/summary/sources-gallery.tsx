@@ -1,5 +1,5 @@
-import { Icon } from '@varnok/shell/kit/icon';
-import { useRef, useState } from 'react';
+import { SearchField } from '@varnok/shell/kit/search-field';
+import { useState } from 'react';
 import { type SessionSource, sourceTitle } from './summary-data';
 import { SourceThumb } from './summary-parts';
 
@@ -10,35 +10,11 @@ interface SourcesGalleryProps {
 
 export function SourcesGallery({ sources, open }: SourcesGalleryProps) {
   const [search, setSearch] = useState('');
-  const field = useRef<HTMLInputElement>(null);
   const query = search.trim().toLowerCase();
   const found = sources.filter((source) => sourceTitle(source).toLowerCase().includes(query));
   return (
     <div className="sources-gallery">
-      <label className="search">
-        <Icon name="search" />
-        <input
-          ref={field}
-          type="search"
-          placeholder="Search sources"
-          aria-label="Search sources"
-          value={search}
-          onChange={({ target }) => setSearch(target.value)}
-        />
-        {search && (
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Clear search"
-            onClick={() => {
-              setSearch('');
-              field.current?.focus();
-            }}
-          >
-            <Icon name="x" size={14} />
-          </button>
-        )}
-      </label>
+      <SearchField label="Search sources" value={search} change={setSearch} />
       {found.length === 0 ? (
         <p className="summary-none">No matching sources</p>
       ) : (

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Avatar } from '../kit/avatar';
 import { Icon, SmallIcon } from '../kit/icon';
+import { SearchField } from '../kit/search-field';
 import type { SettingsContext } from '../layout/application-layout';
 import { type Product, type SettingsSectionId, settingsSectionOf } from '../layout/routes';
 import { authClient } from '../sign-in/auth-client';
@@ -68,7 +69,6 @@ interface SettingsFrameProps {
 /** Sections at the left, one page of rows at the right. */
 export function SettingsFrame({ groups, current, title, back, go, children }: SettingsFrameProps) {
   const [search, setSearch] = useState('');
-  const field = useRef<HTMLInputElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
   const row = useRef<HTMLButtonElement>(null);
   const found = searchSections(groups, search);
@@ -90,36 +90,7 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
           </button>
         </div>
         <nav aria-label="Settings sections">
-          <search className="search">
-            <Icon name="search" />
-            <input
-              ref={field}
-              type="search"
-              placeholder="Search settings"
-              aria-label="Search settings"
-              value={search}
-              onChange={(event) => setSearch(event.target.value)}
-              onKeyDown={(event) => {
-                if (event.key !== 'Escape' || !search) return;
-                event.preventDefault();
-                setSearch('');
-              }}
-            />
-            {search && (
-              <button
-                type="button"
-                className="clear"
-                aria-label="Clear search"
-                data-tooltip="Clear search"
-                onClick={() => {
-                  setSearch('');
-                  field.current?.focus();
-                }}
-              >
-                <Icon name="x" size={14} />
-              </button>
-            )}
-          </search>
+          <SearchField label="Search settings" value={search} change={setSearch} clearOnEscape />
           {found.map(({ label, items }) => (
             <section key={label} aria-label={label}>
               <h2 className="heading">{label}</h2>

@@ -1,6 +1,7 @@
 import type { RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
+import { SearchField } from '@varnok/shell/kit/search-field';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { AppMark } from '../../apps/app-mark';
 import { CanvasMark, ComputerMark } from '../editor/token-marks';
@@ -74,31 +75,7 @@ export function AddToMessagePopover(props: AddPopoverProps) {
       data-add-popover=""
       onKeyDown={onKeyDown}
     >
-      <label className="search">
-        <Icon name="search" />
-        <input
-          ref={field}
-          type="search"
-          placeholder="Search apps and skills"
-          aria-label="Search apps and skills"
-          autoFocus
-          value={search}
-          onChange={(event) => searchFor(event.target.value)}
-        />
-        {search !== '' && (
-          <button
-            type="button"
-            className="icon-button"
-            aria-label="Clear search"
-            onClick={() => {
-              searchFor('');
-              field.current?.focus();
-            }}
-          >
-            <Icon name="x" size={14} />
-          </button>
-        )}
-      </label>
+      <SearchField ref={field} label="Search apps and skills" autoFocus value={search} change={searchFor} />
       <div className="add-options" ref={options}>
         {query === '' && (
           <section>
