@@ -76,6 +76,9 @@ test('a session that ends while the user works leads back to the sign-in page', 
   bridge.account.status = async () => signedIn;
   await show(<SignInGate />);
   await expect.element(heading('Welcome ines@falk.example')).toBeVisible();
+  bridge.account.status = () => Promise.reject(new Error('core ended'));
+  await settled(() => raise(bridge.account.onChanged));
+  await expect.element(heading('Welcome ines@falk.example')).toBeVisible();
   bridge.account.status = async () => ({ signedIn: false, expired: true });
   await settled(() => raise(bridge.account.onChanged));
   await message('Your session ended. Sign in again.');

@@ -34,14 +34,15 @@ export function SignInGate() {
   }, []);
 
   useEffect(() => {
-    const check = () =>
-      desktop.account
-        .status()
-        .then(apply, () => setGate({ kind: 'signedOut', message: 'Could not read your account on this computer.' }));
-    void check();
-    const stop = desktop.account.onChanged(() => void check());
-    // A saved name or photo shows in every product. Without an answer the old one stays.
-    const stopProfile = onWindowEvent('varnok-profile', () => void desktop.account.status().then(apply, () => {}));
+    const { account } = desktop;
+    account
+      .status()
+      .then(apply, () => setGate({ kind: 'signedOut', message: 'Could not read your account on this computer.' }));
+    // Without an answer, what the user is doing stays on screen.
+    const refresh = () => void account.status().then(apply, () => {});
+    const stop = account.onChanged(refresh);
+    // A saved name or photo shows in every product.
+    const stopProfile = onWindowEvent('varnok-profile', refresh);
     return () => {
       stop();
       stopProfile();
