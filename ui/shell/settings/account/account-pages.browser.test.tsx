@@ -117,7 +117,12 @@ test('devices are shown after signing in again, and signed out one by one', asyn
     devices = devices.slice(0, 1);
     return json({ status: true });
   };
+  const stale = answers['GET /api/auth/list-sessions'];
+  answers['GET /api/auth/list-sessions'] = () => new Response('<html>');
   await open('View devices');
+  await expect.element(status()).toHaveTextContent('Could not load devices.');
+  answers['GET /api/auth/list-sessions'] = stale;
+  await button('Retry').click();
   await expect.element(status()).toHaveTextContent('Sign in again to view your connected devices.');
   await page.getByLabelText('Password').fill('secret');
   await button('Sign in again').click();

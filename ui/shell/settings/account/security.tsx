@@ -1,4 +1,5 @@
 import type { DeviceSession } from '@varnok/desktop/shared/service-records';
+import { isRecord } from '@varnok/desktop/shared/values';
 import { type ComponentProps, type ReactNode, useCallback, useEffect, useState } from 'react';
 import { DelayedStatus } from '../../kit/loading';
 import { clearChatSessionKeys } from '../../lib/chat-session';
@@ -99,20 +100,14 @@ function Devices(props: SectionProps) {
   /** Answers what keeps the list away. */
   const load = useCallback(async (): Promise<string> => {
     const { data, error } = await authClient.listSessions();
-    if (error) {
-      setDevices((shown) => shown ?? []);
-      if (error.code !== 'SESSION_NOT_FRESH') return error.message || 'Could not load devices.';
+    const answer = error ? undefined : readDevices(data ?? []);
+    setDevices((shown) => answer ?? shown ?? []);
+    if (error?.code === 'SESSION_NOT_FRESH') {
       setStale(true);
       return 'Sign in again to view your connected devices.';
     }
+    if (!answer) return error?.message || 'Could not load devices.';
     setStale(false);
-    setDevices(
-      (data ?? []).map(({ token, userAgent, createdAt }) => ({
-        token,
-        userAgent: userAgent ?? '',
-        createdAt: new Date(createdAt).toISOString(),
-      })),
-    );
     return '';
   }, []);
   useEffect(() => {
@@ -196,6 +191,15 @@ function SecurityForm({ name, submit, children }: { name?: string; submit: () =>
       {children}
     </form>
   );
+}
+
+/** Nothing when the answer is no list, such as an error page. */
+function readDevices(answer: unknown): DeviceSession[] | undefined {
+  if (!Array.isArray(answer)) return undefined;
+  return answer.filter(isRecord).flatMap(({ token, userAgent, createdAt }) => {
+    if (typeof token !== 'string') return [];
+    return [{ token, userAgent: typeof userAgent === 'string' ? userAgent : '', createdAt: String(createdAt) }];
+  });
 }
 
 interface PasswordFieldProps extends Pick<ComponentProps<'input'>, 'disabled' | 'minLength' | 'autoComplete'> {
