@@ -59,6 +59,8 @@ test('keys walk the enabled rows and run one, while the text field keeps the foc
   });
   await expect.element(menu).toBeVisible();
   expect(document.querySelectorAll('[role=menu] hr')).toHaveLength(1);
+  await page.getByRole('menuitem', { name: 'Cut' }).click({ force: true });
+  await expect.element(field).toHaveFocus();
   expect(document.documentElement.dataset.menuRect).toMatch(/^50,50,\d+,\d+$/);
   const seen = [];
   for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Home', 'End']) {

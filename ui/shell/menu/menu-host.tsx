@@ -150,7 +150,7 @@ function Menu({ menu }: { menu: OpenMenu }) {
                 tabIndex={-1}
                 disabled={item.disabled}
                 data-active={at === active ? '' : undefined}
-                onPointerEnter={() => setActive(item.disabled ? null : at)}
+                onPointerEnter={() => setActive(at)}
                 onPointerLeave={() => setActive(null)}
                 onClick={() => choose(item)}
               >
