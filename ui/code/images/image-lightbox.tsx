@@ -7,14 +7,8 @@ import { clampStrokeWidth, DEFAULT_DRAW_SETTINGS, type DrawSettings } from './dr
 import { MarkToolbar } from './draw-toolbar';
 import { lightboxAction } from './lightbox-keys';
 import { LightboxStage } from './lightbox-stage';
-import {
-  DEFAULT_LIGHTBOX_VIEW,
-  downloadFileName,
-  type LightboxView,
-  nextZoomStep,
-  viewportOf,
-  zoomTo,
-} from './lightbox-view';
+import { useLightboxState } from './lightbox-state';
+import { downloadFileName, nextZoomStep, viewportOf, zoomTo } from './lightbox-view';
 import { MarkModeBar, type MarkTool } from './mark-mode-bar';
 import { type ImageMarks, type ImageSize, isZoneMark } from './marks-record';
 import { useMarkEditing } from './use-mark-editing';
@@ -51,27 +45,6 @@ export interface ImageLightboxProps {
   focusZone?: number;
 }
 
-/** How the shown picture is looked at; the next one begins anew. */
-export interface LightboxState {
-  showsText: boolean;
-  tool: MarkTool;
-  showsMarks: boolean;
-  view: LightboxView;
-  size?: ImageSize;
-  hasFailed: boolean;
-  /** Space turns every press into a move of the picture. */
-  isHolding: boolean;
-}
-
-const FRESH: LightboxState = {
-  showsText: false,
-  tool: 'view',
-  showsMarks: true,
-  view: DEFAULT_LIGHTBOX_VIEW,
-  hasFailed: false,
-  isHolding: false,
-};
-
 /** One picture of a list over the whole window, with its marks. */
 export function ImageLightbox(props: ImageLightboxProps) {
   const item = props.items[props.index];
@@ -85,7 +58,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
   const { item, items, index, setIndex, close, updateMarks, insertReference, focusZone } = props;
   const { name, title, mime = 'image/png', image, icon, text, marks, number } = item;
   const isAppshot = text !== undefined;
-  const [state, update] = useItemState(item.id);
+  const [state, update] = useLightboxState(item.id);
   const { showsText, tool, showsMarks, size } = state;
   const [settings, setSettings] = useState(DEFAULT_DRAW_SETTINGS);
   const [stageSize, setStageSize] = useState<ImageSize>({ width: 0, height: 0 });
@@ -95,7 +68,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
   useModal(dialog, closeButton);
 
   const editing = useMarkEditing(item, size, updateMarks ?? ignore);
-  const isEditable = updateMarks !== undefined && mime !== 'image/gif';
+  const isEditable = updateMarks !== undefined && mime !== 'image/gif' && !state.hasFailed;
   const all = marks?.items ?? NONE;
   const shown = useMemo(
     () => (focusZone === undefined ? all : all.filter(({ zone }) => zone === focusZone)),
@@ -275,20 +248,6 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
 
 const NONE: never[] = [];
 const ignore = () => undefined;
-
-/** State that belongs to one item: another item finds it fresh. */
-function useItemState(id: string) {
-  const [held, setHeld] = useState({ id, state: FRESH });
-  const update = useCallback(
-    (change: Partial<LightboxState> | ((state: LightboxState) => Partial<LightboxState>)) =>
-      setHeld((old) => {
-        const state = old.id === id ? old.state : FRESH;
-        return { id, state: { ...state, ...(typeof change === 'function' ? change(state) : change) } };
-      }),
-    [id],
-  );
-  return [held.id === id ? held.state : FRESH, update] as const;
-}
 
 /** Above everything, browser tabs included; afterwards the focus is where it was. */
 function useModal(dialog: React.RefObject<HTMLDialogElement | null>, first: React.RefObject<HTMLElement | null>) {

@@ -4,7 +4,7 @@ import { useNewest } from '../composer/newest';
 import { clampStrokeWidth, type DrawSettings, turnStrokeWidth } from './draw-settings';
 import { MarkDrawingLayer } from './drawing-layer';
 import type { DrawnArea } from './drawing-painter';
-import type { LightboxState } from './image-lightbox';
+import type { LightboxChange, LightboxState } from './lightbox-state';
 import {
   canZoom,
   clampView,
@@ -31,7 +31,7 @@ interface LightboxStageProps {
   /** Marks that belong to what is looked at, hidden or not. */
   items: readonly MarkItem[];
   state: LightboxState;
-  update: (change: Partial<LightboxState> | ((state: LightboxState) => Partial<LightboxState>)) => void;
+  update: (change: LightboxChange) => void;
   frame: LightboxFrame;
   setStageSize: (size: ImageSize) => void;
   settings: DrawSettings;
