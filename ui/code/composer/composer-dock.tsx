@@ -3,6 +3,7 @@ import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/se
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { code } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { isWindows } from '@varnok/shell/lib/platform';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { viewInbox } from '../records/messages';
@@ -17,7 +18,7 @@ import { CodeModelPicker } from './code-model-picker';
 import { ComposerBar } from './composer-bar';
 import { DictationNotice, useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
-import { isWindows, useComputerState, useRecentApp } from './desktop-state';
+import { useComputerState, useRecentApp } from './desktop-state';
 import { isFocusFree, useLeaving, useRoomAbove } from './dock-place';
 import { BrowserCommentChips, type DraftComment } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';

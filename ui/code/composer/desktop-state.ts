@@ -1,12 +1,8 @@
 import type { ComputerState, RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { desktop, failure } from '@varnok/shell/bridge';
+import { isWindows } from '@varnok/shell/lib/platform';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useNewest } from './newest';
-
-/** Appshots and the Computer exist there only. */
-export function isWindows(): boolean {
-  return desktop.platform === 'win32';
-}
 
 interface RecentAppOwner {
   isMenuOpen: boolean;

@@ -1,5 +1,6 @@
 import type { Preferences } from '@varnok/desktop/shared/preferences';
 import { desktop } from '../bridge';
+import { isWindows } from '../lib/platform';
 import { SettingsGroup, SettingsRow, SettingsSelect, SettingsSwitch, SettingsWait, ThemeRow } from './rows';
 import { usePreferences } from './use-preferences';
 
@@ -25,7 +26,10 @@ export function GeneralSettings() {
         <ThemeRow />
       </SettingsGroup>
       <SettingsGroup title="Startup">
-        <SettingsRow title="Open on startup" text="Start Varnok when you sign in to Windows.">
+        <SettingsRow
+          title="Open on startup"
+          text={`Start Varnok when you sign in to ${isWindows() ? 'Windows' : 'your computer'}.`}
+        >
           <SettingsSwitch on={openAtLogin} label="Open on startup" change={setOpenAtLogin} />
         </SettingsRow>
         <SettingsRow title="Start in" text="What Varnok shows when it opens.">

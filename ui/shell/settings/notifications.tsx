@@ -1,10 +1,11 @@
 import type { Preferences } from '@varnok/desktop/shared/preferences';
+import { isWindows } from '../lib/platform';
 import { SettingsGroup, SettingsRow, SettingsSwitch, SettingsWait } from './rows';
 import { usePreferences } from './use-preferences';
 
 type Row = readonly [field: keyof Preferences['notifications'], title: string, text: string];
 
-const groups: readonly (readonly [title: string, rows: readonly Row[]])[] = [
+const groups = (): readonly (readonly [title: string, rows: readonly Row[]])[] => [
   [
     'Code',
     [
@@ -17,7 +18,7 @@ const groups: readonly (readonly [title: string, rows: readonly Row[]])[] = [
     'Delivery',
     [
       ['background', 'Only in the background', 'Stay quiet while the Varnok window is in front.'],
-      ['sound', 'Sound', 'Play the Windows notification sound.'],
+      ['sound', 'Sound', `Play the ${isWindows() ? 'Windows ' : ''}notification sound.`],
     ],
   ],
 ];
@@ -26,7 +27,7 @@ export function NotificationSettings() {
   const { prefs, error, change } = usePreferences();
   if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
   const { notifications } = prefs.preferences;
-  return groups.map(([group, rows]) => (
+  return groups().map(([group, rows]) => (
     <SettingsGroup key={group} title={group}>
       {rows.map(([field, title, text]) => (
         <SettingsRow key={field} title={title} text={text}>

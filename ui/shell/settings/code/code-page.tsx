@@ -1,7 +1,8 @@
 import type { CodeHostSettings, ModelProfile } from '@varnok/desktop/shared/code-records';
 import type { PermissionAction } from '@varnok/desktop/shared/session-records';
 import { useEffect, useState } from 'react';
-import { code, desktop } from '../../bridge';
+import { code } from '../../bridge';
+import { isWindows } from '../../lib/platform';
 import { effortLabel, PRIORITY_PROFILES } from '../../models/efforts';
 import { storedModelChoice, storeModelChoice } from '../../models/model-choice';
 import { SegmentedChoice, SettingsAlert, SettingsGroup, SettingsRow, SettingsSelect, SettingsWait } from '../rows';
@@ -43,7 +44,7 @@ export function CodeSettings() {
       </SettingsGroup>
       <SettingsGroup title="Tools">
         <ShellRow settings={settings} save={save} />
-        {desktop.platform === 'win32' && <ComputerUseSettings />}
+        {isWindows() && <ComputerUseSettings />}
       </SettingsGroup>
     </>
   );
