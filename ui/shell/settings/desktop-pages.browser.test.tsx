@@ -2,7 +2,7 @@ import { type CodeAppearance, defaultCodeAppearance } from '@varnok/desktop/shar
 import type { PreferencesSnapshot } from '@varnok/desktop/shared/desktop-records';
 import { defaultPreferences, type PreferencesChange, readPreferences } from '@varnok/desktop/shared/preferences';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { currentCodeAppearance } from '../lib/code-appearance';
 import { settled, show } from '../testing/show';
 import { bridge, raise } from '../testing/stub-bridge';
@@ -57,6 +57,18 @@ test('a page whose settings can’t be read says why', async () => {
   bridge.prefs.get = () => Promise.reject(new Error(broken));
   await show(<GeneralSettings />);
   await expect.element(page.getByRole('alert')).toHaveTextContent(/^The settings are gone\.$/);
+});
+
+test('a choice is made with the arrow keys', async () => {
+  await show(<AppshotSettings />);
+  const choice = (name: string) => page.getByRole('radio', { name });
+  await choice('Automatic').click();
+  await userEvent.keyboard('{ArrowLeft}');
+  await expect.element(choice('New session')).toHaveFocus();
+  await expect.element(choice('New session')).toBeChecked();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}');
+  await expect.element(choice('Current session')).toBeChecked();
+  await expect.element(toggle('Sound')).toHaveFocus();
 });
 
 test('appshots that are off or impossible can’t be set up further', async () => {

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { Icon } from '../kit/icon';
 import { DelayedStatus } from '../kit/loading';
 import { type Theme, useTheme } from '../theme';
@@ -52,13 +52,14 @@ type Choice<T extends string> = Control<T> & { options: Options<T>; value: T };
 
 export function SegmentedChoice<T extends string>({ options, value, label, change, disabled }: Choice<T>) {
   return (
-    <div className="segments" role="radiogroup" aria-label={label}>
+    <div className="segments" role="radiogroup" aria-label={label} onKeyDown={chooseByArrow}>
       {options.map(([option, text]) => (
         <button
           type="button"
           role="radio"
           key={option}
           aria-checked={option === value}
+          tabIndex={option === value ? 0 : -1}
           disabled={disabled}
           onClick={() => change(option)}
         >
@@ -67,6 +68,24 @@ export function SegmentedChoice<T extends string>({ options, value, label, chang
       ))}
     </div>
   );
+}
+
+const steps = new Map([
+  ['ArrowLeft', -1],
+  ['ArrowUp', -1],
+  ['ArrowRight', 1],
+  ['ArrowDown', 1],
+]);
+
+/** As with the platform's own radio buttons: Tab leads to the chosen one, the arrows choose another. */
+function chooseByArrow(event: KeyboardEvent<HTMLElement>) {
+  const step = steps.get(event.key);
+  if (!step) return;
+  event.preventDefault();
+  const choices = [...event.currentTarget.querySelectorAll('button')];
+  const next = choices.at((choices.findIndex((choice) => choice === event.target) + step) % choices.length);
+  next?.focus();
+  next?.click();
 }
 
 export function SettingsSelect<T extends string>({ options, value, label, change, disabled }: Choice<T>) {
