@@ -79,7 +79,7 @@ function ActionDialog({ action, dirty, close }: ActionDialogProps) {
     const element = dialog.current;
     element?.showModal();
     // Not the button that closes it.
-    element?.querySelector<HTMLElement>('input:not([type="file"])')?.focus();
+    (element?.querySelector<HTMLElement>('input:not([type="file"])') ?? element)?.focus();
     return () => {
       // Closing gives the focus back to the button that opened it.
       element?.close();
@@ -102,6 +102,7 @@ function ActionDialog({ action, dirty, close }: ActionDialogProps) {
     <dialog
       ref={dialog}
       className="dialog account-dialog"
+      tabIndex={-1}
       aria-label={title}
       onCancel={(event) => busy && event.preventDefault()}
       onClose={close}
