@@ -50,7 +50,7 @@ function Servers({ folder }: { folder: string }) {
         )}
       </div>
       {error && <SettingsAlert>{error}</SettingsAlert>}
-      {signIn && <McpSignInPanel signIn={signIn} close={closeSignIn} />}
+      {signIn && <McpSignInPanel key={signIn.name} signIn={signIn} close={closeSignIn} />}
       {form && (
         <McpForm
           key={form.replacing ? form.name : ''}
