@@ -113,7 +113,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
   );
 }
 
-function NewEmail({ user: _, changed: __, ...form }: Omit<ProfileFormProps, 'section'>) {
+function NewEmail(form: AccountFormProps) {
   const [email, setEmail] = useState('');
   const { busy, status, submit } = useSubmit(form, email !== '');
   const change = async () => {

@@ -57,7 +57,7 @@ export function SavedPermissions() {
             <SettingsRow
               key={id}
               title={labels.get(action) ?? action}
-              text={<code className="saved-permission">{resource}</code>}
+              text={<code className="saved-resource">{resource}</code>}
             >
               <button
                 type="button"
