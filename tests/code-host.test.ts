@@ -75,17 +75,23 @@ test('a turn: the plan, a permission, an edit, a command, and the changes of it 
 });
 
 test('what the user refuses does not happen, and the agent goes on', async () => {
+  await writeFile(file('kept.txt'), 'kept');
   const host = await start([
     { calls: [{ tool: 'write', input: { path: 'new.txt', content: 'x' } }] },
+    { calls: [{ tool: 'write', input: { path: 'kept.txt', content: 'x' } }] },
     { text: 'Then not.' },
   ]);
   const session = await host.send(folder, 'Write');
-  const asked = await host.until(session, ({ view }) => view.permissions.length > 0);
-  const id = asked.view.permissions[0]?.id;
-  await host.call('session.reply', { directory: folder, session, id, decision: 'reject' });
+  // The user is told whether a file is there already.
+  for (const action of ['write', 'edit']) {
+    const asked = await host.until(session, ({ view }) => view.permissions[0]?.action === action);
+    const id = asked.view.permissions[0]?.id;
+    await host.call('session.reply', { directory: folder, session, id, decision: 'reject' });
+  }
   const done = await host.rest(session);
   expect(tools(done)[0]?.state).toMatchObject({ status: 'error', error: { message: /did not allow/ } });
   await expect(readFile(file('new.txt'))).rejects.toThrow('ENOENT');
+  expect(await readFile(file('kept.txt'), 'utf8')).toBe('kept');
 });
 
 test('file tools stay inside the folder, whatever links and paths say', async () => {

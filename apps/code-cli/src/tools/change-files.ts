@@ -133,8 +133,10 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
     files.set(target, earlier ? (text) => rewrite(earlier(text)) : rewrite);
   }
   // Once to find mistakes before the user is bothered, and again afterwards: the file may have changed meanwhile.
-  await newTexts(directory, files);
-  await call.allow({ action, resources: [...files.keys()] });
+  const planned = await newTexts(directory, files);
+  // "write" asks whether a file may be created.
+  const isRewrite = action === 'write' && planned.every(({ before }) => before !== null);
+  await call.allow({ action: isRewrite ? 'edit' : action, resources: [...files.keys()] });
   const texts = await newTexts(directory, files);
   const diffs = [];
   for (const { target, before, text } of texts) {
