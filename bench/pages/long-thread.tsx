@@ -4,7 +4,7 @@ import type { Turn } from '@varnok/code/turns/turn';
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
-import '@varnok/shell/kit/controls.css';
+import '@varnok/shell/kit/kit.css';
 import { useMemo, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';

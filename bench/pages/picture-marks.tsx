@@ -1,7 +1,7 @@
 import '@varnok/shell/testing/stub-bridge';
 import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
-import '@varnok/shell/kit/controls.css';
+import '@varnok/shell/kit/kit.css';
 import { floodFillMask } from '@varnok/code/images/flood-fill';
 import { ImageLightbox, type LightboxItem } from '@varnok/code/images/image-lightbox';
 import { DEFAULT_MARK_STYLE, type MarkItem, type MarkPoint } from '@varnok/code/images/marks-record';

@@ -1,7 +1,7 @@
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
-import '@varnok/shell/kit/controls.css';
+import '@varnok/shell/kit/kit.css';
 import { WorkspaceLayout } from '@varnok/code/layout/workspace-layout';
 import { createWorkspace, WorkspaceContext } from '@varnok/code/workspace/workspace';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';

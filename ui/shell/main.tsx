@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import './tokens.css';
 import './base.css';
-import './kit/controls.css';
+import './kit/kit.css';
 import { appshotQueue } from './appshots/appshot-queue';
 import { desktop } from './bridge';
 import { firstRoute } from './first-route';

@@ -2,6 +2,7 @@ import type { KeyboardEvent, ReactNode } from 'react';
 import { Icon } from '../kit/icon';
 import { DelayedStatus } from '../kit/loading';
 import { type Theme, useTheme } from '../theme';
+import './rows.css';
 
 /** Rows and controls of every settings page. The controls keep no state: a page passes what is stored. */
 

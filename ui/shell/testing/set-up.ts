@@ -2,4 +2,4 @@
 import './stub-bridge';
 import '../tokens.css';
 import '../base.css';
-import '../kit/controls.css';
+import '../kit/kit.css';

@@ -1,5 +1,6 @@
 import base from '../../../../../ui/shell/base.css?raw';
 import controls from '../../../../../ui/shell/kit/controls.css?raw';
+import floating from '../../../../../ui/shell/kit/floating.css?raw';
 import tokens from '../../../../../ui/shell/tokens.css?raw';
 import { isBrowserKey } from './browser-defaults';
 import own from './drawn-dialog.css?raw';
@@ -20,7 +21,7 @@ let styles: CSSStyleSheet[] | undefined;
 
 /** The page's own style sheets don't reach inside, so the same ones are used again. */
 function sheets(): CSSStyleSheet[] {
-  const texts = [tokens.replaceAll(':root', ':host'), base, controls, own];
+  const texts = [tokens.replaceAll(':root', ':host'), base, controls, floating, own];
   styles ??= texts.map((text) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(text);
