@@ -120,7 +120,7 @@ export function McpForm({ first, busy, submit, cancel }: McpFormProps) {
             className="field mcp-code"
             rows={7}
             required
-            autoFocus={replacing}
+            autoFocus
             spellCheck={false}
             value={entry}
             onChange={(event) => set({ entry: event.target.value })}

@@ -1,7 +1,13 @@
 import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
 import { useEffect, useRef } from 'react';
 import { Icon } from '../../kit/icon';
-import { contextMenuHandler, type MenuContent, type MenuItem, toggleAnchoredMenu } from '../../menu/menu-store';
+import {
+  contextMenuHandler,
+  type MenuContent,
+  type MenuItem,
+  toggleAnchoredMenu,
+  useMenuOpen,
+} from '../../menu/menu-store';
 import { SettingsSwitch } from '../rows';
 import { editServer, type McpFormValues } from './mcp-form';
 
@@ -31,6 +37,7 @@ export function McpServerRow(props: McpServerRowProps) {
   const { name, config, status, missingVariable } = server;
   const enabled = !config.disabled;
   const owner = `connection:${name}`;
+  const menuOpen = useMenuOpen(owner);
   const options = useRef<HTMLButtonElement>(null);
   const asked = useRef(false);
   useEffect(() => {
@@ -82,6 +89,7 @@ export function McpServerRow(props: McpServerRowProps) {
           className="icon-button"
           aria-label={`${name} options`}
           aria-haspopup="menu"
+          aria-expanded={menuOpen}
           data-menu-owner={owner}
           data-tooltip="Options"
           onClick={(event) => toggleAnchoredMenu(event.currentTarget, owner, menu())}
