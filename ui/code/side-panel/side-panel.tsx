@@ -41,6 +41,9 @@ interface SidePanelProps {
   resize: { set: (width: number) => void; save: (width: number) => void };
 }
 
+/** Right of the thread. The style sheet holds the panel to the same limit. */
+const MARGIN = 8;
+
 /** These show nothing that would be lost, and ask the host as long as they are there. */
 const EPHEMERAL: readonly string[] = ['agent', 'source'];
 
@@ -80,7 +83,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
         label="Resize side panel"
         value={width}
         min={PANEL_WIDTH.min}
-        max={() => (panel.current?.parentElement?.clientWidth ?? 1200) - MAIN_COLUMN_RESERVE}
+        max={() => (panel.current?.parentElement?.clientWidth ?? 1200) - MAIN_COLUMN_RESERVE - MARGIN}
         fallback={PANEL_WIDTH.fallback}
         direction={-1}
         set={resize.set}

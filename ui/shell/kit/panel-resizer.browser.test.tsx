@@ -6,7 +6,7 @@ import { PanelResizer } from './panel-resizer';
 
 const save = vi.fn();
 
-function Panel({ collapsible = false }: { collapsible?: boolean }) {
+function Panel({ collapsible = false, most = 420 }: { collapsible?: boolean; most?: number }) {
   const [width, setWidth] = useState(300);
   const [hidden, setHidden] = useState(false);
   return (
@@ -15,7 +15,7 @@ function Panel({ collapsible = false }: { collapsible?: boolean }) {
       <PanelResizer
         value={width}
         min={200}
-        max={() => 420}
+        max={() => most}
         fallback={264}
         direction={1}
         set={setWidth}
@@ -46,6 +46,13 @@ test('keys move the edge with the panel, and stay inside its limits', async () =
   expect(save).toHaveBeenLastCalledWith(200);
   await separator().dblClick();
   expect(now()).toBe(264);
+});
+
+test('in a window that has become smaller it goes on from the width that is seen', async () => {
+  await show(<Panel most={250} />);
+  expect(now()).toBe(250);
+  await userEvent.keyboard('{Tab}{ArrowLeft}');
+  expect(now()).toBe(234);
 });
 
 test('a panel dragged below half of its width is put away, and comes back as wide as it was', async () => {

@@ -47,6 +47,8 @@ export function PanelResizer(props: PanelResizerProps) {
   const { value, min, max, fallback, direction, set, save, hidden = false, setHidden, label } = props;
   const drag = useRef<Drag | null>(null);
 
+  /** In a window that has become smaller the panel is narrower than it was made. */
+  const shownWidth = (most: number) => Math.min(value, Math.max(min, most));
   const settle = (width: number) => {
     const next = clampWidth(width, min, max());
     setHidden?.(false);
@@ -57,7 +59,8 @@ export function PanelResizer(props: PanelResizerProps) {
   const start = (event: PointerEvent<HTMLDivElement>) => {
     if (event.button !== 0) return;
     event.preventDefault();
-    drag.current = { x: event.clientX, width: hidden ? 0 : value, max: max(), hidden, last: value };
+    const most = max();
+    drag.current = { x: event.clientX, width: hidden ? 0 : shownWidth(most), max: most, hidden, last: value };
     event.currentTarget.setPointerCapture(event.pointerId);
     event.currentTarget.dataset.dragging = '';
   };
@@ -98,8 +101,8 @@ export function PanelResizer(props: PanelResizerProps) {
   const press = (event: KeyboardEvent) => {
     const step = (event.shiftKey ? BIG_STEP : STEP) * direction;
     const widths: Record<string, () => number> = {
-      ArrowLeft: () => value - step,
-      ArrowRight: () => value + step,
+      ArrowLeft: () => shownWidth(max()) - step,
+      ArrowRight: () => shownWidth(max()) + step,
       Home: () => min,
       End: max,
     };
@@ -120,7 +123,7 @@ export function PanelResizer(props: PanelResizerProps) {
       aria-controls={props.controls}
       aria-valuemin={setHidden ? 0 : min}
       aria-valuemax={Math.round(max())}
-      aria-valuenow={hidden ? 0 : value}
+      aria-valuenow={hidden ? 0 : shownWidth(max())}
       onPointerDown={start}
       onPointerMove={move}
       onPointerUp={end}
