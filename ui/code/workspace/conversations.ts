@@ -89,10 +89,10 @@ export function createConversations({ store, projects, models, showViews }: Conv
   const change = (method: string, folder: string, id: string, more?: Record<string, unknown>) =>
     run(async () => {
       await code.call(method, { directory: folder, id, ...more });
-      const { active, conversations } = store.getState();
+      const { active } = store.getState();
+      // A worktree without its conversation leads nowhere; the project goes on.
       if (method !== 'session.rename' && active.session === id) {
-        const { standalone } = placeOf(folder, id, conversations);
-        setActive({ folder: standalone ? null : folder, session: null });
+        setActive({ folder: active.standalone ? null : (active.project ?? folder), session: null });
       }
       await refresh();
     });
@@ -140,6 +140,7 @@ export function createConversations({ store, projects, models, showViews }: Conv
         const isOpen = currentPlace(store.getState()).folder === folder;
         store.setState({ folders });
         if (!isOpen) return;
+        store.setState({ page: undefined });
         setActive({ ...NEW_CONVERSATION, folder: folders[0] ?? null });
         if (folders[0]) await begins(folders[0]);
       }),

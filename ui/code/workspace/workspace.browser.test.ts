@@ -106,6 +106,21 @@ test('the end of work refreshes the list once; two quick presses make one conver
   expect(host.asked('session.new')).toEqual([{ directory: '/shop' }]);
 });
 
+test('what goes away while it is open leaves the user in its project', async () => {
+  const worktree = { id: 'w', directory: '/worktrees/run-1', project: '/shop' };
+  const host = stubHost({ rows: [worktree] });
+  const { store, conversations } = await start();
+  await conversations.open(worktree.directory, 'w');
+  expect(store.getState().active).toMatchObject({ folder: worktree.directory, project: '/shop' });
+  host.answers['conversations.list'] = [];
+  await conversations.remove(worktree.directory, 'w');
+  expect(store.getState().active).toEqual({ folder: '/shop', session: null });
+  bridge.code.removeProject = async () => undefined;
+  store.setState({ page: 'skills' });
+  await conversations.removeFolder('/shop');
+  expect(store.getState()).toMatchObject({ active: { folder: null, session: null }, page: undefined, folders: [] });
+});
+
 test('undo asks for an empty draft and gives the words back; redo takes them away again', async () => {
   persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const host = stubHost({ rows });
