@@ -86,6 +86,18 @@ test('a refused message gives everything back, in front of what came meanwhile',
   expect(store.getState().notice).toBe('Couldn’t connect to Varnok. Try again shortly.');
 });
 
+test('whoever has left the conversation hears that the message did not go', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending, conversations } = await start({ folder: '/shop', session: 'a' });
+  const slow = heldAnswer();
+  host.answers['session.send'] = slow.answer;
+  const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
+  await conversations.create('/shop');
+  slow.give(new Error('The disk is full.'));
+  expect(await sent).toBe(false);
+  expect(store.getState().notice).toBe('The disk is full.');
+});
+
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, captures } = await start({ folder: '/shop', session: 'a' });

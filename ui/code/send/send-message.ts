@@ -189,7 +189,8 @@ export function createSending({ store, views, projects, conversations, models }:
       comments: withEntry(state.comments, draftKey, undefined),
     });
     const accepted = await sendMessage(delivery, captures, message).catch((error: unknown) => {
-      if (!delivery.hasMovedOn()) store.notify(failure(error));
+      // Also to somebody who has left the conversation: nothing there would tell that the message didn't go.
+      store.notify(failure(error));
       return false;
     });
     if (accepted) captures.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
