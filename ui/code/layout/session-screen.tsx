@@ -1,5 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -13,7 +13,14 @@ const MAX_PENDING_TITLE = 80;
 
 /** The open conversation with its title above and its side panel beside it. */
 export function SessionScreen() {
+  const { conversations } = useWorkspace();
   const session = useOpenSession();
+  const { viewSession } = session;
+  const latest = session.turns.at(-1)?.id;
+  // A new request moves its conversation to the top of the list.
+  useEffect(() => {
+    if (viewSession !== undefined && latest !== undefined) conversations.refreshQuietly();
+  }, [conversations, viewSession, latest]);
   const activity = useSessionActivity(session);
   const pane = useRef<HTMLDivElement>(null);
   const summary = useSummaryPlacement(pane, session);
