@@ -1,6 +1,7 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useState } from 'react';
 import { ImageLightbox } from '../images/image-lightbox';
+import { downloadFileName } from '../images/lightbox-view';
 import { type SessionSource, sourceImageUrl, sourceTitle } from '../summary/summary-data';
 import './source-viewer.css';
 
@@ -34,7 +35,7 @@ export function SourceViewer({ source }: { source: SessionSource }) {
           aria-label="Download"
           data-tooltip="Download"
           href={url}
-          download={downloadName(name, mime)}
+          download={downloadFileName(name, mime)}
         >
           <Icon name="download" />
         </a>
@@ -52,10 +53,4 @@ export function SourceViewer({ source }: { source: SessionSource }) {
       )}
     </>
   );
-}
-
-/** The name with the ending that its type asks for. */
-function downloadName(name: string, mime = 'image/png'): string {
-  const ending = mime.replace(/^image\//, '').replace('jpeg', 'jpg');
-  return /\.[a-z\d]{2,5}$/i.test(name) ? name : `${name}.${ending}`;
 }
