@@ -146,6 +146,21 @@ test('a file is a few keys away and goes out as a mention', async () => {
   await expect.element(field).toHaveTextContent('');
 });
 
+test('Enter right after a mention waits for the files that fit it', async () => {
+  bridge.code.call = async (method, params) => {
+    if (method !== 'files.find') return answers[method];
+    const names = ['cart.ts', 'cart-model.ts'].filter((name) => name.includes(String(params?.query)));
+    return names.map((path) => ({ path, uri: `file:///work/shop/${path}` }));
+  };
+  await show();
+  await write('Fix @cart');
+  await expect.element(page.getByRole('option', { name: 'cart.ts' })).toBeVisible();
+  await userEvent.keyboard('-m{Enter}');
+  await expect.element(page.getByRole('option')).not.toBeInTheDocument();
+  await userEvent.keyboard('for @nobody{Enter}');
+  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('Fix @cart-model.ts for @nobody');
+});
+
 test('commands run instead of being sent, chosen or typed', async () => {
   await show();
   await write('/com{Enter}');

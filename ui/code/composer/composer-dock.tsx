@@ -214,6 +214,7 @@ export function ComposerDock(props: ComposerDockProps) {
     commands,
     computer: computerAvailable,
     choose,
+    submit: () => void submit(),
   });
 
   const isEmpty = facts.isBlank && !hasAttachments;

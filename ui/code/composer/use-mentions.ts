@@ -1,6 +1,6 @@
 import { desktop } from '@varnok/shell/bridge';
-import { useCallback, useEffect, useMemo, useState } from 'react';
-import { useFileSearch } from '../records/code-queries';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useFileAnswer } from '../records/code-queries';
 import type { ComposerTrigger } from './editor/trigger';
 import {
   commandOptions,
@@ -28,11 +28,12 @@ interface MentionScope {
   commands: readonly SlashCommand[];
   computer: boolean;
   choose: (option: MentionOption, query: ComposerTrigger) => void;
+  submit: () => void;
 }
 
 /** What the pop-up offers for the text being typed, and the keys that go through it. */
 export function useMentions(scope: MentionScope) {
-  const { choose } = scope;
+  const { choose, submit } = scope;
   const [query, setQuery] = useState<ComposerTrigger | null>(null);
   const [dismissed, setDismissed] = useState<string>();
   const [highlight, setHighlight] = useState({ key: '', at: 0 });
@@ -57,18 +58,39 @@ export function useMentions(scope: MentionScope) {
     [active, choose],
   );
 
+  /** Pressed before the answer to what was typed; it counts once that is there. */
+  const early = useRef<{ query: string; submits: boolean }>(undefined);
+  const answered = useNewest((submits: boolean) => {
+    if (current) pick(current);
+    else if (submits) submit();
+  });
+  useEffect(() => {
+    const pressed = early.current;
+    if (!pressed || (offer.isWaiting && pressed.query === key)) return;
+    early.current = undefined;
+    if (pressed.query === key) answered()(pressed.submits);
+  }, [offer, key, answered]);
+
   const state = useNewest({ key, at, current, offer, active });
   /** Answers whether the pop-up took the key. */
   const takeKey = useCallback(
     (event: KeyboardEvent): boolean => {
       const { key: typed, at: from, current: chosen, offer: offered, active: shown } = state();
       const count = offered.options.length;
-      if (!shown || event.isComposing || (count === 0 && !offered.hasHint)) return false;
-      if (event.key === 'Escape') {
+      const chooses = !event.shiftKey && (event.key === 'Enter' || event.key === 'Tab');
+      if (event.key === 'Escape') early.current = undefined;
+      if (!shown || event.isComposing) return false;
+      if (chooses && offered.isWaiting) {
+        // Who presses it again means the words as they stand.
+        if (early.current) return false;
+        early.current = { query: typed, submits: event.key === 'Enter' };
+      } else if (count === 0 && !offered.hasHint) {
+        return false;
+      } else if (event.key === 'Escape') {
         setDismissed(typed);
       } else if (count > 0 && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
         setHighlight({ key: typed, at: (from + (event.key === 'ArrowDown' ? 1 : count - 1)) % count });
-      } else if (chosen && !event.shiftKey && (event.key === 'Enter' || event.key === 'Tab')) {
+      } else if (chooses && chosen) {
         pick(chosen);
       } else {
         return false;
@@ -92,9 +114,11 @@ interface Offer {
   /** In the order of the keys. */
   options: MentionOption[];
   hasHint: boolean;
+  /** What is offered fits an earlier text. */
+  isWaiting: boolean;
 }
 
-const NOTHING: Offer = { sections: [], options: [], hasHint: false };
+const NOTHING: Offer = { sections: [], options: [], hasHint: false, isWaiting: false };
 
 function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
   const { folder, hasProject, hasCanvases, activeCanvas, openFiles, blocks, commands, computer } = scope;
@@ -104,16 +128,18 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
   const isMention = trigger === '@';
   const canvasOnly = isMention && isCanvasOnly(search, hasCanvases);
 
-  const matches = useFileSearch(folder, isMention && !canvasOnly && text !== '' ? text : undefined);
+  const fileQuery = isMention && !canvasOnly && text !== '' ? text : undefined;
+  const files = useFileAnswer(folder, fileQuery);
   const skills = useSkills(folder, trigger === '$');
   const apps = useConnectedApps(folder, isMention && !canvasOnly);
   const listed = useCanvasList(folder, isMention && hasProject);
+  const isWaiting = files.query !== fileQuery || (trigger === '$' && skills === undefined);
 
   return useMemo(() => {
     if (trigger === undefined) return NOTHING;
     if (trigger === '/') {
       const options = commandOptions(search, commands);
-      return { options, sections: commandSections(options), hasHint: false };
+      return { ...NOTHING, options, sections: commandSections(options) };
     }
     const sections =
       trigger === '$'
@@ -122,7 +148,7 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
             search,
             folder,
             openFiles,
-            matches,
+            matches: files.matches,
             canvases: hasCanvases ? { active: activeCanvas, listed } : undefined,
             apps,
             mentionedApps: new Set(blocks.flatMap((block) => (block.kind === 'app' ? [block.app.id] : []))),
@@ -132,6 +158,7 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
       sections,
       options: sections.flatMap((section) => section.options),
       hasHint: sections.some(({ hint }) => hint !== undefined),
+      isWaiting,
     };
   }, [
     trigger,
@@ -140,7 +167,8 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
     skills,
     folder,
     openFiles,
-    matches,
+    files,
+    isWaiting,
     hasCanvases,
     activeCanvas,
     listed,

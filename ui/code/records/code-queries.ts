@@ -16,25 +16,37 @@ export interface FileMatch {
 const TYPING_PAUSE = 120;
 const MATCHES = 12;
 
+export interface FileAnswer {
+  /** What the matches fit; older than what is typed until the next answer. */
+  query?: string;
+  matches: readonly FileMatch[];
+}
+
+const NO_FILES: FileAnswer = { matches: [] };
+
 /** Files whose path fits a typed text; without a query nothing is asked. */
-export function useFileSearch(directory: string | undefined, query: string | undefined): FileMatch[] {
-  const [matches, setMatches] = useState<FileMatch[]>([]);
+export function useFileAnswer(directory: string | undefined, query: string | undefined): FileAnswer {
+  const [answer, setAnswer] = useState(NO_FILES);
   useEffect(() => {
     if (query === undefined || !directory) {
-      setMatches((last) => (last.length > 0 ? [] : last));
+      setAnswer(query === undefined ? NO_FILES : { query, matches: [] });
       return;
     }
     let live = true;
     const timer = setTimeout(async () => {
       const found = await code.call('files.find', { directory, query }).catch(() => []);
-      if (live) setMatches(readFileMatches(found).slice(0, MATCHES));
+      if (live) setAnswer({ query, matches: readFileMatches(found).slice(0, MATCHES) });
     }, TYPING_PAUSE);
     return () => {
       live = false;
       clearTimeout(timer);
     };
   }, [directory, query]);
-  return matches;
+  return answer;
+}
+
+export function useFileSearch(directory: string | undefined, query: string | undefined): readonly FileMatch[] {
+  return useFileAnswer(directory, query).matches;
 }
 
 function readFileMatches(value: unknown): FileMatch[] {
