@@ -64,7 +64,7 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
         <dl>
           <div>
             <dt>{isLocal ? 'Command' : 'Server URL'}</dt>
-            <dd className="cut" data-tooltip={target} data-tooltip-overflow="">
+            <dd>
               <code>{target}</code>
             </dd>
           </div>
