@@ -368,6 +368,19 @@ test('keys meant for the message never answer a permission request', async () =>
   await expect.element(field).toHaveTextContent('one more');
 });
 
+test('an open menu goes away before Escape stops the work', async () => {
+  await show({ working: true });
+  await userEvent.click(page.getByRole('button', { name: 'Ask', exact: true }));
+  const menu = page.getByRole('dialog', { name: 'Permissions' });
+  await expect.element(menu).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(menu).not.toBeInTheDocument();
+  await userEvent.click(page.getByRole('button', { name: 'Ask', exact: true }));
+  await userEvent.click(field);
+  await expect.element(menu).not.toBeInTheDocument();
+  expect(calls.map(([method]) => method)).not.toContain('session.interrupt');
+});
+
 test('Shift+Tab changes the mode, Escape stops the work', async () => {
   await show({ working: true });
   await write('{Shift>}{Tab}{/Shift}{Escape}');

@@ -425,7 +425,7 @@ export function ComposerDock(props: ComposerDockProps) {
 
 /** What belongs to an open pop-up: a press or the focus elsewhere closes it. */
 const POPOVER_AREAS = {
-  permissions: '.composer, .composer-bar',
+  permissions: '.permissions, .composer-bar > [aria-haspopup]',
   add: '.add-popover, [aria-label="Add to message"]',
 };
 

@@ -25,7 +25,7 @@ export function ModelList({ current, models, hasImages, choose, showInfo }: Mode
   const family = groups.some((group) => group.family === filter) ? filter : undefined;
   const found = searchModels(groups, query, family);
   const hasAuto = family === undefined && 'auto'.includes(query);
-  const columns = Math.min(6, Math.ceil((groups.length + 1) / 2));
+  const columns = Math.max(2, Math.min(6, Math.ceil((groups.length + 1) / 2)));
 
   // oxlint-disable-next-line react/exhaustive-deps -- another search begins at the top
   useEffect(() => {
