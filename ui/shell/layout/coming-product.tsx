@@ -26,7 +26,7 @@ export function ComingProduct({ product, icon, text, user, go }: ComingProductPr
         toggle={() => setHidden(!hidden)}
         switchProduct={go.switchProduct}
       />
-      <aside aria-label={product} inert={hidden}>
+      <aside className="chat-sidebar" aria-label={product} inert={hidden}>
         <AccountMenu name={user.name} settings={() => go.navigate('/settings/general')}>
           <Avatar {...user} />
         </AccountMenu>
