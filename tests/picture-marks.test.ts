@@ -54,6 +54,10 @@ test('a marked picture reaches the agent with its zones and drawing, and comes b
   await page.keyboard.type(' is too wide');
   await expect.poll(() => composer.innerText()).toContain('Zone A in Image 1');
 
+  // Marks are not written at once, but never lost.
+  await page.reload();
+  await page.getByRole('button', { name: 'Open Image 1: form.png, marked' }).waitFor();
+  await composer.click();
   const sent = await nextMessage(page);
   await page.keyboard.press('Enter');
   await page.getByText('I see it.').waitFor();

@@ -102,7 +102,11 @@ export function writeDraftImages(key: string, images: readonly DraftImage[]): Pr
       ...(marks && { marks }),
     }),
   );
-  return change((store) => put(store, key, stored));
+  return change((store) => {
+    put(store, key, stored);
+    // By itself it would wait for an answer, and the page may be about to go.
+    store.transaction.commit();
+  });
 }
 
 /** Takes the pictures of a sent message out of its stored draft. */

@@ -203,21 +203,45 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
 
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>;
 
+/** Milliseconds without a new mark before marks are stored: writing large photos would hold up the next stroke. */
+const MARKING_PAUSE = 1000;
+
 /** Stores the shown pictures whenever they change; a failure is told once and tried again at the next change. */
 function useSavedImages(key: string, images: readonly DraftImage[], ready: boolean, notify: (text: string) => void) {
   const saved = useRef<readonly DraftImage[] | undefined>([]);
+  const due = useRef<readonly DraftImage[]>(undefined);
   const reported = useRef(false);
+  const write = useCallback(() => {
+    const waiting = due.current;
+    due.current = undefined;
+    if (!waiting) return;
+    writeDraftImages(key, waiting).catch(() => {
+      saved.current = undefined;
+      if (waiting.length === 0 || reported.current) return;
+      reported.current = true;
+      notify('Could not save these draft images for reopening.');
+    });
+  }, [key, notify]);
+
   useEffect(() => {
     const last = saved.current;
     if (!ready || (last?.length === images.length && images.every((image, at) => image === last[at]))) return;
     saved.current = images;
-    writeDraftImages(key, images).catch(() => {
-      saved.current = undefined;
-      if (images.length === 0 || reported.current) return;
-      reported.current = true;
-      notify('Could not save these draft images for reopening.');
-    });
-  }, [key, images, ready, notify]);
+    due.current = images;
+    const isMarking = last?.length === images.length && images.every(({ id }, at) => id === last[at]?.id);
+    if (!isMarking) return write();
+    const timer = setTimeout(write, MARKING_PAUSE);
+    return () => clearTimeout(timer);
+  }, [images, ready, write]);
+
+  // Whoever leaves or sends doesn't wait.
+  useEffect(() => {
+    window.addEventListener('pagehide', write);
+    return () => {
+      window.removeEventListener('pagehide', write);
+      write();
+    };
+  }, [ready, write]);
 }
 
 function shownImages(
