@@ -332,6 +332,15 @@ test('a message that is taken back comes with all it carried', async () => {
   expect(taken?.images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
 });
 
+test('a text that wraps gets a row of its own for as long as it is there', async () => {
+  await show();
+  const line = field.element().closest<HTMLElement>('[data-multiline]');
+  await write('word '.repeat(60));
+  await expect.poll(() => line?.dataset.multiline).toBe('true');
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}');
+  await expect.poll(() => line?.dataset.multiline).toBe('false');
+});
+
 test('a paste too long to edit becomes a file', async () => {
   bridge.files.pathOf = async () => '';
   bridge.files.save = async (name) => `/attachments/${name}`;

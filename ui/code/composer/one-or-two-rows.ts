@@ -39,8 +39,7 @@ function widthBesideButtons(line: HTMLElement): number {
   const { paddingLeft, paddingRight, columnGap } = getComputedStyle(line);
   const gap = Number.parseFloat(columnGap) || 0;
   const inner = line.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
-  return Array.from(line.children)
-    .filter((child) => !child.classList.contains('composer-field-wrap'))
+  return Array.from(line.querySelectorAll(':scope > :not(.composer-field-wrap, .composer-space)'))
     .map((child) => child.getBoundingClientRect().width)
     .filter((width) => width > 0)
     .reduce((left, width) => left - width - gap, inner);
