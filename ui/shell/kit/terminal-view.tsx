@@ -65,8 +65,15 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
       if (box.offsetParent) fit.fit();
     });
     sizes.observe(box);
+    // At dusk the system may turn dark while the terminal is open.
+    const scheme = matchMedia('(prefers-color-scheme: dark)');
+    const recolour = () => {
+      terminal.options.theme = readTheme();
+    };
+    scheme.addEventListener('change', recolour);
     shown.current = { terminal, fit };
     return () => {
+      scheme.removeEventListener('change', recolour);
       sizes.disconnect();
       stop();
       terminal.dispose();
