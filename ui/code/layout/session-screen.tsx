@@ -1,5 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -26,7 +26,7 @@ export function SessionScreen() {
   const summary = useSummaryPlacement(pane, session);
   return (
     <main className="code-main">
-      <SessionHeader session={session} summary={summary} />
+      <SessionHeader session={session} summary={summary} pane={pane} />
       <div className="body">
         <SessionPane ref={pane} session={session} activity={activity} summary={summary} />
         <SidePanels session={session} activity={activity} />
@@ -38,14 +38,21 @@ export function SessionScreen() {
 interface SessionHeaderProps {
   session: OpenSession;
   summary: { visible: boolean; toggle: () => void };
+  pane: RefObject<HTMLElement | null>;
 }
 
-function SessionHeader({ session, summary }: SessionHeaderProps) {
+function SessionHeader({ session, summary, pane }: SessionHeaderProps) {
   const { panels } = useWorkspace();
   const { folder, isLoose } = session;
   const isWorktree = useWorkspaceState(({ active }) => active.project !== undefined);
   const isPanelOpen = useWorkspaceState((state) => Boolean(folder && state.panels.get(folder)?.open));
   const title = headerTitle(session);
+  const toggleSummary = () => {
+    // In a narrow window the side panel lies over the pane and would hide the Summary.
+    const isCovered = isPanelOpen && pane.current?.offsetWidth === pane.current?.parentElement?.offsetWidth;
+    if (isCovered) panels.toggle();
+    if (!isCovered || !summary.visible) summary.toggle();
+  };
   return (
     <header className="code-header">
       <h1 className="cut" data-tooltip={title} data-tooltip-overflow="">
@@ -66,7 +73,7 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
             data-tooltip="Summary"
             data-summary-button=""
             aria-pressed={summary.visible}
-            onClick={summary.toggle}
+            onClick={toggleSummary}
           >
             <Icon name="list-todo" />
           </button>

@@ -27,7 +27,13 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
   const { tabs, active } = state;
   const strip = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (shown && active) revealTab(strip.current?.querySelector('[aria-selected="true"]'));
+    const element = strip.current;
+    if (!shown || !element) return;
+    const reveal = () => revealTab(element.querySelector('[aria-selected="true"]'));
+    reveal();
+    const sizes = new ResizeObserver(reveal);
+    sizes.observe(element);
+    return () => sizes.disconnect();
   }, [shown, active, tabs.length]);
 
   const keys = (event: KeyboardEvent, at: number) => {
