@@ -63,7 +63,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
   const gesture = useRef<DrawGesture>(undefined);
   const frame = useRef(0);
   /** A shape that is being moved, in place of the stored one. */
-  const [moved, setMoved] = useState<{ index: number; item: MarkItem }>();
+  const [moving, setMoving] = useState<{ index: number; before: MarkItem; item: MarkItem }>();
   const [selected, setSelected] = useState<number>();
   const [fillPoint, setFillPoint] = useState<MarkPoint>();
   const [notice, setNotice] = useState<string>();
@@ -71,11 +71,13 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
   const [lastUse, setLastUse] = useState(use);
   if (use !== lastUse) {
     setLastUse(use);
-    setMoved(undefined);
+    setMoving(undefined);
     setSelected(undefined);
     setFillPoint(undefined);
     setNotice(undefined);
   }
+  // An undo in the middle of it takes the shape away.
+  const moved = moving && items[moving.index] === moving.before ? moving : undefined;
   const chosen = selected === undefined ? undefined : items[selected];
   // After an undo something else may stand at this place.
   const selectedShape = chosen && isShapeTool(chosen.kind) ? chosen : undefined;
@@ -97,13 +99,14 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
     gesture.current = undefined;
     cancelAnimationFrame(frame.current);
     painter.current?.show(undefined);
-    setMoved(undefined);
+    setMoving(undefined);
   }, []);
   useEffect(() => endGesture, [use, endGesture]);
 
-  const commit = (item: MarkItem, changed?: number) => {
-    if (changed !== undefined) replace(items.with(changed, item));
-    else if (hasRoomFor(items, item)) replace([...items, item]);
+  const commit = (item: MarkItem, changed?: DrawGesture['changed']) => {
+    if (changed) {
+      if (items[changed.index] === changed.before) replace(items.with(changed.index, item));
+    } else if (hasRoomFor(items, item)) replace([...items, item]);
     else setNotice('Drawing limit reached. Undo a mark to continue.');
   };
 
@@ -111,7 +114,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(() => {
       const current = gesture.current;
-      if (current?.changed) setMoved({ index: current.changed.index, item: current.item });
+      if (current?.changed) setMoving({ ...current.changed, item: current.item });
       else painter.current?.show(current?.item);
     });
   };
@@ -162,17 +165,9 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
       const { before, handle } = changed;
       current.item = handle === undefined ? moveShape(before, pressed, point) : moveHandle(before, handle, point);
     } else if (isFreehandKind(item.kind)) {
-      const samples = event.nativeEvent.getCoalescedEvents();
-      const all = samples.length > 0 ? samples : [event.nativeEvent];
-      if (
-        !extendStroke(
-          item,
-          all.map((sample) => sampleOf(sample, rect)),
-          room,
-        )
-      ) {
-        setNotice('Stroke limit reached. Lift to continue drawing.');
-      }
+      const events = event.nativeEvent.getCoalescedEvents();
+      const samples = (events.length > 0 ? events : [event.nativeEvent]).map((each) => sampleOf(each, rect));
+      if (!extendStroke(item, samples, room)) setNotice('Stroke limit reached. Lift to continue drawing.');
     } else current.item = pullShape(item, point, event.shiftKey, natural);
   };
 
@@ -194,7 +189,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
     if (!isFreehandKind(current.item.kind)) follow(current, event);
     const { item, changed } = current;
     endGesture();
-    if (isWorthKeeping(item, changed?.before)) commit(item, changed?.index);
+    if (isWorthKeeping(item, changed?.before)) commit(item, changed);
   };
 
   const leaveFill = () => {
