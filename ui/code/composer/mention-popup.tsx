@@ -1,6 +1,7 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useRef } from 'react';
 import { AppMark } from '../apps/app-mark';
+import { FilePathLabel } from '../files/file-path-label';
 import { FileIcon } from './attachments/file-card';
 import { CanvasMark, ComputerMark } from './editor/token-marks';
 import type { ComposerTrigger } from './editor/trigger';
@@ -74,7 +75,7 @@ function OptionContent({ option }: { option: MentionOption }) {
     <>
       <OptionMark option={option} />
       {option.kind === 'block' && option.block.kind === 'file' ? (
-        <FilePath path={label} />
+        <FilePathLabel file={label} />
       ) : (
         <span className="cut">
           {label}
@@ -99,15 +100,4 @@ function OptionMark({ option }: { option: Exclude<MentionOption, { kind: 'comman
     default:
       return <FileIcon name={option.label} />;
   }
-}
-
-/** The folder gives way first; the name of the file stays readable. */
-function FilePath({ path }: { path: string }) {
-  const end = path.lastIndexOf('/') + 1;
-  return (
-    <span className="mention-path">
-      <span className="cut">{path.slice(0, end)}</span>
-      <span className="cut">{path.slice(end)}</span>
-    </span>
-  );
 }

@@ -2,9 +2,9 @@ import { folderName } from '@varnok/shell/bridge';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useEffect, useRef, useState } from 'react';
 import { FileIcon } from '../composer/attachments/file-card';
+import { FilePathLabel } from '../files/file-path-label';
 import { baseName } from '../files/file-paths';
 import { type FileMatch, useFileSearch } from '../records/code-queries';
-import { FilePathLabel } from '../summary/summary-parts';
 
 interface FileResultsProps {
   results: readonly FileMatch[];

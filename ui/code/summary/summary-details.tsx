@@ -1,12 +1,13 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
+import { FilePathLabel } from '../files/file-path-label';
 import { ProgressRing } from '../thread/steps/progress-ring';
 import type { ContextUsage, PlanItem } from '../turns/plan-and-context';
 import { SourcesGallery } from './sources-gallery';
 import { compactTokens, type SessionSource, sourceTitle } from './summary-data';
 import { CloseButton } from './summary-panel';
-import { FilePathLabel, SourceThumb, SUMMARY_SECTION_TITLES, type SummarySection } from './summary-parts';
+import { SourceThumb, SUMMARY_SECTION_TITLES, type SummarySection } from './summary-parts';
 
 /** All that the Summary knows. */
 export interface SummaryFacts {
