@@ -37,6 +37,8 @@ export const SessionRow = memo(function SessionRow({
   const mark = useWorkspaceState(({ marks }) => marks.get(id));
   const status = useWorkspaceState((state) => sessionStatus(id, state));
   const [isRenaming, setRenaming] = useState(false);
+  /** Whoever renamed by keys goes on from the row. */
+  const [takesFocus, setTakesFocus] = useState(false);
   const owner = `session:${context}:${directory}:${id}`;
   const isOpen = useMenuOpen(owner);
   const title = sessionTitle(mark, entry);
@@ -47,8 +49,9 @@ export const SessionRow = memo(function SessionRow({
     return (
       <RenameField
         title={title}
-        commit={(next) => {
+        commit={(next, byKeys = false) => {
           setRenaming(false);
+          setTakesFocus(byKeys);
           if (next && next !== title) void conversations.rename(directory, id, next);
         }}
       />
@@ -104,6 +107,7 @@ export const SessionRow = memo(function SessionRow({
       <button
         type="button"
         className="row"
+        autoFocus={takesFocus}
         aria-current={current ? 'page' : undefined}
         aria-description={projectName}
         data-status={status}
@@ -150,12 +154,12 @@ function StatusMark({ status }: { status: SessionStatus }) {
   );
 }
 
-function RenameField({ title, commit }: { title: string; commit: (title?: string) => void }) {
+function RenameField({ title, commit }: { title: string; commit: (title?: string, byKeys?: boolean) => void }) {
   const [text, setText] = useState(title);
   const keys = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') commit(text.trim());
-    else if (event.key === 'Escape') commit();
+    if (event.key === 'Enter') commit(text.trim(), true);
+    else if (event.key === 'Escape') commit(undefined, true);
     else return;
     event.preventDefault();
     event.stopPropagation();

@@ -70,6 +70,7 @@ test('a session is renamed in place and deleted after a question', async () => {
   await page.getByRole('menuitem', { name: 'Rename' }).click();
   await userEvent.keyboard(' {Enter}');
   expect(host.asked('session.rename')).toEqual([]);
+  await expect.element(projects.getByRole('button', { name: /^Keep orders/ }).first()).toHaveFocus();
   await options.click({ force: true });
   await page.getByRole('menuitem', { name: 'Rename' }).click();
   await userEvent.keyboard('Never lose orders{Enter}');
