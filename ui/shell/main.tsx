@@ -11,6 +11,7 @@ import { onWindowEvent } from './lib/window-events';
 import { EditMenuListener } from './menu/edit-menu';
 import { MenuHost } from './menu/menu-host';
 import { TooltipHost } from './menu/tooltip-host';
+import { loadProduct } from './products';
 import { SignInGate } from './sign-in/sign-in-gate';
 import { onThemeChange, storedTheme } from './theme';
 import { followTitleBar, titleBarArea } from './title-bar';
@@ -19,6 +20,7 @@ import { followTitleBar, titleBarArea } from './title-bar';
 installRouter();
 const { dataset } = document.documentElement;
 if (location.pathname === '/') clientRouter.replace(firstRoute(dataset.start, persistent.read(storedKeys.route)));
+void loadProduct(location.pathname);
 
 const sendTheme = () => void desktop.setTheme(storedTheme());
 if (!dataset.varnokTheme) sendTheme();

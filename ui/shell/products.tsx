@@ -1,6 +1,32 @@
-import { lazy } from 'react';
+import { type ComponentType, lazy, useState } from 'react';
 
-// The products, each a chunk of its own that loads with its first route.
-export const ChatScreen = lazy(() => import('@varnok/chat/chat-screen'));
-export const CodeApp = lazy(() => import('@varnok/code/workspace/code-app'));
+/**
+ * A product in a chunk of its own. Once that is loaded the product is drawn at once; what
+ * React itself has waited for, it holds back until 300 ms have passed.
+ */
+function product<P extends object>(importChunk: () => Promise<{ default: ComponentType<P> }>) {
+  let loaded: ComponentType<P> | undefined;
+  const Waiting = lazy(importChunk);
+  return {
+    async load() {
+      loaded = (await importChunk()).default;
+    },
+    Screen(props: P) {
+      const [Screen] = useState(() => loaded ?? Waiting);
+      return <Screen {...props} />;
+    },
+  };
+}
+
+const chat = product(() => import('@varnok/chat/chat-screen'));
+const code = product(() => import('@varnok/code/workspace/code-app'));
+
+export const ChatScreen = chat.Screen;
+export const CodeApp = code.Screen;
 export { CreateCanvas } from '@varnok/create/create-canvas';
+
+/** Completes when the product of this path can be drawn; a failure shows when it is drawn. */
+export async function loadProduct(path: string): Promise<void> {
+  const chunk = path === '/code' ? code : path === '/chat' ? chat : undefined;
+  await chunk?.load().catch(() => {});
+}

@@ -5,6 +5,7 @@ import { desktop, failure } from '../bridge';
 import { Icon } from '../kit/icon';
 import { ProductRouter } from '../layout/product-router';
 import { onWindowEvent } from '../lib/window-events';
+import { loadProduct } from '../products';
 import { AuthScreen } from './auth-screen';
 import { SplashFade } from './splash-fade';
 
@@ -35,9 +36,11 @@ export function SignInGate() {
 
   useEffect(() => {
     const { account } = desktop;
-    account
-      .status()
-      .then(apply, () => setGate({ kind: 'signedOut', message: 'Could not read your account on this computer.' }));
+    // The product comes with the account, or React would show nothing first.
+    Promise.all([account.status(), loadProduct(location.pathname)]).then(
+      ([status]) => apply(status),
+      () => setGate({ kind: 'signedOut', message: 'Could not read your account on this computer.' }),
+    );
     // Without an answer, what the user is doing stays on screen.
     const refresh = () => void account.status().then(apply, () => {});
     const stop = account.onChanged(refresh);

@@ -7,6 +7,8 @@ export const splashMark = document.querySelector<SVGElement>('#desktop-startup s
 /** The page may be used from now on. Answers the splash while it is still there. */
 export function openPage(): HTMLElement | null {
   document.getElementById('root')?.removeAttribute('inert');
+  // The frame that shows it, for measurements of the start.
+  requestAnimationFrame(() => performance.mark('varnok:open'));
   return document.getElementById('desktop-startup');
 }
 
