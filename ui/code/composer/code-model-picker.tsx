@@ -1,4 +1,5 @@
 import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { effortLabel } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import {
@@ -12,7 +13,6 @@ import {
 } from 'react';
 import { fitModelChoice, modelEfforts, tuningOf } from './model-list';
 import { ModelInfoView, ModelList, TuneView } from './model-views';
-import { useNewest } from './newest';
 import './code-model-picker.css';
 
 interface CodeModelPickerProps {
@@ -138,18 +138,6 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
 
 function isProfile(value: string): value is ModelProfile {
   return value === 'savings' || value === 'balanced' || value === 'power';
-}
-
-function useOutsidePress(area: RefObject<HTMLElement | null>, enabled: boolean, leave: () => void) {
-  const newest = useNewest(leave);
-  useEffect(() => {
-    if (!enabled) return;
-    const press = ({ target }: PointerEvent) => {
-      if (target instanceof Node && !area.current?.contains(target)) newest()();
-    };
-    window.addEventListener('pointerdown', press, true);
-    return () => window.removeEventListener('pointerdown', press, true);
-  }, [area, enabled, newest]);
 }
 
 const WIDTH = 284;

@@ -1,5 +1,6 @@
 import type { SessionGoal } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type AnimationEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { segmentsToText } from './value/composer-value';
 import { segmentMentions } from './value/sent-blocks';
@@ -93,14 +94,9 @@ function Queue({ queue, remove }: Pick<GoalPillProps, 'queue' | 'remove'>) {
   const heading = useRef<HTMLHeadingElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
 
+  useOutsidePress(root, open, () => setOpen(false));
   useEffect(() => {
-    if (!open) return;
-    heading.current?.focus({ preventScroll: true });
-    const press = ({ target }: PointerEvent) => {
-      if (target instanceof Node && !root.current?.contains(target)) setOpen(false);
-    };
-    window.addEventListener('pointerdown', press, true);
-    return () => window.removeEventListener('pointerdown', press, true);
+    if (open) heading.current?.focus({ preventScroll: true });
   }, [open]);
 
   const close = () => {
@@ -129,7 +125,7 @@ function Queue({ queue, remove }: Pick<GoalPillProps, 'queue' | 'remove'>) {
         <span className="number">{queue.length}</span>
       </button>
       {open && (
-        <section className="popover queue-popover" aria-label="Queued">
+        <section className="popover float-popover queue-popover" aria-label="Queued">
           <header>
             <h3 ref={heading} tabIndex={-1}>
               Queued

@@ -3,6 +3,7 @@ import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import {
   type KeyboardEvent,
   type ReactNode,
@@ -66,14 +67,7 @@ export function ActivityFloats(props: ActivityFloatsProps) {
   useEffect(() => {
     if (isOpen) heading.current?.focus({ preventScroll: true });
   }, [isOpen, shown]);
-  useEffect(() => {
-    if (!isOpen) return;
-    const press = ({ target }: PointerEvent) => {
-      if (target instanceof Node && !floats.current?.contains(target)) setOpen(false);
-    };
-    window.addEventListener('pointerdown', press, true);
-    return () => window.removeEventListener('pointerdown', press, true);
-  }, [isOpen]);
+  useOutsidePress(floats, isOpen, () => setOpen(false));
 
   if (triggers.length === 0) return null;
 
@@ -112,12 +106,7 @@ export function ActivityFloats(props: ActivityFloatsProps) {
         </button>
       ))}
       {shown && (
-        <section
-          className="popover activity-popover"
-          aria-label={ACTIVITY_TITLES[shown]}
-          hidden={!isOpen}
-          inert={!isOpen}
-        >
+        <section className="popover float-popover" aria-label={ACTIVITY_TITLES[shown]} hidden={!isOpen} inert={!isOpen}>
           <header>
             <h3 ref={heading} tabIndex={-1}>
               {ACTIVITY_TITLES[shown]}
@@ -139,7 +128,7 @@ export function ActivityFloats(props: ActivityFloatsProps) {
 function usePopoverPlace(floats: RefObject<HTMLDivElement | null>, shown: Section | undefined, isOpen: boolean) {
   useLayoutEffect(() => {
     const root = floats.current;
-    const popover = root?.querySelector<HTMLElement>('.activity-popover');
+    const popover = root?.querySelector<HTMLElement>('.float-popover');
     const trigger = root?.querySelector<HTMLElement>(`[data-section="${shown}"]`);
     if (!isOpen || !root || !popover || !trigger) return;
     const place = () => {

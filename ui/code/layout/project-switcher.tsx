@@ -1,7 +1,8 @@
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
-import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import './project-switcher.css';
 
@@ -32,16 +33,10 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
   useLayoutEffect(() => {
     if (open) field.current?.focus({ preventScroll: true });
   }, [open]);
-  useEffect(() => {
-    if (!open) return;
-    const pressed = ({ target }: Event) => {
-      if (target instanceof Node && box.current?.contains(target)) return;
-      setOpen(false);
-      setQuery('');
-    };
-    window.addEventListener('pointerdown', pressed, true);
-    return () => window.removeEventListener('pointerdown', pressed, true);
-  }, [open]);
+  useOutsidePress(box, open, () => {
+    setOpen(false);
+    setQuery('');
+  });
 
   const keys = (event: KeyboardEvent) => {
     if (!open) return;
