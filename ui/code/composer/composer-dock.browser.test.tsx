@@ -5,6 +5,7 @@ import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { readSessionView } from '../records/session-view';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
 
@@ -96,23 +97,7 @@ function live(view: Partial<SessionView>): CodeViewEvent {
     busy: false,
     mode: 'build',
     permissions,
-    view: {
-      status: 'ready',
-      session: { id: 'ses_1', title: '' },
-      messages: [],
-      liveText: {},
-      liveReasoning: {},
-      toolProgress: {},
-      permissions: [],
-      forms: [],
-      inbox: [],
-      retrying: false,
-      compacting: false,
-      compactionFailed: false,
-      executionFailed: false,
-      admissionUncertain: false,
-      ...view,
-    },
+    view: { ...readSessionView({ status: 'ready', session: { id: 'ses_1', title: '' } }), ...view } as SessionView,
   };
 }
 

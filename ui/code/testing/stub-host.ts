@@ -1,28 +1,13 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, Message, SessionView } from '@varnok/desktop/shared/session-records';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
+import { readSessionView } from '../records/session-view';
 
 type Params = Record<string, unknown>;
 /** An answer, or how to find it; an error is thrown. */
 type Answer = unknown | ((params: Params) => unknown);
 
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } } as const;
-const EMPTY_VIEW: SessionView = {
-  status: 'ready',
-  session: null,
-  messages: [],
-  liveText: {},
-  liveReasoning: {},
-  toolProgress: {},
-  permissions: [],
-  forms: [],
-  inbox: [],
-  retrying: false,
-  compacting: false,
-  compactionFailed: false,
-  executionFailed: false,
-  admissionUncertain: false,
-};
 
 /** A Code host for component tests: notes what it is asked and answers as a test says. */
 export function stubHost({ folders = ['/shop'], rows = [] }: { folders?: string[]; rows?: ConversationEntry[] } = {}) {
@@ -48,7 +33,7 @@ export function stubHost({ folders = ['/shop'], rows = [] }: { folders?: string[
     /** Sends the view of a session. */
     show(session: string, directory = '/shop', view: Partial<SessionView> = {}, more: Partial<CodeViewEvent> = {}) {
       const shown = {
-        ...EMPTY_VIEW,
+        ...readSessionView({ status: 'ready' }),
         session: { id: session, title: rows.find(({ id }) => id === session)?.title ?? '' },
         ...view,
       };

@@ -32,7 +32,10 @@ export const PERMISSION_TITLES: ReadonlyMap<string, string> = new Map([
 const MAX_DETAIL = 4000;
 
 /** The question about the first pending permission. */
-export function permissionPrompt(view: SessionView | undefined, folder = ''): PermissionPrompt | undefined {
+export function permissionPrompt(
+  view: Pick<SessionView, 'permissions' | 'messages'> | undefined,
+  folder = '',
+): PermissionPrompt | undefined {
   const permission: unknown = view?.permissions[0];
   if (!view || !isPlainObject(permission)) return undefined;
   const { id, action } = permission;
@@ -51,7 +54,7 @@ export function permissionPrompt(view: SessionView | undefined, folder = ''): Pe
 }
 
 /** The input of the tool call that asks. */
-function askingInput(view: SessionView, source: unknown): Record<string, unknown> {
+function askingInput(view: Pick<SessionView, 'messages'>, source: unknown): Record<string, unknown> {
   if (!isPlainObject(source) || source.type !== 'tool') return {};
   const messages: readonly unknown[] = view.messages;
   const message = messages.find((raw) => isPlainObject(raw) && raw.id === source.messageID);

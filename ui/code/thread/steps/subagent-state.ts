@@ -29,8 +29,8 @@ interface SubagentFacts {
 
 export function subagentState(facts: SubagentFacts): SubagentState {
   const { directory, session, summary, view, turns, outcome, failed } = facts;
-  const asked = { ...(view ?? WAITING_VIEW), permissions: summary?.permissions ?? view?.permissions ?? [] };
-  const prompt = permissionPrompt(asked, directory);
+  const permissions = summary?.permissions ?? view?.permissions ?? [];
+  const prompt = permissionPrompt({ permissions, messages: view?.messages ?? [] }, directory);
   const form = readAgentForm(summary?.forms?.[0] ?? view?.forms[0]);
 
   const record = summary ?? view?.session;
@@ -52,23 +52,6 @@ export function subagentState(facts: SubagentFacts): SubagentState {
   const status = failed ? 'Could not refresh activity' : (asks ?? (busy ? activity : ended));
   return { status, busy, times, prompt, form };
 }
-
-const WAITING_VIEW: SessionView = {
-  status: 'connecting',
-  session: null,
-  messages: [],
-  liveText: {},
-  liveReasoning: {},
-  toolProgress: {},
-  permissions: [],
-  forms: [],
-  inbox: [],
-  retrying: false,
-  compacting: false,
-  compactionFailed: false,
-  executionFailed: false,
-  admissionUncertain: false,
-};
 
 /** Answers and stops a subagent through its parent session. */
 export function useSubagentActions(directory: string | undefined, session: string | undefined, child: string) {
