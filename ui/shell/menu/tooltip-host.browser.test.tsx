@@ -52,6 +52,22 @@ test('rests of the pointer show a tooltip, and leaving hides it again', async ()
   expect(button('Undo').element().getAttribute('aria-describedby')).toBe('x');
 });
 
+test('the pointer may rest on a tooltip, unless it is on its way to what lies below', async () => {
+  const place = await render();
+  const reach = async () => {
+    await button('Undo').hover();
+    await expect.poll(tip).not.toBeNull();
+    await userEvent.hover(tip() ?? place, { force: true });
+    await rest();
+    return tip();
+  };
+  expect(await reach()).not.toBeNull();
+  const covered = place.appendChild(document.createElement('button'));
+  covered.style.cssText = 'position: absolute; inset: 0 0 auto; height: 80px';
+  await button('Blank').hover();
+  expect(await reach()).toBeNull();
+});
+
 test('keyboard focus shows it at once, Escape hides it, and an opened menu of the button too', async () => {
   await render();
   await userEvent.keyboard('{Tab}');

@@ -99,7 +99,10 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
   // Not "pointerover": that comes too when the page moves under a pointer that rests.
   const move = (event: PointerEvent) => {
     if (event.pointerType === 'touch') return;
-    if (event.target instanceof Node && tip.contains(event.target)) return clearTimeout(hideTimer);
+    if (event.target instanceof Node && tip.contains(event.target)) {
+      // The pointer comes to read on, or to press what the tooltip covers.
+      return coversControl(tip, event) ? hide() : clearTimeout(hideTimer);
+    }
     const anchor = anchorOf(event.target);
     if (anchor === hovered) return;
     hovered = anchor;
@@ -153,6 +156,11 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     dismiss();
     tip.remove();
   };
+}
+
+function coversControl(tip: Element, { clientX, clientY }: PointerEvent): boolean {
+  const below = document.elementsFromPoint(clientX, clientY).find((element) => !tip.contains(element));
+  return Boolean(below?.closest('button, a, input, select, textarea, [contenteditable="true"], [tabindex]'));
 }
 
 function anchorOf(target: EventTarget | null): HTMLElement | null {
