@@ -18,6 +18,7 @@ import { baseName } from '../files/file-paths';
 import { isSummaryBusy, type SubagentAnimal, subagentActivityLabel } from '../records/subagents';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';
 import type { PlanItem } from '../turns/plan-and-context';
+import { durationText } from '../turns/turn-texts';
 import './activity-floats.css';
 
 export interface FloatingAgent {
@@ -337,6 +338,5 @@ export function agentDuration(child: SubagentSummary, now: number): string | und
   const start = busy ?? created;
   const end = isSummaryBusy(child) ? now : idle;
   if (start === undefined || end === undefined) return undefined;
-  const seconds = Math.max(0, Math.floor((end - start) / 1000));
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+  return durationText(1000 * Math.max(0, Math.floor((end - start) / 1000)));
 }
