@@ -13,6 +13,8 @@ export interface AccountOptions {
   changed: () => void;
 }
 export interface Account {
+  /** Asks for the status ahead of the page, which needs it first of all. */
+  prepareStatus(): void;
   /** Bearer token of the hosted service, or null when there is none. */
   currentToken(): Promise<string | null>;
   /** The service refused the token it was sent. */
@@ -31,6 +33,7 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
   /** Counts the moments at which the account may have changed; an answer asked for before the last one is void. */
   let age = 0;
   let loginURL: string | undefined;
+  let firstStatus: Promise<unknown> | undefined;
 
   const dropToken = () => {
     token = undefined;
@@ -61,9 +64,16 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
       dropToken();
       changed();
     },
+    prepareStatus() {
+      firstStatus = core.call('account.status');
+      // Whoever asks for it hears of its failure.
+      firstStatus.catch(() => {});
+    },
     async status() {
       dropToken();
-      return readStatus(await core.call('account.status'));
+      const answer = firstStatus ?? core.call('account.status');
+      firstStatus = undefined;
+      return readStatus(await answer);
     },
     async login() {
       const start = await core.call('account.loginStart');

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -26,14 +27,14 @@ export async function takeLock(
   argv: readonly string[],
   arrived: (argv: readonly string[]) => void,
 ): Promise<Lock | undefined> {
-  await mkdir(folder, { recursive: true, mode: 0o700 });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const keyFile = join(folder, 'instance-key');
   const limit = Date.now() + PATIENCE_MS;
   do {
     const key = randomBytes(16).toString('hex');
     const server = await listen(folder, (socket) => receive(socket, key, arrived));
     if (server) {
-      await writeFile(keyFile, key, { mode: 0o600 });
+      writeFileSync(keyFile, key, { mode: 0o600 });
       return { release: () => void server.close() };
     }
     const holder = await readFile(keyFile, 'utf8').catch(() => '');

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { mkdir, readFile, readlink, rm } from 'node:fs/promises';
+import { mkdirSync, readlinkSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -30,13 +31,15 @@ const FLAGS = [
   '--disable-sync',
   '--disable-component-update',
   '--disable-background-networking',
-  '--disable-features=Translate,AutofillServerCommunication',
+  // The last of these compiles scripts anew at each start, although the profile has them compiled.
+  '--disable-features=Translate,AutofillServerCommunication,BackgroundResourceFetch',
 ];
 
 /** Starts Chromium with a profile folder of its own and nothing but a pipe to drive it. */
 export async function launchChromium(program: string, profile: string, flags: readonly string[]): Promise<Chromium> {
-  await mkdir(profile, { recursive: true, mode: 0o700 });
-  await endLeftOver(profile);
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const lock = lockOf(profile);
+  if (lock) await endLeftOver(profile, lock);
   // Chromium refuses to run as root with its sandbox, as in containers.
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const child = spawn(program, [...FLAGS, ...sandbox, `--user-data-dir=${profile}`, ...flags], {
@@ -72,8 +75,7 @@ export async function launchChromium(program: string, profile: string, flags: re
  * A Chromium that outlived a crash would take the next start as a request for one more
  * window; and its lock, when it names another host, stops the start with a question.
  */
-async function endLeftOver(profile: string): Promise<void> {
-  const lock = await readlink(join(profile, 'SingletonLock')).catch(() => '');
+async function endLeftOver(profile: string, lock: string): Promise<void> {
   const pid = Number(/-(\d+)$/.exec(lock)?.[1]);
   if (pid && (await usesProfile(pid, profile))) {
     kill(pid, 'SIGTERM');
@@ -81,9 +83,17 @@ async function endLeftOver(profile: string): Promise<void> {
     while (Date.now() < limit && (await usesProfile(pid, profile))) await delay(20);
     if (await usesProfile(pid, profile)) kill(pid, 'SIGKILL');
   }
-  if (!lock) return;
   const links = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
   await Promise.all(links.map((name) => rm(join(profile, name), { force: true })));
+}
+
+/** "<host>-<process id>" of the browser that has the profile; it removes that when it ends. */
+function lockOf(profile: string): string | undefined {
+  try {
+    return readlinkSync(join(profile, 'SingletonLock'));
+  } catch {
+    return undefined;
+  }
 }
 
 async function usesProfile(pid: number, profile: string): Promise<boolean> {

@@ -92,7 +92,9 @@ export async function grantOnly(
   origin: string,
   permissions: readonly Permission[],
 ): Promise<void> {
-  await devTools.browser.send('Browser.grantPermissions', { permissions: [] });
   const names = permissions.flatMap((permission) => NAMES[permission]);
-  await devTools.browser.send('Browser.grantPermissions', { origin, permissions: names });
+  await Promise.all([
+    devTools.browser.send('Browser.grantPermissions', { permissions: [] }),
+    devTools.browser.send('Browser.grantPermissions', { origin, permissions: names }),
+  ]);
 }

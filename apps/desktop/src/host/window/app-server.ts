@@ -1,7 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
-import { constants, createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
-import type { AddressInfo } from 'node:net';
+import type { Http2ServerRequest, Http2ServerResponse } from 'node:http2';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
@@ -18,6 +18,8 @@ export const APP_ORIGIN = `https://${APP_HOST}`;
 export const BRIDGE_PATH = '/host-bridge';
 
 const COOKIE = 'varnok-window';
+/** Of HTTP/2. */
+const INTERNAL_ERROR = 2;
 
 export type Handler = (request: Request) => Promise<Response>;
 type Incoming = IncomingMessage | Http2ServerRequest;
@@ -29,12 +31,16 @@ export interface AppServer {
   /** Lets the window's page in; nobody else learns its value. */
   readonly cookie: { name: string; value: string };
   serve(handler: Handler): void;
-  /** Loads what the bridge needs, to be called while the browser is starting. */
-  prepareSockets(): void;
+  /** Loads what answers, to be called while the browser is starting. */
+  prepare(): void;
   close(): void;
 }
 
-/** The server behind the app origin. HTTP/2, because pages hold dozens of long answers open. */
+/**
+ * The server behind the app origin. HTTP/2, because pages hold dozens of long answers open.
+ * The browser only has to know its port and key: what answers is loaded after that, or with
+ * the first connection.
+ */
 export async function startAppServer(connected: (socket: WebSocket) => void): Promise<AppServer> {
   const { key, cert, publicKeyHash } = makeCertificate(APP_HOST);
   const secret = randomBytes(32).toString('hex');
@@ -42,35 +48,49 @@ export async function startAppServer(connected: (socket: WebSocket) => void): Pr
 
   let sockets: Promise<WebSocketServer> | undefined;
   const socketServer = () => (sockets ??= startSockets());
-  const server = createSecureServer({ key, cert, allowHTTP1: true }, (incoming, outgoing) => {
-    if (isOurs(incoming.headers, secret)) void answer(handler, incoming, outgoing);
-    else outgoing.writeHead(403).end();
+  let answering: ReturnType<typeof startAnswering> | undefined;
+  const server = () => (answering ??= startAnswering());
+  async function startAnswering() {
+    const { createSecureServer } = await import('node:http2');
+    // Without `ca` Node would first read every authority it knows.
+    const secure = createSecureServer({ key, cert, ca: [], allowHTTP1: true }, (incoming, outgoing) => {
+      if (isOurs(incoming.headers, secret)) void answer(handler, incoming, outgoing);
+      else outgoing.writeHead(403).end();
+    });
+    secure.on('upgrade', (incoming: IncomingMessage, socket, head) => {
+      const fromPage = incoming.headers.origin === APP_ORIGIN && incoming.url === BRIDGE_PATH;
+      if (fromPage && isOurs(incoming.headers, secret)) {
+        void socketServer().then((bridge) => bridge.handleUpgrade(incoming, socket, head, connected));
+      } else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n');
+    });
+    // Aborted handshakes of strangers.
+    secure.on('sessionError', () => undefined);
+    return secure;
+  }
+
+  const listener = createServer({ pauseOnConnect: true }, (socket: Socket) => {
+    void server().then((secure) => secure.emit('connection', socket));
   });
-  server.on('upgrade', (incoming: IncomingMessage, socket, head) => {
-    const fromPage = incoming.headers.origin === APP_ORIGIN && incoming.url === BRIDGE_PATH;
-    if (fromPage && isOurs(incoming.headers, secret)) {
-      void socketServer().then((server) => server.handleUpgrade(incoming, socket, head, connected));
-    } else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n');
-  });
-  // Aborted handshakes of strangers.
-  server.on('sessionError', () => undefined);
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
+    listener.once('error', reject);
+    listener.listen(0, '127.0.0.1', resolve);
   });
   return {
-    port: (server.address() as AddressInfo).port,
+    port: (listener.address() as AddressInfo).port,
     publicKeyHash,
     cookie: { name: COOKIE, value: secret },
     serve(next) {
       handler = next;
     },
-    prepareSockets: () => void socketServer(),
+    prepare() {
+      void server();
+      void socketServer();
+    },
     close() {
       void sockets?.then(({ clients }) => {
         for (const socket of clients) socket.terminate();
       });
-      server.close();
+      listener.close();
     },
   };
 }
@@ -110,7 +130,7 @@ async function answer(handler: Handler, incoming: Incoming, outgoing: Outgoing):
     if (dropped.signal.aborted) return;
     console.error(error);
     // The page must see a failed request, not a short answer.
-    if ('stream' in outgoing) outgoing.stream.close(constants.NGHTTP2_INTERNAL_ERROR);
+    if ('stream' in outgoing) outgoing.stream.close(INTERNAL_ERROR);
     else outgoing.destroy();
   }
 }

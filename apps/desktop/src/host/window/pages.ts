@@ -94,6 +94,8 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     appOrigin: APP_ORIGIN,
     serve(next) {
       handler = next;
+      // The first answer of a process takes long, and nobody waits for this one.
+      void next(new Request(APP_ORIGIN)).catch(() => undefined);
     },
     async grant(next) {
       permissions = next;
@@ -117,11 +119,12 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
       });
     },
     async openMainWindow(windowOptions) {
-      const { chromium, page, hiddenWorld } = await browser();
+      const { chromium, page, hiddenWorld, prepared } = await browser();
       const [opened] = await Promise.all([
         mainWindow({ devTools: chromium.devTools, page, bridge, hiddenWorld }, windowOptions),
         page.session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(windowOptions) }),
         grantOnly(chromium, APP_ORIGIN, permissions),
+        prepared,
       ]);
       window = opened;
       return opened;

@@ -11,6 +11,8 @@ import hiddenWorldScript from './hidden-world.ts?script';
 export interface WindowBrowser {
   chromium: Chromium;
   page: BrowserPage;
+  /** Completes when the page may load a document: the guards and the server's key are in place. */
+  prepared: Promise<unknown>;
   hiddenWorld: CallWorld;
 }
 export interface BrowserOptions {
@@ -42,20 +44,22 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
     ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(devToolsPort ? [`--remote-debugging-port=${devToolsPort}`] : []),
   ]);
-  server.prepareSockets();
+  server.prepare();
   const { devTools } = chromium;
   const first = await Promise.race([onlyOnePage(devTools), chromium.exited]);
   if (!first) throw new Error(`${program} ended before it had a window`);
   const page = new BrowserPage(devTools, first, START_PAGE);
   void chromium.exited.then(() => page.end());
   const cookie = { ...server.cookie, url: APP_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' as const };
-  await Promise.all([
+  const prepared = Promise.all([
     installHiddenWorld(page.session, hiddenWorldScript),
     page.watch(),
     guardFrames(devTools, page.session, frameGuard, (request) => page.askForWindow(request)),
     devTools.browser.send('Storage.setCookies', { cookies: [cookie] }),
   ]);
+  // Whoever opens the window hears of it.
+  prepared.catch(() => undefined);
   if (!options.debugging) page.closed.on(freeWhenHung(page.session));
   performance.mark('varnok:browser');
-  return { chromium, page, hiddenWorld: hiddenWorldOf(page.session, page.targetId) };
+  return { chromium, page, prepared, hiddenWorld: hiddenWorldOf(page.session, page.targetId) };
 }
