@@ -30,11 +30,11 @@ export function subscribeAppCatalog(listener: () => void): () => void {
   return () => listeners.delete(listener);
 }
 
-export function notifyAppCatalog() {
+function notifyAppCatalog() {
   for (const listener of listeners) listener();
 }
 
-export function appLogoUrl(id: string): string {
+function appLogoUrl(id: string): string {
   return `/code-app-logo?id=${encodeURIComponent(id)}`;
 }
 

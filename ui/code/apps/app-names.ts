@@ -1,5 +1,5 @@
 /** Display names of the apps known in this run; every app list that comes in adds to them. */
-export const appNames = new Map([
+const appNames = new Map([
   ['googledocs', 'Google Docs'],
   ['googlesheets', 'Google Sheets'],
   ['googleslides', 'Google Slides'],

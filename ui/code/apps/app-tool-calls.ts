@@ -2,7 +2,7 @@ import { isPlainObject } from '../records/messages';
 import { appActionPrefix, appDisplayName, appIdOfToolName, isAppId } from './app-names';
 
 /** What a call to a connected app does, in words. */
-export interface AppToolCall {
+interface AppToolCall {
   /** Empty for a search over all apps. */
   app: string;
   nameOfApp: string;
@@ -17,7 +17,7 @@ export interface AppToolCall {
 }
 
 /** What the Code host says about the app of a call or permission. */
-export interface ToolAppMetadata {
+interface ToolAppMetadata {
   id: string;
   name: string;
   resource?: unknown;
@@ -134,7 +134,7 @@ function withoutPrefix(text: string, prefix: string): string {
   return text.startsWith(prefix) ? text.slice(prefix.length) : text;
 }
 
-export const APP_WRITE_VERBS = [
+const APP_WRITE_VERBS = [
   {
     prefix: /^(?:create|insert|add|append|duplicate|send|upsert)_/,
     running: 'Creating',
@@ -151,13 +151,7 @@ export const APP_WRITE_VERBS = [
   },
 ] as const;
 
-export function appToolLabels(
-  app: string,
-  nameOfApp: string,
-  write: boolean,
-  action: string,
-  finding: boolean,
-): AppToolCall {
+function appToolLabels(app: string, nameOfApp: string, write: boolean, action: string, finding: boolean): AppToolCall {
   const call = { app, nameOfApp, write, action };
   return write
     ? { ...call, ...writeLabels(nameOfApp, action) }

@@ -87,7 +87,7 @@ function isNotionPage({ hostname, pathname }: URL): boolean {
 }
 
 /** The title of a page: its own, else that of its title property. */
-export function notionTitle(page: Record<string, unknown>): unknown {
+function notionTitle(page: Record<string, unknown>): unknown {
   const title = page.title ?? titleProperty(page.properties);
   return Array.isArray(title) ? title.map(richText).join('') : title;
 }
@@ -104,7 +104,7 @@ function richText(piece: unknown): string {
   return isPlainObject(piece.text) && typeof piece.text.content === 'string' ? piece.text.content : '';
 }
 
-export function linearStateType(state: unknown): LinearState | undefined {
+function linearStateType(state: unknown): LinearState | undefined {
   switch (isPlainObject(state) ? state.type : undefined) {
     case 'backlog':
     case 'unstarted':

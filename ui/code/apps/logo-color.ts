@@ -11,7 +11,7 @@ interface Accent {
 const accents = new Map<string, Accent>();
 
 /** The colour that most of a logo's coloured pixels share. */
-export async function appLogoColor(source: string): Promise<string | undefined> {
+async function appLogoColor(source: string): Promise<string | undefined> {
   const logo = await code.appLogo(source);
   if (!logo) return undefined;
   const address = URL.createObjectURL(new Blob([new Uint8Array(logo.bytes)], { type: logo.type }));

@@ -5,7 +5,7 @@ import { modelFamilyName } from '@varnok/shell/models/families';
 const OTHER_MODELS = 'Other models';
 
 /** The order of the families in the picker. */
-export const MODEL_FAMILIES = [
+const MODEL_FAMILIES = [
   'GPT',
   'Claude',
   'Gemini',
@@ -20,7 +20,7 @@ export const MODEL_FAMILIES = [
   OTHER_MODELS,
 ];
 
-export interface ModelGroup {
+interface ModelGroup {
   family: string;
   models: ModelEntry[];
 }

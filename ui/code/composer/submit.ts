@@ -29,7 +29,7 @@ export interface BusyFolder {
 }
 
 /** The dock as it is at the moment of a submit. */
-export interface SubmittingDock {
+interface SubmittingDock {
   folder: string;
   session: string | undefined;
   draftKey: string;

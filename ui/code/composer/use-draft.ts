@@ -17,7 +17,7 @@ import {
 /** Goes before the key of a draft in the storage. */
 export const DRAFT_KEY = 'varnok-code-draft:';
 
-export function storedDraft(key: string): ComposerValue {
+function storedDraft(key: string): ComposerValue {
   const text = persistent.read(DRAFT_KEY + key);
   if (text === null) return EMPTY_COMPOSER_VALUE;
   try {
@@ -40,7 +40,7 @@ interface DraftOwner {
 }
 
 /** The text of one draft, stored at every change. */
-export function createDraft(key: string, initial: ComposerValue, owner: DraftOwner) {
+function createDraft(key: string, initial: ComposerValue, owner: DraftOwner) {
   let newest = initial;
   let editor: ComposerEditorHandle | null = null;
   /** Sent and not settled: it stays stored, in front of what is typed meanwhile. */

@@ -90,30 +90,29 @@ const EXTENSIONS: Partial<Record<FileIconName, string>> = {
   email: 'eml ics',
 };
 
-export const fileTypeIcons: { names: ReadonlyMap<string, FileIconName>; suffixes: ReadonlyMap<string, FileIconName> } =
-  {
-    names: new Map([
-      ['package.json', 'nodejs'],
-      ['package-lock.json', 'nodejs'],
-      ['tsconfig.json', 'tsconfig'],
-      ['dockerfile', 'docker'],
-      ['docker-compose.yml', 'docker'],
-      ['.gitignore', 'git'],
-      ['readme.md', 'readme'],
-      ['license', 'license'],
-      ['makefile', 'makefile'],
-      ['go.mod', 'go-mod'],
-      ['requirements.txt', 'python-misc'],
-    ]),
-    suffixes: new Map(
-      Object.entries(EXTENSIONS).flatMap(([icon, extensions]) =>
-        extensions.split(' ').map((extension) => [extension, icon as FileIconName] as const),
-      ),
+const fileTypeIcons: { names: ReadonlyMap<string, FileIconName>; suffixes: ReadonlyMap<string, FileIconName> } = {
+  names: new Map([
+    ['package.json', 'nodejs'],
+    ['package-lock.json', 'nodejs'],
+    ['tsconfig.json', 'tsconfig'],
+    ['dockerfile', 'docker'],
+    ['docker-compose.yml', 'docker'],
+    ['.gitignore', 'git'],
+    ['readme.md', 'readme'],
+    ['license', 'license'],
+    ['makefile', 'makefile'],
+    ['go.mod', 'go-mod'],
+    ['requirements.txt', 'python-misc'],
+  ]),
+  suffixes: new Map(
+    Object.entries(EXTENSIONS).flatMap(([icon, extensions]) =>
+      extensions.split(' ').map((extension) => [extension, icon as FileIconName] as const),
     ),
-  };
+  ),
+};
 
 /** By the whole name, else by the longest suffix that begins after a dot. */
-export function matchFileIcon<T>(
+function matchFileIcon<T>(
   name: string,
   names: ReadonlyMap<string, T>,
   suffixes: ReadonlyMap<string, T>,

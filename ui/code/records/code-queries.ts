@@ -16,7 +16,7 @@ export interface FileMatch {
 const TYPING_PAUSE = 120;
 const MATCHES = 12;
 
-export interface FileAnswer {
+interface FileAnswer {
   /** What the matches fit; older than what is typed until the next answer. */
   query?: string;
   matches: readonly FileMatch[];

@@ -16,7 +16,7 @@ export interface PartState {
   error?: unknown;
 }
 
-export interface QueuedMessage {
+interface QueuedMessage {
   id: string;
   text: string;
   skills: SkillRef[];

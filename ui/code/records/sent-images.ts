@@ -7,8 +7,8 @@ import { decodeInlineTextFile, MARKS_INDEX_NAME } from './text-attachments';
  * them to the agent. Earlier messages carry that index at the start of their text.
  */
 
-export const MARKS_NAME_PREFIX = 'varnok-marks-v2:';
-export const MARKS_NAME_PREFIX_V1 = 'varnok-marks-v1:';
+const MARKS_NAME_PREFIX = 'varnok-marks-v2:';
+const MARKS_NAME_PREFIX_V1 = 'varnok-marks-v1:';
 const ANY_MARKS_PREFIX = /^varnok-marks-v\d+:/;
 /** A crop or drawing layer made for the model; never shown. */
 export const VISUAL_REFERENCE_NAME = 'varnok-visual-v1:reference';
@@ -27,7 +27,7 @@ export interface SentPicture {
   number?: number;
 }
 
-export function parseMarkedImageName(name: string): { name?: string; marks?: ImageMarks } {
+function parseMarkedImageName(name: string): { name?: string; marks?: ImageMarks } {
   const prefix = [MARKS_NAME_PREFIX, MARKS_NAME_PREFIX_V1].find((start) => name.startsWith(start));
   const packed = prefix === undefined ? undefined : parseJson(name.slice(prefix.length));
   if (!Array.isArray(packed)) return { name };
@@ -44,7 +44,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-export function visualIndexText(files: readonly unknown[]): string | undefined {
+function visualIndexText(files: readonly unknown[]): string | undefined {
   const index = files.find(
     (file) => isPlainObject(file) && file.name === MARKS_INDEX_NAME && decodeInlineTextFile(file),
   );

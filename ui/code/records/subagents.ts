@@ -1,7 +1,7 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 
 /** In the order in which they are given out. Each has a picture under /subagents. */
-export const SUBAGENT_ANIMALS = [
+const SUBAGENT_ANIMALS = [
   'panda',
   'owl',
   'frog',

@@ -12,12 +12,12 @@ import { isPlainObject, readMentionRange } from './messages';
 export const APPSHOT_FILE_PREFIX = 'Appshot';
 export const COMMENT_FILE_PREFIX = 'Browser comment';
 export const MARKS_INDEX_NAME = 'Varnok image marks.txt';
-export const ATTACHED_FILES_NAME = 'Varnok attached files.txt';
-export const INLINE_TEXT_PREFIX = 'data:text/plain;base64,';
-export const ATTACHED_FILES_PREAMBLE =
+const ATTACHED_FILES_NAME = 'Varnok attached files.txt';
+const INLINE_TEXT_PREFIX = 'data:text/plain;base64,';
+const ATTACHED_FILES_PREAMBLE =
   'The user attached these files. They are not in the message: open each one with your tools when the task needs it. Reading them is allowed.';
 
-export interface InlineTextFile {
+interface InlineTextFile {
   name: string;
   text: string;
 }
@@ -35,7 +35,7 @@ export function inlineTextFile(name: string, text: string): AttachedFile {
   return { uri: INLINE_TEXT_PREFIX + bytesToBase64(new TextEncoder().encode(text)), name };
 }
 
-export function decodeBase64Text(base64: string): string | undefined {
+function decodeBase64Text(base64: string): string | undefined {
   try {
     return new TextDecoder().decode(base64ToBytes(base64));
   } catch {

@@ -32,7 +32,7 @@ export class LearntNames implements CanvasNames {
   }
 }
 
-export const CANVAS_ID_PATTERN = /^(?:cnv|frm|lyr|sec|page|op)_[a-z0-9_-]+$/i;
+const CANVAS_ID_PATTERN = /^(?:cnv|frm|lyr|sec|page|op)_[a-z0-9_-]+$/i;
 
 /** Nothing for what is no text, empty, or an id in place of a name. */
 export function cleanCanvasName(value: unknown): string | undefined {
@@ -54,7 +54,7 @@ export function recordsOf(value: unknown): Record<string, unknown>[] {
 }
 
 /** Layers may lie in layers, as deep as an agent likes. */
-export function collectLayerNames(layers: unknown, names: CanvasNames) {
+function collectLayerNames(layers: unknown, names: CanvasNames) {
   const waiting = recordsOf(layers).reverse();
   for (let layer = waiting.pop(); layer; layer = waiting.pop()) {
     learn(names, layer.id, layer.name);
@@ -62,7 +62,7 @@ export function collectLayerNames(layers: unknown, names: CanvasNames) {
   }
 }
 
-export function collectNodeNames(node: unknown, names: CanvasNames) {
+function collectNodeNames(node: unknown, names: CanvasNames) {
   collectLayerNames([node], names);
 }
 

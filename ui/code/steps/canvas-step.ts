@@ -9,7 +9,7 @@ import {
   type StepWords,
 } from './tool-vocabulary';
 
-export interface CanvasToolDescription {
+interface CanvasToolDescription {
   action: CanvasAction;
   verb: string;
   subject: string;

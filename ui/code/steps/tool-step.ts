@@ -130,7 +130,7 @@ function outputText(content: unknown): string {
 }
 
 /** Changed files in the metadata of a finished call. */
-export function readDiffFiles(metadata: Record<string, unknown>): DiffFile[] {
+function readDiffFiles(metadata: Record<string, unknown>): DiffFile[] {
   return readDiffList(metadata.files);
 }
 

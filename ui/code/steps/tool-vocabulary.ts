@@ -5,7 +5,7 @@ export type StepState = 0 | 1 | 2;
 export type StepWords = readonly [string, string, string];
 
 /** Looked up by names from outside: a map has no members but its own. */
-export const TOOL_VERBS: ReadonlyMap<string, StepWords> = new Map([
+const TOOL_VERBS: ReadonlyMap<string, StepWords> = new Map([
   ['read', ['Reading', 'Read', 'Could not read']],
   ['edit', ['Editing', 'Edited', 'Could not edit']],
   ['write', ['Writing', 'Wrote', 'Could not write']],
@@ -72,7 +72,7 @@ export const CANVAS_WRITE_ACTIONS = [
   'delete_layers',
 ] as const;
 export const CANVAS_READ_ACTIONS = ['list', 'context', 'get_tree', 'capture', 'references', 'sketches'] as const;
-export const CANVAS_TOOL_ACTIONS = [
+const CANVAS_TOOL_ACTIONS = [
   ...CANVAS_WRITE_ACTIONS,
   ...CANVAS_READ_ACTIONS,
   'team',

@@ -13,7 +13,7 @@ import { SourceThumb, type SummarySection } from './summary-parts';
 import { useSurroundings } from './use-surroundings';
 import './summary-panel.css';
 
-export interface SummaryPanelProps {
+interface SummaryPanelProps {
   /** Project folder. */
   folder: string;
   view: SessionView | undefined;

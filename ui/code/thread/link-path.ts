@@ -4,7 +4,7 @@ export function isHttpUrl(text: string): boolean {
   return /^https?:\/\//i.test(text);
 }
 
-export function isRootedPath(text: string): boolean {
+function isRootedPath(text: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(text);
 }
 

@@ -14,7 +14,7 @@ import { type MessageActions, MessageActionsContext } from './turn-actions';
 import { TurnView, type TurnViewProps } from './turn-view';
 import './thread-list.css';
 
-export interface ThreadListProps {
+interface ThreadListProps {
   /** Oldest first. */
   turns: readonly Turn[];
   /** The message that is being sent. */

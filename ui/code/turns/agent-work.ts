@@ -10,7 +10,7 @@ import { canvasToolAction } from '../steps/tool-vocabulary';
  */
 
 /** A text or a step, in the order of the message. */
-export type WorkPiece = { id: string; text: string; completed?: number } | ToolStep;
+type WorkPiece = { id: string; text: string; completed?: number } | ToolStep;
 
 export interface MessageWork {
   pieces: readonly WorkPiece[];

@@ -18,7 +18,7 @@ export interface PermissionPrompt {
   target?: ToolApp['target'];
 }
 
-export const PERMISSION_TITLES: ReadonlyMap<string, string> = new Map([
+const PERMISSION_TITLES: ReadonlyMap<string, string> = new Map([
   ['shell', 'Run this command?'],
   ['bash', 'Run this command?'],
   ['edit', 'Edit this file?'],

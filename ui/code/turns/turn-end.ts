@@ -37,7 +37,7 @@ function changedFiles(snapshot: unknown): string[] {
   return Array.isArray(files) ? files.filter((file) => typeof file === 'string') : [];
 }
 
-export type SessionFlags = Pick<SessionView, 'retrying' | 'compacting' | 'compactionFailed' | 'executionFailed'>;
+type SessionFlags = Pick<SessionView, 'retrying' | 'compacting' | 'compactionFailed' | 'executionFailed'>;
 
 /** The newest turn also shows what became of the session as a whole. */
 export function withSessionState(end: TurnEnd, flags: SessionFlags): TurnEnd {

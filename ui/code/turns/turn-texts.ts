@@ -33,7 +33,7 @@ export interface ZoneReference {
   number: number;
   zone: number;
 }
-export type ZoneSegment = { text: string; reference?: ZoneReference };
+type ZoneSegment = { text: string; reference?: ZoneReference };
 
 /** Splits a text at "Zone B in Image 2" where that picture has that zone. */
 export function splitZoneReferences(text: string, pictures: readonly SentPicture[]): ZoneSegment[] {

@@ -56,7 +56,7 @@ export interface TextBlock {
   text: string;
   completed?: number;
 }
-export interface StepsBlock {
+interface StepsBlock {
   kind: 'steps';
   id: string;
   steps: readonly ToolStep[];

@@ -1,7 +1,7 @@
 import type { ModelChoice, ModelProfile } from '@varnok/desktop/shared/code-records';
 import { persistent, storedKeys } from '../lib/storage';
 
-export const DEFAULT_MODEL_CHOICE: ModelChoice = { kind: 'auto', profile: 'balanced' };
+const DEFAULT_MODEL_CHOICE: ModelChoice = { kind: 'auto', profile: 'balanced' };
 
 /** A stored choice of any origin; what can't be read counts as Auto. */
 export function readModelChoice(value: unknown): ModelChoice {

@@ -100,7 +100,7 @@ function insertAtCaret(node: ComposerBlockNode) {
 }
 
 /** A token is always followed by a blank, and writing goes on behind it. */
-export function placeCaretAfterBlock(node: ComposerBlockNode) {
+function placeCaretAfterBlock(node: ComposerBlockNode) {
   const next = node.getNextSibling();
   if ($isTextNode(next) && /^\s/.test(next.getTextContent())) {
     next.select(1, 1);

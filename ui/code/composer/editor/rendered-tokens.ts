@@ -4,7 +4,7 @@ import { isSoundBlock } from '../value/composer-tokens';
 import { type ComposerSegment, segmentsToValue, type TokenBlock } from '../value/composer-value';
 
 /** Reads the tokens of a sent message back out of what is drawn. */
-export function rangeToSegments(range: Range): ComposerSegment[] {
+function rangeToSegments(range: Range): ComposerSegment[] {
   const segments: ComposerSegment[] = [];
   const addText = (text: string) => {
     const last = segments.at(-1);

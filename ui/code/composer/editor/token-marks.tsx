@@ -13,14 +13,14 @@ function tile(id: string, colours: readonly string[], shadow: number, sign: stri
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
-export const COMPUTER_MARK_IMAGE = tile(
+const COMPUTER_MARK_IMAGE = tile(
   'computer',
   ['#ffb347', '#ff5e8a', '#7a4dff'],
   0.3,
   'M4.6 3.4 12.4 7.9 8.9 8.8 7.1 12.2Z',
 );
 
-export const CANVAS_MARK_IMAGE = tile(
+const CANVAS_MARK_IMAGE = tile(
   'canvas',
   ['#1e40af', '#3b82f6', '#38bdf8'],
   0.32,

@@ -41,7 +41,7 @@ export function choose({ type }: FormField, answer: unknown, value: unknown): un
   return chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];
 }
 
-export type FormResult = { answer: Record<string, unknown> } | { error: string };
+type FormResult = { answer: Record<string, unknown> } | { error: string };
 
 /** What is sent, or what the first field that is not in order asks for. */
 export function formResult(

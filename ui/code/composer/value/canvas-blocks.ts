@@ -33,7 +33,7 @@ export function canvasSelectionBlocks({ canvasId, canvasName: name, ids, labels 
 }
 
 /** Asks the shell which page and revision a canvas shows now, and which layers are selected. */
-export type CaptureCanvas = (canvasId: string, layerIds?: string[]) => Promise<CanvasReference>;
+type CaptureCanvas = (canvasId: string, layerIds?: string[]) => Promise<CanvasReference>;
 
 /**
  * Pins every canvas of a message to what it shows at this moment. Without any,

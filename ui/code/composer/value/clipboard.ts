@@ -11,7 +11,7 @@ import {
 export const COMPOSER_CLIPBOARD_TYPE = 'application/x-varnok-code-value+json';
 
 /** Attachments become their names: they belong to their draft. */
-export function segmentsToClipboardValue(segments: readonly ComposerSegment[]): ComposerValue {
+function segmentsToClipboardValue(segments: readonly ComposerSegment[]): ComposerValue {
   return segmentsToValue(segments, isAttachmentBlock);
 }
 

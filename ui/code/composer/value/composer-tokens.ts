@@ -16,12 +16,12 @@ export interface CanvasMention extends CanvasReference {
   grouped?: true;
 }
 
-export const MAX_APP_NAME = 100;
+const MAX_APP_NAME = 100;
 export const MAX_CANVAS_LABEL = 140;
 /** From this many layers on, one token stands for all of them. */
 export const GROUPED_LAYERS = 4;
 
-export const COMPUTER_TOKEN = '[@Computer](varnok://computer)';
+const COMPUTER_TOKEN = '[@Computer](varnok://computer)';
 
 /** Control characters, brackets and backslashes would break the link that carries the text. */
 const linkTextSource = '[^\\u0000-\\u001f\\u007f\\[\\]\\\\]';
@@ -105,11 +105,11 @@ function matches(value: unknown, pattern: RegExp): boolean {
   return typeof value === 'string' && pattern.test(value);
 }
 
-export function isAppMention(value: unknown): value is AppMention {
+function isAppMention(value: unknown): value is AppMention {
   return isPlainObject(value) && matches(value.id, appIdPattern) && isLinkText(value.name, MAX_APP_NAME);
 }
 
-export function isCanvasMention(value: unknown): value is CanvasMention {
+function isCanvasMention(value: unknown): value is CanvasMention {
   return (
     isPlainObject(value) &&
     matches(value.canvasId, canvasIdPattern) &&

@@ -11,7 +11,7 @@ import { SubagentBranch } from './subagent-branch';
 import './step-rows.css';
 
 /** Runs of steps that fold together; subagents, where they can open, and failures of apps stand alone. */
-export function groupSteps(steps: readonly ToolStep[], branched: boolean): ToolStep[][] {
+function groupSteps(steps: readonly ToolStep[], branched: boolean): ToolStep[][] {
   const alone = ({ appError, child }: ToolStep) => appError !== undefined || (branched && child !== undefined);
   const groups: ToolStep[][] = [];
   for (const step of steps) {
@@ -47,7 +47,7 @@ export const Steps = memo(function Steps({ steps, branched = false }: StepsProps
 /** Looking around folds into its sentence; what was changed or run stays in sight. */
 const LOOKING = ['read', 'list', 'search', 'fetch', 'skill', 'websearch', 'todowrite'];
 
-export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
+function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
   const [only, ...more] = steps;
   if (only && more.length === 0) return <StepRow step={only} />;
   const onlyLooks = steps.every(({ shape, tool }) => LOOKING.includes(shape ?? tool));
@@ -79,7 +79,7 @@ export function StepGroup({ steps }: { steps: readonly ToolStep[] }) {
   );
 }
 
-export const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
+const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
   if (step.app !== undefined && step.appError) return <AppWarning step={step} />;
   const row = stepPresentation(step);
   const className = step.failed ? 'step failed' : 'step';
@@ -97,7 +97,7 @@ export const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
   );
 });
 
-export function StepRowContent({ row, expandable }: { row: StepPresentation; expandable?: boolean }) {
+function StepRowContent({ row, expandable }: { row: StepPresentation; expandable?: boolean }) {
   const { icon, verb, subject, tooltip, counts, images } = row;
   return (
     <>
