@@ -127,8 +127,6 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
 
   const press = (event: PointerEvent<HTMLDivElement>) => {
     if (!event.isPrimary || event.button !== 0 || gesture.current) return;
-    event.preventDefault();
-    event.currentTarget.focus({ preventScroll: true });
     setNotice(undefined);
     const sample = sampleOf(event.nativeEvent, event.currentTarget.getBoundingClientRect());
     const { point } = sample;

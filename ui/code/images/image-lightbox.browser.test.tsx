@@ -258,6 +258,19 @@ test('keys, wheel and drags move through pictures and around in one', async () =
   expect(page.getByRole('dialog').element().ariaLabel).toBe('0.png');
 });
 
+test('a click beside the picture closes the viewer, a stroke from there does not', async () => {
+  await open();
+  await userEvent.keyboard('1');
+  await drag([
+    [-5, 50],
+    [50, 60],
+  ]);
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await drag([[-5, 50]]);
+  await expect.element(button('Open')).toHaveFocus();
+  expect(marks).toBeUndefined();
+});
+
 test('an appshot shows its text; others only show marks, and a broken picture says so', async () => {
   await open([{ name: 'Notes', title: 'To do', text: '' }, { mime: 'image/gif' }, { image: 'AAAA', name: 'c.png' }], {
     insertReference: undefined,

@@ -8,7 +8,7 @@ import { MarkToolbar } from './draw-toolbar';
 import { lightboxAction } from './lightbox-keys';
 import { LightboxStage } from './lightbox-stage';
 import { useLightboxState } from './lightbox-state';
-import { downloadFileName, nextZoomStep, viewportOf, zoomTo } from './lightbox-view';
+import { clampView, downloadFileName, nextZoomStep, viewportOf, zoomTo } from './lightbox-view';
 import { MarkModeBar, type MarkTool } from './mark-mode-bar';
 import { type ImageMarks, type ImageSize, isZoneMark } from './marks-record';
 import { useMarkEditing } from './use-mark-editing';
@@ -81,7 +81,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
   const zoomStep = (direction: 1 | -1) =>
     update(({ view }) => {
       const zoom = nextZoomStep(view, frame, direction);
-      return zoom === undefined ? {} : { view: zoomTo(view, frame, zoom) };
+      return zoom === undefined ? {} : { view: zoomTo(clampView(view, frame), frame, zoom) };
     });
 
   const press = (event: KeyboardEvent | globalThis.KeyboardEvent) => {
@@ -125,7 +125,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
         return update({ view: { zoom: 1, x: 0, y: 0 } });
     }
   };
-  useKeysElsewhere(press);
+  useKeysElsewhere(press, ({ key }) => key === ' ' && update({ isHolding: false }));
 
   const source = useMemo(() => `data:${mime};base64,${image}`, [mime, image]);
   const ownTitle = title && title !== name ? title : undefined;
@@ -139,7 +139,6 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
         close();
       }}
       onKeyDown={press}
-      onKeyUp={({ key }) => key === ' ' && update({ isHolding: false })}
       onBlur={({ currentTarget, relatedTarget }) =>
         !currentTarget.contains(relatedTarget) && update({ isHolding: false })
       }
@@ -268,12 +267,20 @@ function useModal(dialog: React.RefObject<HTMLDialogElement | null>, first: Reac
 }
 
 /** A press beside every control leaves the focus nowhere; the keys work all the same. */
-function useKeysElsewhere(press: (event: globalThis.KeyboardEvent) => void) {
-  const newest = useNewest(press);
+function useKeysElsewhere(
+  press: (event: globalThis.KeyboardEvent) => void,
+  release: (event: globalThis.KeyboardEvent) => void,
+) {
+  const newest = useNewest({ press, release });
   useEffect(() => {
-    const pressed = (event: globalThis.KeyboardEvent) => newest()(event);
+    const pressed = (event: globalThis.KeyboardEvent) => newest().press(event);
+    const released = (event: globalThis.KeyboardEvent) => newest().release(event);
     window.addEventListener('keydown', pressed);
-    return () => window.removeEventListener('keydown', pressed);
+    window.addEventListener('keyup', released);
+    return () => {
+      window.removeEventListener('keydown', pressed);
+      window.removeEventListener('keyup', released);
+    };
   }, [newest]);
 }
 

@@ -1,5 +1,5 @@
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
-import { type MouseEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../composer/newest';
 import { clampStrokeWidth, type DrawSettings, turnStrokeWidth } from './draw-settings';
 import { MarkDrawingLayer } from './drawing-layer';
@@ -52,7 +52,7 @@ interface PanGesture {
   x: number;
   y: number;
   /** Where it was pressed; it has to leave this place before the picture moves. */
-  pressed?: { x: number; y: number };
+  pressed?: Offset;
 }
 
 const MAIN_BUTTON = 0;
@@ -69,7 +69,8 @@ export function LightboxStage(props: LightboxStageProps) {
   const [image, setImage] = useState<HTMLImageElement | null>(null);
   const [isDragging, setIsDragging] = useState(false);
   const pan = useRef<PanGesture>(undefined);
-  const mayClose = useRef(false);
+  /** Where a press beside the picture began; a click there closes. */
+  const pressedBeside = useRef<Offset>(undefined);
   const turned = useRef(0);
 
   useEffect(() => {
@@ -117,9 +118,11 @@ export function LightboxStage(props: LightboxStageProps) {
 
   const press = (event: PointerEvent<HTMLDivElement>) => {
     const { button, pointerId, clientX: x, clientY: y, currentTarget, target } = event;
-    mayClose.current = button === MAIN_BUTTON && target === currentTarget && !isHolding;
+    pressedBeside.current = button === MAIN_BUTTON && target === currentTarget && !isHolding ? { x, y } : undefined;
     if (!size || pan.current) return;
     const isOnControl = target instanceof Element && target.closest('button, a') !== null;
+    // The ring that a key has drawn around the picture would stay there while the pointer draws.
+    if (!isOnControl && !isHolding && target instanceof HTMLElement) target.blur();
     const isMainPan = button === MAIN_BUTTON && (isHolding || tool === 'view') && !isOnControl;
     if (!isMainPan && button !== SECOND_BUTTON) return;
     // What lies on the picture must not draw.
@@ -129,12 +132,13 @@ export function LightboxStage(props: LightboxStageProps) {
     if (!isMainPan) setIsDragging(true);
   };
   const move = ({ pointerId, clientX, clientY }: PointerEvent) => {
+    // Whoever draws may begin beside the picture.
+    if (pressedBeside.current && isFarFrom(pressedBeside.current, clientX, clientY)) pressedBeside.current = undefined;
     const gesture = pan.current;
     if (gesture?.pointer !== pointerId) return;
     if (gesture.pressed) {
-      if (Math.hypot(clientX - gesture.pressed.x, clientY - gesture.pressed.y) < DRAG_START) return;
+      if (!isFarFrom(gesture.pressed, clientX, clientY)) return;
       gesture.pressed = undefined;
-      mayClose.current = false;
       setIsDragging(true);
     }
     const dx = clientX - gesture.x;
@@ -145,13 +149,15 @@ export function LightboxStage(props: LightboxStageProps) {
       return { view: clampView({ ...from, x: from.x + dx, y: from.y + dy }, frame) };
     });
   };
-  const endPan = () => {
+  const endPan = useCallback(() => {
     pan.current = undefined;
     setIsDragging(false);
-  };
+  }, []);
+  // The next picture doesn't go on where this one was dragged.
+  useEffect(() => endPan, [id, endPan]);
   const click = ({ target, currentTarget }: MouseEvent) => {
-    if (mayClose.current && target === currentTarget) close();
-    mayClose.current = false;
+    if (pressedBeside.current && target === currentTarget) close();
+    pressedBeside.current = undefined;
   };
 
   const visible = showsMarks ? items : NONE;
@@ -279,6 +285,10 @@ export function LightboxStage(props: LightboxStageProps) {
 }
 
 const ignore = () => undefined;
+
+function isFarFrom({ x, y }: Offset, toX: number, toY: number): boolean {
+  return Math.hypot(toX - x, toY - y) >= DRAG_START;
+}
 
 /** The part of the picture that the stage shows; the same object as long as it is the same part. */
 function useVisibleArea({ x, y, width, height }: Offset & ImageSize, { natural, viewport }: LightboxFrame) {
