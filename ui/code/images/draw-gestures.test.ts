@@ -79,6 +79,7 @@ test('settings follow the wheel, the last colours and the zones that are left', 
     DEFAULT_DRAW_SETTINGS,
   );
   expect(settings.recent).toEqual(['#000003', '#000005', '#000004', '#000002']);
+  expect(withColor(settings, '#000006', '#000003').recent).toEqual(['#000006', '#000005', '#000004', '#000002']);
   const zone = { ...shape('rectangle', [0, 0], [1, 1]), zone: 2 };
   expect([fillReferenceOf('zone:2', [zone]), fillReferenceOf('zone:2', [])]).toEqual(['zone:2', 'drawing']);
 });

@@ -1,5 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import {
   clampStrokeWidth,
   type DrawSettings,
@@ -22,8 +22,10 @@ interface PanelProps {
 export function ColorPanel({ settings, change }: PanelProps) {
   const { color, recent } = settings;
   const [typed, setTyped] = useState<string>();
-  const choose = (next: string) => {
-    change(withColor(settings, next));
+  /** The last one from the system's picker, which tells of every colour that the pointer passes. */
+  const passed = useRef<string>(undefined);
+  const choose = (next: string, instead?: string) => {
+    change(withColor(settings, next, instead));
     setTyped(undefined);
   };
   const takeTyped = () => {
@@ -72,7 +74,13 @@ export function ColorPanel({ settings, change }: PanelProps) {
             aria-label="Drawing color"
             data-tooltip="Choose a custom color"
             value={color}
-            onChange={(event) => choose(event.target.value)}
+            onClick={() => {
+              passed.current = undefined;
+            }}
+            onChange={({ target }) => {
+              choose(target.value, passed.current);
+              passed.current = target.value;
+            }}
           />
         </span>
       </label>

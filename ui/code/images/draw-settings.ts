@@ -67,8 +67,14 @@ export function fillReferenceOf(source: FillReference, items: readonly MarkItem[
   return items.some(({ zone }) => source === `zone:${zone}`) ? source : 'drawing';
 }
 
-export function withColor({ recent }: DrawSettings, color: string): Pick<DrawSettings, 'color' | 'recent'> {
-  return { color, recent: [color, ...recent.filter((other) => other !== color)].slice(0, MAX_RECENT) };
+/** `instead` is a colour that was only passed on the way to this one. */
+export function withColor(
+  { recent }: DrawSettings,
+  color: string,
+  instead?: string,
+): Pick<DrawSettings, 'color' | 'recent'> {
+  const others = recent.filter((other) => other !== color && other !== instead);
+  return { color, recent: [color, ...others].slice(0, MAX_RECENT) };
 }
 
 /** Pixels of the wheel for one change of the stroke's width. */
