@@ -47,7 +47,10 @@ export function createProjects(store: WorkspaceStore) {
         (state) => [state.starting, currentPlace(state).folder, state.projects, state.active.session],
         () => void showCurrent(),
       ),
-    tryAgain: () => void showCurrent(),
+    tryAgain() {
+      store.setState({ notice: undefined });
+      void showCurrent();
+    },
     async ensureOpen(folder: string) {
       if (!store.getState().projects.has(folder)) await openProject(folder);
     },

@@ -35,13 +35,15 @@ test('it opens where it was left, and again when the host has ended', async () =
   expect(host.asked('project.open')).toEqual([{ directory: '/shop', session: 'a' }]);
   // Opening the folder has shown the session already.
   expect(host.asked('session.open')).toEqual([]);
-  expect(host.asked('conversations.visible')).toContainEqual({ directory: '/shop', session: 'a' });
+  const seen = { directory: '/shop', session: 'a' };
+  expect(host.asked('conversations.visible')).toEqual([seen]);
 
   host.show('a', '/shop', {}, { working: true });
   await expect.poll(() => store.getState().marks.get('a')?.working).toBe(true);
   host.event('stopped');
   await expect.poll(() => host.asked('project.open').length).toBe(2);
   expect([views.newest('a'), store.getState().marks.get('a')?.working]).toEqual([undefined, false]);
+  expect(host.asked('conversations.visible')).toEqual([seen, seen]);
   expect(store.getState().active).toEqual({ folder: '/shop', session: 'a' });
 });
 
@@ -67,7 +69,7 @@ test('a conversation that cannot be opened says so and can be tried again', asyn
   host.answers['project.open'] = opened;
   projects.tryAgain();
   await expect.poll(() => host.asked('session.open').length).toBe(1);
-  expect(store.getState().unreachable).toBeUndefined();
+  expect(store.getState()).toMatchObject({ unreachable: undefined, notice: undefined });
 });
 
 test('late answers never undo a newer choice', async () => {

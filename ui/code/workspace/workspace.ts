@@ -76,6 +76,8 @@ export function createWorkspace() {
     stopped() {
       views.clear();
       store.setState({ projects: new Map() });
+      // Else the new host would take what ends on screen for news.
+      tellVisible();
       void refreshMarks();
     },
   };
