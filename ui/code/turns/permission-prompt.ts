@@ -1,4 +1,5 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { describeAppTool, type ToolApp, toolAppOf } from '../apps/app-tool-calls';
 import { isPlainObject, optionalString, readMessagePart } from '../records/messages';
 import { folderRelative } from '../steps/step-shape';
@@ -72,5 +73,7 @@ function concern(input: Record<string, unknown>, folder: string): string | undef
 
 function inputText(input: Record<string, unknown>): string {
   if (Object.keys(input).length === 0) return '';
-  return stripTerminalCodes(JSON.stringify(input, null, 2)).slice(0, MAX_DETAIL);
+  const text = stripTerminalCodes(JSON.stringify(input, null, 2));
+  // Whoever is asked must see that there is more.
+  return text.length > MAX_DETAIL ? `${cutText(text, MAX_DETAIL)}…` : text;
 }

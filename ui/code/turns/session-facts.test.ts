@@ -109,6 +109,7 @@ it('shortens an answer to its words', () => {
   const text = '# Done\n\nIn `a_b.ts`, see [the **form**](x.ts):\n\n```ts\nawait x;\n```\n\n- one\n\n```\ncut';
   expect(clipText(plainWords(text), 260)).toBe('Done In a_b.ts, see the form: one');
   expect(clipText('Keep them all', 9)).toBe('Keep them…');
+  expect(clipText('Done 🎉 at last', 6)).toBe('Done…');
 });
 
 it('finds the zones of pictures that a text names', () => {

@@ -1,4 +1,5 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import type { ToolStep } from '../steps/tool-step';
 import type { Turn, TurnBlock } from './turn';
 
@@ -27,7 +28,7 @@ export function statusLine(
 function stepStatus({ child, subject, streaming, tool, verb }: ToolStep): string {
   if (child) return `Waiting for ${subject || 'subagent'}…`;
   if (streaming && (tool === 'shell' || tool === 'bash')) return 'Writing command…';
-  return `${[verb, subject.slice(0, MAX_SUBJECT)].filter(Boolean).join(' ')}…`;
+  return `${[verb, cutText(subject, MAX_SUBJECT)].filter(Boolean).join(' ')}…`;
 }
 
 /** The last step of a turn that still runs. */

@@ -1,4 +1,5 @@
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { effortLabel } from '@varnok/shell/models/efforts';
 import type { SentPicture } from '../records/sent-images';
 import type { Turn } from './turn';
@@ -57,7 +58,7 @@ export function clipText(text: string, length: number): string {
     .slice(0, length + 1)
     .replace(/\s+/g, ' ')
     .trim();
-  return text.length > length ? `${short.slice(0, length).trimEnd()}…` : short;
+  return text.length > length ? `${cutText(short, length).trimEnd()}…` : short;
 }
 
 /** Markdown as one reads it aloud: without code blocks and signs. */

@@ -1,4 +1,5 @@
 import { type CanvasReference, canvasUri, canvasUriSource } from '@varnok/canvas-core/interface';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { isPlainObject } from '../../records/messages';
 import type { TokenBlock } from './composer-value';
 
@@ -153,19 +154,16 @@ export function isSoundBlock(value: unknown): value is TokenBlock {
 
 /** Names from outside, made fit for a link: one letter too many would cost the whole stored draft. */
 export function linkText(name: string, limit: number): string {
-  return cutText(name.replace(/[\p{Cc}[\]\\]/gu, '').trim(), limit);
+  return shortened(name.replace(/[\p{Cc}[\]\\]/gu, '').trim(), limit);
 }
 
 /** A name on one line, without blanks at its ends, which trimming a message would cut off. */
 export function nameText(name: string, limit = 500): string {
-  return cutText(name.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ').trim(), limit);
+  return shortened(name.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ').trim(), limit);
 }
 
-function cutText(text: string, limit: number): string {
-  if (text.length <= limit) return text;
-  const cut = text.slice(0, limit);
-  // Half of a character pair would be no text.
-  return (/[\ud800-\udbff]$/.test(cut) ? cut.slice(0, -1) : cut).trimEnd();
+function shortened(text: string, limit: number): string {
+  return text.length > limit ? cutText(text, limit).trimEnd() : text;
 }
 
 /** The block as it may enter a draft, so that every stored draft reads back; absent when its ids are unusable. */

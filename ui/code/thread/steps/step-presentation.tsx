@@ -1,4 +1,5 @@
 import { Icon, type IconName, SmallIcon } from '@varnok/shell/kit/icon';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import type { ReactNode } from 'react';
 import { AppMark } from '../../apps/app-mark';
 import { FileIcon } from '../../composer/attachments/file-card';
@@ -38,7 +39,7 @@ export function stepPresentation(step: ToolStep): StepPresentation {
 }
 
 function cutTooltip(text: string | undefined): string | undefined {
-  return text && text.length > MAX_TOOLTIP ? `${text.slice(0, MAX_TOOLTIP)}…` : text || undefined;
+  return text && text.length > MAX_TOOLTIP ? `${cutText(text, MAX_TOOLTIP)}…` : text || undefined;
 }
 
 function failedPresentation(step: ToolStep, shown: StepPresentation): StepPresentation {
