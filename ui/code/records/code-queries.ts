@@ -118,7 +118,9 @@ export function useSubagents(
 
 function readSubagents(answer: PollAnswer | undefined): SubagentSummary[] | undefined {
   if (!Array.isArray(answer?.value)) return undefined;
-  return answer.value.filter(isSubagentSummary);
+  return answer.value
+    .filter(isSubagentSummary)
+    .map((child) => ({ ...child, title: optionalString(child.title) ?? '' }));
 }
 
 function isSubagentSummary(value: unknown): value is SubagentSummary {
