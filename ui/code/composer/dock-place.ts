@@ -45,6 +45,18 @@ export function isFocusFree(): boolean {
   return !focused.matches(':focus-visible, input, textarea, select, [contenteditable="true"]');
 }
 
+export function focusComposer() {
+  document.querySelector<HTMLElement>('.code .composer-editor')?.focus({ preventScroll: true });
+}
+
+/** Leaves the keyboard to the composer of the conversation that is being opened. */
+export async function writeAfter(opening: Promise<unknown>) {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  await opening;
+  // A new composer takes the keyboard by itself, but this may be the one that was there.
+  if (isFocusFree()) focusComposer();
+}
+
 /** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
 export function isWritingElsewhere(): boolean {
   const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');

@@ -2,6 +2,7 @@ import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
 import { memo } from 'react';
+import { writeAfter } from '../composer/dock-place';
 import { useWorkspace } from '../workspace/workspace';
 
 interface FolderRowProps {
@@ -19,7 +20,7 @@ export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, f
   const owner = `folder:${folder}`;
   const isOpen = useMenuOpen(owner);
   const name = folderName(folder);
-  const create = () => void conversations.create(folder);
+  const create = () => void writeAfter(conversations.create(folder));
 
   const menu: Omit<MenuContent, 'owner'> = {
     label: name,

@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
 import { ModelFamilyIcon, modelFamilyName } from '@varnok/shell/models/families';
 import { type KeyboardEvent, memo, useState } from 'react';
+import { writeAfter } from '../composer/dock-place';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { type SessionStatus, sessionStatus, sessionTitle } from './session-labels';
 
@@ -73,7 +74,7 @@ export const SessionRow = memo(function SessionRow({
         label: 'Fork',
         icon: <Icon name="git-fork" size={14} />,
         disabled: isBusy,
-        run: () => conversations.duplicate(directory, id),
+        run: () => writeAfter(conversations.duplicate(directory, id)),
       },
       {
         label: 'Archive',
@@ -114,7 +115,7 @@ export const SessionRow = memo(function SessionRow({
         data-in-tree={inTree ? '' : undefined}
         data-tooltip={title}
         data-tooltip-overflow=""
-        onClick={() => void conversations.open(directory, id)}
+        onClick={() => void writeAfter(conversations.open(directory, id))}
       >
         <span className="cut" data-tooltip-label="">
           {title}

@@ -84,6 +84,38 @@ test('a session is renamed in place and deleted after a question', async () => {
   await expect.element(page.getByRole('heading', { name: /^What do you want to build in/ })).toBeVisible();
 });
 
+test('the keyboard goes on where the user does', async () => {
+  const host = await open({ folder: '/work/shop', session: null });
+  const row = (name: RegExp) => history.getByRole('button', { name }).first();
+  const press = async (name: RegExp, keys: string) => {
+    // Only a key makes the focus one of the keyboard.
+    await userEvent.keyboard('{Shift}');
+    (row(name).element() as HTMLElement).focus();
+    await userEvent.keyboard(keys);
+  };
+  await press(/^Allergen icons/, '{Enter}');
+  await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
+  await expect.element(composer).toHaveFocus();
+  await press(/^Allergen icons/, '{Enter}');
+  await expect.element(composer).toHaveFocus();
+
+  // The next row takes the place of one that is archived.
+  await press(/^Older 0/, '{Tab}{Enter}');
+  host.answers['conversations.list'] = rows.filter(({ id }) => id !== 'c0');
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await expect.element(row(/^Older 1/)).toHaveFocus();
+
+  await button('Side panel').click();
+  const panel = page.getByRole('complementary', { name: 'Side panel' });
+  await panel.getByRole('button', { name: /^Changes/ }).click();
+  await panel.getByRole('button', { name: 'New tab' }).click();
+  await panel.getByRole('tab', { name: /^New tab/ }).click();
+  await userEvent.keyboard('{Delete}');
+  await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
+  await userEvent.keyboard('{Delete}');
+  await expect.element(composer).toHaveFocus();
+});
+
 test('a new conversation changes its project and keeps what is being written', async () => {
   const host = await open({ folder: '/work/shop', session: null });
   await userEvent.click(composer);

@@ -4,6 +4,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { UsageRing } from '@varnok/shell/sidebar/usage-ring';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { writeAfter } from '../composer/dock-place';
 import { currentPlace } from '../workspace/current-session';
 import { isBuilt } from '../workspace/panels';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -12,6 +13,7 @@ import { AccountPopover } from './account-popover';
 import { FolderRow } from './folder-row';
 import { relativeAge, searchConversations, sessionsByProject, uniqueConversations } from './session-labels';
 import { SessionRow } from './session-row';
+import { useKeptFocus } from './use-kept-focus';
 import './workspace-sidebar.css';
 
 const FIRST_SHOWN = 5;
@@ -32,6 +34,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
   const openFolder = useWorkspaceState((state) => currentPlace(state).folder);
   const openSession = useWorkspaceState((state) => (state.page ? null : state.active.session));
   const now = useMinutes();
+  useKeptFocus();
 
   const [query, setQuery] = useState('');
   const [shown, setShown] = useState(FIRST_SHOWN);
@@ -68,7 +71,12 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
   return (
     <aside className="code-side" aria-label="Code">
       <nav aria-label="Code">
-        <button type="button" className="row" disabled={!ready} onClick={() => void conversations.createAnywhere()}>
+        <button
+          type="button"
+          className="row"
+          disabled={!ready}
+          onClick={() => void writeAfter(conversations.createAnywhere())}
+        >
           <Icon name="square-pen" />
           <span className="cut">New session</span>
         </button>

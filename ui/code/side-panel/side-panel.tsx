@@ -1,7 +1,8 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
-import { type CSSProperties, memo, useId, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
+import { focusComposer } from '../composer/dock-place';
 import type { SubagentAnimal } from '../records/subagents';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
 import type { ReviewedSession } from './changes-review';
@@ -54,11 +55,20 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const panel = useRef<HTMLElement>(null);
   const { tabs, active, open } = state;
   const shown = visible && open;
-  // Whoever puts the panel away goes on writing.
+  // Whoever puts the panel away, or closes its last tab, goes on writing.
   useLayoutEffect(() => {
-    if (shown || !panel.current?.contains(document.activeElement)) return;
-    document.querySelector<HTMLElement>('.code .composer-editor')?.focus({ preventScroll: true });
+    const element = panel.current;
+    return () => {
+      if (element?.contains(document.activeElement)) focusComposer();
+    };
   }, [shown]);
+  /** The keyboard is in the panel. */
+  const isUsed = useRef(false);
+  useEffect(() => {
+    if (!isUsed.current || document.activeElement !== document.body) return;
+    // What had the focus went with its tab.
+    panel.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
+  }, [tabs.length]);
 
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
   const close = () => setState((last) => ({ ...last, open: false }));
@@ -77,6 +87,12 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
       inert={!shown}
       data-open={open ? '' : undefined}
       style={{ '--panel-width': `${width}px` } as CSSProperties}
+      onFocus={() => {
+        isUsed.current = true;
+      }}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        isUsed.current = currentTarget.contains(relatedTarget);
+      }}
     >
       <PanelResizer
         className="side-panel-resizer"
