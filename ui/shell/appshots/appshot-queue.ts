@@ -7,7 +7,7 @@ export type QueuedAppshot = Pick<
 > & { id: string };
 
 /** What the shell sends: a capture, or why there is none. */
-export type AppshotEvent = Partial<Appshot> & { error?: string };
+type AppshotEvent = Partial<Appshot> & { error?: string };
 
 const RECENT_MS = 60_000;
 

@@ -12,7 +12,7 @@ export interface AudioCapture {
   cancel: () => void;
 }
 
-export interface CaptureEvents {
+interface CaptureEvents {
   /** Whole seconds recorded. */
   seconds: (seconds: number) => void;
   /** The recording can't go on: it is as long as it may be, or the microphone has gone. */

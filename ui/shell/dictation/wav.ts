@@ -14,7 +14,7 @@ export function toPcm(samples: Float32Array): Int16Array<ArrayBuffer> {
 }
 
 /** What stands before that many bytes of 16-bit samples. */
-export function wavHeader(bytes: number): ArrayBuffer {
+function wavHeader(bytes: number): ArrayBuffer {
   const view = new DataView(new ArrayBuffer(WAV_HEADER_SIZE));
   const text = (at: number, value: string) => new Uint8Array(view.buffer).set(new TextEncoder().encode(value), at);
   text(0, 'RIFF');

@@ -55,7 +55,7 @@ export class WaveformRecorder {
   }
 }
 
-export interface WaveformBar {
+interface WaveformBar {
   x: number;
   height: number;
 }

@@ -18,7 +18,7 @@ export function CodeBlock({ node }: ExtraProps) {
   return <CodeText code={text.replace(/\n$/, '')} language={language} />;
 }
 
-export function CodeText({ code, language }: { code: string; language?: string }) {
+function CodeText({ code, language }: { code: string; language?: string }) {
   const [isCopied, copied] = useCopied();
   const runs = useCodeColors(code, language);
   const copy = () =>

@@ -1,4 +1,4 @@
-export type GreetingTone = 'light' | 'graphite';
+type GreetingTone = 'light' | 'graphite';
 
 const WIDTH = 16;
 const HEIGHT = 8;

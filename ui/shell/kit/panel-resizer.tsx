@@ -38,7 +38,7 @@ interface Drag {
 const STEP = 16;
 const BIG_STEP = 64;
 
-export function clampWidth(width: number, min: number, max: number): number {
+function clampWidth(width: number, min: number, max: number): number {
   return Math.round(Math.min(Math.max(width, min), Math.max(min, max)));
 }
 

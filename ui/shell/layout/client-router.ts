@@ -18,7 +18,7 @@ export function installRouter() {
   }
 }
 
-export function onRouteChange(listener: () => void) {
+function onRouteChange(listener: () => void) {
   listeners.add(listener);
   return () => {
     listeners.delete(listener);

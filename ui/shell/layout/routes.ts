@@ -7,7 +7,7 @@ export const productRoutes: readonly (readonly [product: Product, route: string]
   ['Code', '/code'],
 ];
 
-export const settingsSectionIds = [
+const settingsSectionIds = [
   'general',
   'notifications',
   'account',

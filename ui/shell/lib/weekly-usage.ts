@@ -11,7 +11,7 @@ export async function requestWeeklyUsage(signal?: AbortSignal): Promise<WeeklyUs
   return usage;
 }
 
-export function readWeeklyUsage(value: unknown): WeeklyUsage | undefined {
+function readWeeklyUsage(value: unknown): WeeklyUsage | undefined {
   if (!isRecord(value) || typeof value.remaining !== 'number') return undefined;
   return {
     enabled: value.enabled === true,

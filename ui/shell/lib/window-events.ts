@@ -29,7 +29,7 @@ export interface CanvasSelection {
   labels: string[];
 }
 
-export type WindowEventName = keyof WindowEvents;
+type WindowEventName = keyof WindowEvents;
 
 type Detail<N extends WindowEventName> = WindowEvents[N] extends undefined ? [] : [detail: WindowEvents[N]];
 

@@ -29,7 +29,7 @@ export function EditMenuListener({ desktop }: { desktop: VarnokDesktop }) {
   return null;
 }
 
-export function editMenuItems(desktop: VarnokDesktop, request: ContextMenuRequest): (MenuItem | 'separator')[] {
+function editMenuItems(desktop: VarnokDesktop, request: ContextMenuRequest): (MenuItem | 'separator')[] {
   const { misspelled, suggestions, link, image, editable, selection, can } = request;
   const run = (action: string, value?: unknown) => () => desktop.textMenu.run(action, value);
   const items: (MenuItem | 'separator')[] = [];

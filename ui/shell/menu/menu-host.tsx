@@ -167,7 +167,7 @@ function Menu({ menu }: { menu: OpenMenu }) {
 }
 
 /** The row a key moves to; nothing when the key is none of the menu's. */
-export function rowAfterKey(key: string, items: OpenMenu['items'], active: number | null): number | null | undefined {
+function rowAfterKey(key: string, items: OpenMenu['items'], active: number | null): number | null | undefined {
   const rows = items.flatMap((item, at) => (item === 'separator' || item.disabled ? [] : [at]));
   const now = active === null ? -1 : rows.indexOf(active);
   const targets = new Map([

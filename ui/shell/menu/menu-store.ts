@@ -102,7 +102,7 @@ export function toggleAnchoredMenu(element: Element, owner: string, spec: Omit<M
 }
 
 /** No separator at an end, never two in a row. */
-export function tidySeparators(items: MenuSpec['items']): MenuSpec['items'] {
+function tidySeparators(items: MenuSpec['items']): MenuSpec['items'] {
   const tidy = items.filter((item, at) => item !== 'separator' || (at > 0 && items[at - 1] !== 'separator'));
   return tidy.at(-1) === 'separator' ? tidy.slice(0, -1) : tidy;
 }

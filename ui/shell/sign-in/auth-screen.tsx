@@ -5,7 +5,7 @@ import { playLogoIntro } from './logo-intro';
 import { openPage, splashMark } from './splash-fade';
 import './sign-in.css';
 
-export type SignInStep = 'signedOut' | 'waiting';
+type SignInStep = 'signedOut' | 'waiting';
 
 /**
  * "pending": the window isn't seen yet, the mark stands where the splash had it.
