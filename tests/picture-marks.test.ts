@@ -13,7 +13,9 @@ beforeAll(async () => {
 afterEach(() => workspace.close());
 afterAll(() => service.close());
 
-const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#4080c0' } }).png();
+/** As large as a photo, which takes its time to be stored. */
+const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#4080c0', noise } }).png();
 
 /** Presses, moves and releases at hundredths of the open picture's size. */
 async function drag(page: Page, ...places: [x: number, y: number][]) {
@@ -54,7 +56,7 @@ test('a marked picture reaches the agent with its zones and drawing, and comes b
   await page.keyboard.type(' is too wide');
   await expect.poll(() => composer.innerText()).toContain('Zone A in Image 1');
 
-  // Marks are not written at once, but never lost.
+  // Marks are never lost, not even the last one.
   await page.reload();
   await page.getByRole('button', { name: 'Open Image 1: form.png, marked' }).waitFor();
   await composer.click();

@@ -32,6 +32,8 @@ export interface DraftImage extends StoredDraftImage {
  */
 
 const STORE = 'drafts';
+/** Marks that are newer than those of the stored pictures. */
+const marksKey = (key: string) => [key, 'marks'];
 let opened: Promise<IDBDatabase> | undefined;
 
 /** One connection for as long as the page lives; a failed one is tried again. */
@@ -68,17 +70,26 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
 
 export async function readDraftImages(key: string): Promise<DraftImage[]> {
   const database = await openImageDraftStore();
-  const stored = await new Promise<unknown>((resolve, reject) => {
-    const request = database.transaction(STORE).objectStore(STORE).get(key);
+  const store = database.transaction(STORE).objectStore(STORE);
+  const [stored, newer] = await Promise.all([read(store, key), read(store, marksKey(key))]);
+  if (!Array.isArray(stored)) return [];
+  const newerMarks: ReadonlyMap<unknown, unknown> = newer instanceof Map ? newer : new Map();
+  return stored.filter(isStoredImage).map(({ marks: before, ...image }) => {
+    const marks = newerMarks.has(image.id) ? newerMarks.get(image.id) : before;
+    return {
+      ...image,
+      ...(isValidImageMarks(marks) && { marks }),
+      url: `data:${image.mime};base64,${image.data}`,
+    };
+  });
+}
+
+function read(store: IDBObjectStore, key: IDBValidKey): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const request = store.get(key);
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
   });
-  if (!Array.isArray(stored)) return [];
-  return stored.filter(isStoredImage).map(({ marks, ...image }) => ({
-    ...image,
-    ...(isValidImageMarks(marks) && { marks }),
-    url: `data:${image.mime};base64,${image.data}`,
-  }));
 }
 
 function isStoredImage(value: unknown): value is StoredDraftImage {
@@ -103,7 +114,15 @@ export function writeDraftImages(key: string, images: readonly DraftImage[]): Pr
     }),
   );
   return change((store) => {
+    store.delete(marksKey(key));
     put(store, key, stored);
+  });
+}
+
+/** Stores nothing but the marks of these pictures, which must be stored already: large photos would hold up drawing. */
+export function writeDraftMarks(key: string, images: readonly DraftImage[]): Promise<void> {
+  return change((store) => {
+    store.put(new Map(images.map(({ id, marks }) => [id, marks])), marksKey(key));
     // By itself it would wait for an answer, and the page may be about to go.
     store.transaction.commit();
   });
@@ -126,6 +145,10 @@ export function pruneDraftImages(key: string, ids: ReadonlySet<string>): Promise
 }
 
 function put(store: IDBObjectStore, key: string, images: readonly unknown[]) {
-  if (images.length > 0) store.put(images, key);
-  else store.delete(key);
+  if (images.length > 0) {
+    store.put(images, key);
+    return;
+  }
+  store.delete(key);
+  store.delete(marksKey(key));
 }

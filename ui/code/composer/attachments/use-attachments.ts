@@ -15,6 +15,7 @@ import {
   MAX_INLINE_IMAGE_BYTES,
   readDraftImages,
   writeDraftImages,
+  writeDraftMarks,
 } from './image-drafts';
 
 const MAX_DRAFT_IMAGES = 8;
@@ -63,11 +64,15 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
     };
   }, [newestPictures]);
 
+  const setSaved = useSavedImages(draftKey, images, loaded && !paused, notify);
+
   useEffect(() => {
     let live = true;
     readDraftImages(draftKey)
       .then((stored) => {
-        if (!live || restored.current) return;
+        if (!live) return;
+        setSaved(stored);
+        if (restored.current) return;
         const present = newestPictures();
         setPictures([...stored.slice(0, Math.max(0, MAX_DRAFT_IMAGES - present.length)), ...present]);
       })
@@ -76,9 +81,7 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
     return () => {
       live = false;
     };
-  }, [draftKey, newestPictures, setPictures]);
-
-  useSavedImages(draftKey, images, loaded && !paused, notify);
+  }, [draftKey, newestPictures, setPictures, setSaved]);
 
   const add = useCallback(
     async (files: readonly File[]) => {
@@ -203,45 +206,34 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
 
 export type ComposerAttachments = ReturnType<typeof useComposerAttachments>;
 
-/** Milliseconds without a new mark before marks are stored: writing large photos would hold up the next stroke. */
-const MARKING_PAUSE = 1000;
-
-/** Stores the shown pictures whenever they change; a failure is told once and tried again at the next change. */
+/**
+ * Stores the shown pictures whenever they change; a failure is told once and tried again at the next change.
+ * Answers the function that takes what is stored already.
+ */
 function useSavedImages(key: string, images: readonly DraftImage[], ready: boolean, notify: (text: string) => void) {
   const saved = useRef<readonly DraftImage[] | undefined>([]);
-  const due = useRef<readonly DraftImage[]>(undefined);
   const reported = useRef(false);
-  const write = useCallback(() => {
-    const waiting = due.current;
-    due.current = undefined;
-    if (!waiting) return;
-    writeDraftImages(key, waiting).catch(() => {
-      saved.current = undefined;
-      if (waiting.length === 0 || reported.current) return;
-      reported.current = true;
-      notify('Could not save these draft images for reopening.');
-    });
-  }, [key, notify]);
-
   useEffect(() => {
     const last = saved.current;
     if (!ready || (last?.length === images.length && images.every((image, at) => image === last[at]))) return;
     saved.current = images;
-    due.current = images;
-    const isMarking = last?.length === images.length && images.every(({ id }, at) => id === last[at]?.id);
-    if (!isMarking) return write();
-    const timer = setTimeout(write, MARKING_PAUSE);
-    return () => clearTimeout(timer);
-  }, [images, ready, write]);
+    const isMarking = last?.length === images.length && images.every((image, at) => isSamePicture(image, last[at]));
+    const write = isMarking ? writeDraftMarks : writeDraftImages;
+    write(key, images).catch(() => {
+      saved.current = undefined;
+      if (images.length === 0 || reported.current) return;
+      reported.current = true;
+      notify('Could not save these draft images for reopening.');
+    });
+  }, [key, images, ready, notify]);
+  return useCallback((stored: readonly DraftImage[]) => {
+    saved.current = stored;
+  }, []);
+}
 
-  // Whoever leaves or sends doesn't wait.
-  useEffect(() => {
-    window.addEventListener('pagehide', write);
-    return () => {
-      window.removeEventListener('pagehide', write);
-      write();
-    };
-  }, [ready, write]);
+/** Whatever is marked on it. */
+function isSamePicture(one: DraftImage, other: DraftImage | undefined): boolean {
+  return one.id === other?.id && one.data === other.data && one.name === other.name && one.inline === other.inline;
 }
 
 function shownImages(
