@@ -1,5 +1,6 @@
-import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../kit/icon';
+import { useOutsidePress } from '../lib/use-outside-press';
 import { type Product, productRoutes } from './routes';
 import './side-controls.css';
 
@@ -77,14 +78,7 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
     if (open) box.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
   }, [open]);
 
-  useEffect(() => {
-    if (!open) return;
-    const press = ({ target }: Event) => {
-      if (target instanceof Node && !box.current?.parentElement?.contains(target)) setOpen(false);
-    };
-    window.addEventListener('pointerdown', press, true);
-    return () => window.removeEventListener('pointerdown', press, true);
-  }, [open]);
+  useOutsidePress(box, open, () => setOpen(false));
 
   const close = () => {
     setOpen(false);
