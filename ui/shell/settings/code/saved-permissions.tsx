@@ -4,7 +4,6 @@ import { code, failure, folderName } from '../../bridge';
 import { Icon } from '../../kit/icon';
 import { SettingsAlert, SettingsGroup, SettingsRow, SettingsWait } from '../rows';
 import { readAlwaysAllowRules } from './host-records';
-import './saved-permissions.css';
 
 const labels = new Map([
   ['edit', 'Edit files'],
@@ -54,11 +53,7 @@ export function SavedPermissions() {
       {byFolder(rules).map(([directory, group]) => (
         <SettingsGroup key={directory} title={directory === null ? 'Other projects' : folderName(directory)}>
           {group.map(({ id, action, resource }) => (
-            <SettingsRow
-              key={id}
-              title={labels.get(action) ?? action}
-              text={<code className="saved-resource">{resource}</code>}
-            >
+            <SettingsRow key={id} title={labels.get(action) ?? action} text={<code>{resource}</code>}>
               <button
                 type="button"
                 className="icon-button"
