@@ -188,6 +188,7 @@ test('a server is added by its fields or by JSON that can be read', async () => 
   await button('Add server').click();
   await userEvent.keyboard('GitHub');
   await page.getByRole('textbox', { name: 'URL' }).fill('https://a.example');
+  await page.getByRole('radio', { name: 'Remote' }).click();
   await button('Edit JSON').click();
   const json = page.getByRole('textbox', { name: 'Connection and tool rules (JSON)' });
   await expect

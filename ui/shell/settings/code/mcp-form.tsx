@@ -82,7 +82,8 @@ export function McpForm({ first, busy, submit, cancel }: McpFormProps) {
             options={types}
             value={guided.type}
             label="Server type"
-            change={(type) => set({ guided: { type, address: '' } })}
+            // An address is no command, but a second press of the same type takes nothing away.
+            change={(type) => type !== guided.type && set({ guided: { type, address: '' } })}
           />
         </div>
       )}
