@@ -264,7 +264,7 @@ function NumberField({ label, min, max, value, unit, change }: NumberFieldProps)
         }}
         onBlur={() => setIsEmpty(false)}
       />
-      {unit}
+      {unit && <span>{unit}</span>}
     </span>
   );
 }
