@@ -25,6 +25,7 @@ import {
 import { type DrawSettings, fillReferenceOf, isShapeTool } from './draw-settings';
 import { createDrawingPainter, type DrawnArea } from './drawing-painter';
 import { floodFillMask } from './flood-fill';
+import { useKeyboardFocus } from './keyboard-focus';
 import { isFreehandKind, type MarkItem, type MarkPoint, pointerToMarkPoint } from './marks-record';
 import './drawing-layer.css';
 
@@ -60,6 +61,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
   const surface = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLSpanElement>(null);
   const painter = useRef<ReturnType<typeof createDrawingPainter>>(undefined);
+  const { isByKeyboard, setIsByKeyboard, handlers } = useKeyboardFocus();
   const gesture = useRef<DrawGesture>(undefined);
   const frame = useRef(0);
   /** A shape that is being moved, in place of the stored one. */
@@ -127,6 +129,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
 
   const press = (event: PointerEvent<HTMLDivElement>) => {
     if (!event.isPrimary || event.button !== 0 || gesture.current) return;
+    setIsByKeyboard(false);
     setNotice(undefined);
     const sample = sampleOf(event.nativeEvent, event.currentTarget.getBoundingClientRect());
     const { point } = sample;
@@ -228,6 +231,8 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
           aria-label="Drawing canvas"
           tabIndex={0}
           data-tool={isBrush ? 'brush' : tool}
+          data-keyboard={isByKeyboard ? '' : undefined}
+          {...handlers}
           onPointerDown={press}
           onPointerMove={move}
           onPointerUp={release}

@@ -121,8 +121,6 @@ export function LightboxStage(props: LightboxStageProps) {
     pressedBeside.current = button === MAIN_BUTTON && target === currentTarget && !isHolding ? { x, y } : undefined;
     if (!size || pan.current) return;
     const isOnControl = target instanceof Element && target.closest('button, a') !== null;
-    // The ring that a key has drawn around the picture would stay there while the pointer draws.
-    if (!isOnControl && !isHolding && target instanceof HTMLElement) target.blur();
     const isMainPan = button === MAIN_BUTTON && (isHolding || tool === 'view') && !isOnControl;
     if (!isMainPan && button !== SECOND_BUTTON) return;
     // What lies on the picture must not draw.

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useId, useRef, useState } from 'react';
 import { useNewest } from '../composer/newest';
+import { useKeyboardFocus } from './keyboard-focus';
 import { clampNumber } from './lightbox-view';
 import type { MarkTool } from './mark-mode-bar';
 import {
@@ -39,7 +40,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
   const [drawn, setDrawn] = useState<MarkPoint[]>();
   const [cursor, setCursor] = useState<MarkPoint>([MARK_UNITS / 2, MARK_UNITS / 2]);
   const [corner, setCorner] = useState<MarkPoint>();
-  const [isByKeyboard, setIsByKeyboard] = useState(false);
+  const { isByKeyboard, setIsByKeyboard, handlers } = useKeyboardFocus();
   const [notice, setNotice] = useState<string>();
   const [menu, setMenu] = useState<number>();
   const stroke = useRef<{ pointer: number; points: MarkPoint[] }>(undefined);
@@ -63,6 +64,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
 
   const press = (event: PointerEvent<HTMLDivElement>) => {
     if (!kind || !event.isPrimary || event.button !== 0 || event.target !== event.currentTarget) return;
+    setIsByKeyboard(false);
     setNotice(undefined);
     setMenu(undefined);
     setCorner(undefined);
@@ -93,7 +95,6 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
 
   const keys = (event: KeyboardEvent<HTMLDivElement>) => {
     if (kind !== 'rectangle' || event.target !== event.currentTarget) return;
-    setIsByKeyboard(true);
     const [dx, dy] = ARROWS[event.key] ?? [0, 0];
     if (dx !== 0 || dy !== 0) {
       const step = event.shiftKey ? 500 : 100;
@@ -103,6 +104,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
       else setNotice(undefined);
       setCorner(corner ? undefined : cursor);
     } else return;
+    setIsByKeyboard(true);
     event.preventDefault();
     event.stopPropagation();
   };
@@ -114,6 +116,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
     <div
       className="zones"
       data-active={kind && ''}
+      data-keyboard={isByKeyboard ? '' : undefined}
       {...(kind === 'rectangle' && {
         tabIndex: 0,
         role: 'application',
@@ -125,10 +128,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
       onPointerCancel={cancel}
       onLostPointerCapture={() => stroke.current && cancel()}
       onKeyDown={keys}
-      onFocus={({ target, currentTarget }) =>
-        setIsByKeyboard(target === currentTarget && target.matches(':focus-visible'))
-      }
-      onBlur={() => setIsByKeyboard(false)}
+      {...handlers}
     >
       <ZoneOutlines
         zones={zones.map(({ item }) => item)}
