@@ -10,7 +10,7 @@ import {
 } from './marks-record';
 import { drawImageMarks, newCanvas } from './paint-marks';
 
-export interface FloodFill {
+interface FloodFill {
   image: HTMLImageElement;
   marks: readonly MarkItem[];
   /** Where the user clicked. */
@@ -45,7 +45,7 @@ export function floodFillMask({
   return fillItem(mask, size, style);
 }
 
-export function maskSize({ width, height }: ImageSize): ImageSize {
+function maskSize({ width, height }: ImageSize): ImageSize {
   const scale = Math.min(1, MAX_MASK_SIDE / Math.max(width, height));
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
@@ -99,7 +99,7 @@ function opaqueArea({ data }: ImageData): Uint8Array {
 }
 
 /** Spreads from the seed to the four neighbours of each pixel that is like the seed. */
-export function connectedArea(
+function connectedArea(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
   seed: number,
   tolerance: number,

@@ -2,7 +2,7 @@ import { DRAW_TOOLS, type DrawTool } from './draw-settings';
 import { MARK_TOOLS, type MarkTool } from './mark-mode-bar';
 
 /** What a key means to the viewer. */
-export type LightboxAction =
+type LightboxAction =
   | { kind: 'undo' | 'redo' | 'hold' | 'close' | 'previous' | 'next' | 'zoomIn' | 'zoomOut' | 'actualSize' }
   | { kind: 'mode'; tool: MarkTool }
   | { kind: 'tool'; tool: DrawTool }

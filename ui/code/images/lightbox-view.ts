@@ -23,9 +23,9 @@ export interface LightboxFrame {
 }
 
 export const DEFAULT_LIGHTBOX_VIEW: LightboxView = { x: 0, y: 0 };
-export const LIGHTBOX_ZOOM_STEPS = [0.1, 0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4];
+const LIGHTBOX_ZOOM_STEPS = [0.1, 0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4];
 const LEAST_ZOOM = 0.1;
-export const MOST_ZOOM = 4;
+const MOST_ZOOM = 4;
 /** A zoom within this distance counts as the same. */
 const NEAR = 0.001;
 
@@ -58,11 +58,11 @@ export function zoomOf(view: LightboxView, frame: LightboxFrame): number {
   return view.zoom ?? fitZoom(frame);
 }
 
-export function leastZoom(frame: LightboxFrame): number {
+function leastZoom(frame: LightboxFrame): number {
   return Math.min(fitZoom(frame), LEAST_ZOOM);
 }
 
-export function displayedSize({ natural }: LightboxFrame, zoom: number): ImageSize {
+function displayedSize({ natural }: LightboxFrame, zoom: number): ImageSize {
   const { width = 0, height = 0 } = natural ?? {};
   return { width: Math.max(1, Math.round(width * zoom)), height: Math.max(1, Math.round(height * zoom)) };
 }

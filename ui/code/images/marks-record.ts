@@ -15,7 +15,7 @@ export interface ImageMarks {
 export type MarkPoint = [x: number, y: number];
 
 export type ZoneKind = 'rectangle' | 'lasso';
-export type FreehandKind = 'ink' | 'erase';
+type FreehandKind = 'ink' | 'erase';
 export type ShapeKind = 'line' | 'arrow' | 'box' | 'ellipse';
 export type MarkKind = ZoneKind | FreehandKind | ShapeKind | 'fill';
 
@@ -43,7 +43,7 @@ export interface MarkStyle {
 }
 
 /** One bit for each pixel of the scaled-down picture, row by row, lowest bit first, in Base64. */
-export interface FillMask {
+interface FillMask {
   width: number;
   height: number;
   bits: string;

@@ -83,7 +83,7 @@ export function arrowHeadLength(shaft: number, thickness: number): number {
 }
 
 /** One freehand stroke in the canvas's present colour, opacity and way of compositing. */
-export function strokePath(
+function strokePath(
   canvas: MarkCanvas,
   points: readonly Pixel[],
   width: number,
@@ -143,7 +143,7 @@ function pressurePath(points: readonly Pixel[], radiusAt: (at: number) => number
 const fillMaskCache = new WeakMap<MarkItem, OffscreenCanvas>();
 
 /** The filled pixels in full colour, all others transparent. */
-export function fillMaskCanvas(item: MarkItem, color: string): OffscreenCanvas {
+function fillMaskCanvas(item: MarkItem, color: string): OffscreenCanvas {
   const known = fillMaskCache.get(item);
   if (known) return known;
   const { width, height, bits } = item.mask ?? { width: 1, height: 1, bits: '' };

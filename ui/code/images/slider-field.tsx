@@ -10,7 +10,7 @@ interface RangeInputProps extends Omit<ComponentProps<'input'>, 'type' | 'onChan
 }
 
 /** A horizontal slider, filled up to its value. */
-export function RangeInput({ min, max, value, onValueChange, ...rest }: RangeInputProps) {
+function RangeInput({ min, max, value, onValueChange, ...rest }: RangeInputProps) {
   const share = max > min ? clampNumber((value - min) / (max - min), 0, 1) : 0;
   return (
     <input

@@ -16,7 +16,7 @@ export interface MarkedImage {
 }
 
 /** Pictures as the agent gets them, and the text that explains them. */
-export interface VisualParts {
+interface VisualParts {
   /** Each picture as it is, followed by what its marks show. */
   images: SentImage[];
   files: AttachedFile[];
@@ -117,7 +117,7 @@ function drawingText({ width, height }: ImageMarks, label: string): string {
   );
 }
 
-export function markIndexFile(lines: readonly string[]): AttachedFile {
+function markIndexFile(lines: readonly string[]): AttachedFile {
   return inlineTextFile(MARKS_INDEX_NAME, [MARK_INDEX_OPENING, ...lines, MARK_INDEX_CLOSING].join('\n'));
 }
 

@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
 import { landAppshot } from './appshot-landing';
+import './attachment-strip.css';
 import './file-card.css';
 import './appshots.css';
 
@@ -18,7 +19,7 @@ export function AppshotStrip({ shots, remove }: AppshotStripProps) {
   if (open !== undefined && !shots[open]) setOpen(undefined);
   if (shots.length === 0) return null;
   return (
-    <div className="appshots" role="group" aria-label="Appshots">
+    <div className="attachments" role="group" aria-label="Appshots">
       {shots.map((shot, at) => (
         <AppshotCard key={shot.id} shot={shot} open={() => setOpen(at)} remove={() => remove(shot.id)} />
       ))}
@@ -34,7 +35,7 @@ export function AppshotStrip({ shots, remove }: AppshotStripProps) {
   );
 }
 
-export function appshotLightboxItem({ id, app, title, image, icon, text, complete }: QueuedAppshot): LightboxItem {
+function appshotLightboxItem({ id, app, title, image, icon, text, complete }: QueuedAppshot): LightboxItem {
   return { id, name: app, title, image, icon, text, complete };
 }
 

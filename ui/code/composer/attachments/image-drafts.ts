@@ -2,10 +2,10 @@ import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
 import { isPlainObject } from '../../records/messages';
 
 /** Pictures that a message carries as pictures; all other files go by their path. */
-export const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
+const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
 export const MAX_INLINE_IMAGE_BYTES = 8 * 1024 * 1024;
 
-export type InlineImageType = (typeof INLINE_IMAGE_TYPES)[number];
+type InlineImageType = (typeof INLINE_IMAGE_TYPES)[number];
 
 export function isInlineImageType(type: unknown): type is InlineImageType {
   return INLINE_IMAGE_TYPES.some((known) => known === type);
@@ -37,7 +37,7 @@ const marksKey = (key: string) => [key, 'marks'];
 let opened: Promise<IDBDatabase> | undefined;
 
 /** One connection for as long as the page lives; a failed one is tried again. */
-export function openImageDraftStore(): Promise<IDBDatabase> {
+function openImageDraftStore(): Promise<IDBDatabase> {
   opened ??= new Promise<IDBDatabase>((resolve, reject) => {
     const request = indexedDB.open('varnok-code-image-drafts', 1);
     request.onupgradeneeded = () => request.result.createObjectStore(STORE);
