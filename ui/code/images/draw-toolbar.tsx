@@ -4,6 +4,7 @@ import { useLeaving } from '../composer/dock-place';
 import { ColorPanel, FillPanel, ShapesPanel, StrokePanel } from './draw-panels';
 import { DRAW_TOOLS, type DrawSettings, isShapeTool, SHAPE_TOOLS } from './draw-settings';
 import type { MarkItem } from './marks-record';
+import { ToolButton } from './tool-button';
 import './draw-toolbar.css';
 
 interface MarkToolbarProps {
@@ -46,10 +47,9 @@ export function MarkToolbar(props: MarkToolbarProps) {
   usePlaceBeside(rail, panel, open);
 
   const toolButton = ({ tool: own, label, icon, key }: (typeof DRAW_TOOLS)[number]) => (
-    <RailButton
+    <ToolButton
       key={own}
       label={label}
-      icon={<Icon name={icon} />}
       shortcut={key}
       pressed={tool === own}
       expanded={own === 'fill' ? open === 'fill' : undefined}
@@ -57,16 +57,19 @@ export function MarkToolbar(props: MarkToolbarProps) {
         change({ tool: own });
         setOpen(own === 'fill' && open !== 'fill' ? 'fill' : undefined);
       }}
-    />
+    >
+      <Icon name={icon} />
+    </ToolButton>
   );
-  const panelButton = (name: PanelName, label: string, content: ReactNode, pressed?: boolean) => (
-    <RailButton
+  const panelButton = (name: PanelName, label: string, icon: ReactNode, pressed?: boolean) => (
+    <ToolButton
       label={label}
-      icon={content}
       pressed={pressed}
       expanded={open === name}
       onClick={() => setOpen(open === name ? undefined : name)}
-    />
+    >
+      {icon}
+    </ToolButton>
   );
   const shape = SHAPE_TOOLS.find((each) => each.tool === tool);
 
@@ -94,22 +97,12 @@ export function MarkToolbar(props: MarkToolbarProps) {
         {panelButton('color', 'Color', <i className="draw-color" style={{ background: color }} />)}
         {panelButton('stroke', 'Stroke size', <Icon name="stroke-width" />)}
         <hr />
-        <RailButton
-          label="Undo drawing"
-          tooltip="Undo"
-          shortcut="Mod+Z"
-          icon={<Icon name="undo-2" />}
-          disabled={!canUndo}
-          onClick={undo}
-        />
-        <RailButton
-          label="Redo drawing"
-          tooltip="Redo"
-          shortcut="Mod+Shift+Z"
-          icon={<Icon name="redo-2" />}
-          disabled={!canRedo}
-          onClick={redo}
-        />
+        <ToolButton label="Undo drawing" tooltip="Undo" shortcut="Mod+Z" disabled={!canUndo} onClick={undo}>
+          <Icon name="undo-2" />
+        </ToolButton>
+        <ToolButton label="Redo drawing" tooltip="Redo" shortcut="Mod+Shift+Z" disabled={!canRedo} onClick={redo}>
+          <Icon name="redo-2" />
+        </ToolButton>
       </div>
       {open && (
         <div ref={panel} className="popover draw-panel" role="dialog" aria-label={PANEL_LABELS[open]}>
@@ -130,36 +123,6 @@ export function MarkToolbar(props: MarkToolbarProps) {
         </div>
       )}
     </div>
-  );
-}
-
-interface RailButtonProps {
-  label: string;
-  /** Where it says less than the label. */
-  tooltip?: string;
-  shortcut?: string;
-  icon: ReactNode;
-  pressed?: boolean;
-  expanded?: boolean;
-  disabled?: boolean;
-  onClick: () => void;
-}
-
-function RailButton({ label, tooltip = label, shortcut, icon, pressed, expanded, disabled, onClick }: RailButtonProps) {
-  return (
-    <button
-      type="button"
-      className="icon-button"
-      aria-label={label}
-      aria-pressed={pressed}
-      aria-expanded={expanded}
-      data-tooltip={tooltip}
-      data-tooltip-shortcut={shortcut}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {icon}
-    </button>
   );
 }
 

@@ -11,6 +11,7 @@ import { useLightboxState } from './lightbox-state';
 import { clampView, downloadFileName, nextZoomStep, viewportOf, zoomTo } from './lightbox-view';
 import { MarkModeBar, type MarkTool } from './mark-mode-bar';
 import { type ImageMarks, type ImageSize, isZoneMark } from './marks-record';
+import { ToolButton } from './tool-button';
 import { useMarkEditing } from './use-mark-editing';
 import './image-lightbox.css';
 
@@ -177,18 +178,9 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
         >
           <Icon name="download" />
         </a>
-        <button
-          ref={closeButton}
-          type="button"
-          className="icon-button"
-          aria-label="Close"
-          data-tooltip="Close"
-          data-tooltip-shortcut="Esc"
-          data-tooltip-placement="bottom"
-          onClick={close}
-        >
+        <ToolButton ref={closeButton} label="Close" shortcut="Esc" isOnTop onClick={close}>
           <Icon name="x" />
-        </button>
+        </ToolButton>
       </header>
       {showsText ? (
         <AppshotText text={text ?? ''} isComplete={item.complete !== false} />
@@ -300,11 +292,8 @@ function AppshotText({ text, isComplete }: { text: string; isComplete: boolean }
     <section className="lightbox-text">
       <h2>
         Plain text{!isComplete && ' · part of the window'}
-        <button
-          type="button"
-          className="icon-button"
-          aria-label={isCopied ? 'Copied' : 'Copy text'}
-          data-tooltip={isCopied ? 'Copied' : 'Copy text'}
+        <ToolButton
+          label={isCopied ? 'Copied' : 'Copy text'}
           onClick={() => {
             navigator.clipboard.writeText(text).then(
               () => copied(),
@@ -313,7 +302,7 @@ function AppshotText({ text, isComplete }: { text: string; isComplete: boolean }
           }}
         >
           <Icon name={isCopied ? 'check' : 'copy'} size={14} />
-        </button>
+        </ToolButton>
       </h2>
       {text ? <pre tabIndex={0}>{text}</pre> : <p>This window shares no text. Code gets the screenshot.</p>}
     </section>

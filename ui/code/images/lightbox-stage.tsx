@@ -1,4 +1,4 @@
-import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { Icon } from '@varnok/shell/kit/icon';
 import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../composer/newest';
 import { clampStrokeWidth, type DrawSettings, turnStrokeWidth } from './draw-settings';
@@ -19,6 +19,7 @@ import {
   zoomTo,
 } from './lightbox-view';
 import { type ImageSize, isZoneMark, type MarkItem } from './marks-record';
+import { ToolButton } from './tool-button';
 import type { MarkEditing } from './use-mark-editing';
 import { ZoneOverlay } from './zone-overlay';
 
@@ -242,20 +243,25 @@ export function LightboxStage(props: LightboxStageProps) {
           The marks on this picture can't be read.
         </p>
       )}
-      {props.previous && <StepButton label="Previous" icon="chevron-left" step={props.previous} />}
-      {props.next && <StepButton label="Next" icon="chevron-right" step={props.next} />}
+      {props.previous && (
+        <ToolButton className="lightbox-step" label="Previous" shortcut="Left" onClick={props.previous}>
+          <Icon name="chevron-left" />
+        </ToolButton>
+      )}
+      {props.next && (
+        <ToolButton className="lightbox-step" label="Next" shortcut="Right" onClick={props.next}>
+          <Icon name="chevron-right" />
+        </ToolButton>
+      )}
       <div className="lightbox-zoom" role="group" aria-label="Zoom">
-        <button
-          type="button"
-          className="icon-button"
-          aria-label="Zoom out"
-          data-tooltip="Zoom out"
-          data-tooltip-shortcut="-"
+        <ToolButton
+          label="Zoom out"
+          shortcut="-"
           disabled={!size || !canZoom(view, frame, -1)}
           onClick={() => props.zoomStep(-1)}
         >
           <Icon name="minus" />
-        </button>
+        </ToolButton>
         <button
           type="button"
           className="chip number"
@@ -266,17 +272,14 @@ export function LightboxStage(props: LightboxStageProps) {
         >
           {Math.round(zoom * 100)} %
         </button>
-        <button
-          type="button"
-          className="icon-button"
-          aria-label="Zoom in"
-          data-tooltip="Zoom in"
-          data-tooltip-shortcut="+"
+        <ToolButton
+          label="Zoom in"
+          shortcut="+"
           disabled={!size || !canZoom(view, frame, 1)}
           onClick={() => props.zoomStep(1)}
         >
           <Icon name="plus" />
-        </button>
+        </ToolButton>
       </div>
     </div>
   );
@@ -299,20 +302,5 @@ function useVisibleArea({ x, y, width, height }: Offset & ImageSize, { natural, 
     (): DrawnArea | undefined =>
       natural && { left, top, width: right - left, height: bottom - top, display: { width, height }, natural },
     [natural, left, top, right, bottom, width, height],
-  );
-}
-
-function StepButton({ label, icon, step }: { label: 'Previous' | 'Next'; icon: IconName; step: () => void }) {
-  return (
-    <button
-      type="button"
-      className="icon-button lightbox-step"
-      aria-label={label}
-      data-tooltip={label}
-      data-tooltip-shortcut={label === 'Next' ? 'Right' : 'Left'}
-      onClick={step}
-    >
-      <Icon name={icon} />
-    </button>
   );
 }
