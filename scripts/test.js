@@ -5,7 +5,7 @@ import { root, setUp } from './set-up.js';
 await setUp();
 const steps = [
   ['tsc', []],
-  ['oxlint', ['--type-aware', '--quiet']],
+  ['oxlint', ['--type-aware', '--deny-warnings']],
   ['biome', ['check', '--error-on-warnings', '.']],
   ['vitest', ['run', ...process.argv.slice(2)]],
 ];

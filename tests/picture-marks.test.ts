@@ -69,7 +69,7 @@ test('a marked picture reaches the agent with its zones and drawing, and comes b
   const sizes = await Promise.all(
     [crop, drawing].map((file) => sharp(Buffer.from(file?.data ?? '', 'base64')).metadata()),
   );
-  expect(sizes.map(({ width = 0, height = 0 }) => [width, height].map((side) => Math.round(side / 10)))).toEqual([
+  expect(sizes.map(({ width, height }) => [width, height].map((side) => Math.round(side / 10)))).toEqual([
     [36, 30],
     [90, 60],
   ]);

@@ -88,7 +88,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
         if ('error' in message) call?.reject(new Error(message.error));
         else call?.resolve(message.result);
       }
-      for (const listener of [...listeners]) listener();
+      for (const listener of listeners) listener();
     }),
   );
   // A line written just after a kill; its call fails with the exit.
@@ -96,7 +96,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
   child.on('exit', () => {
     for (const { reject } of calls.values()) reject(new Error(`The host has ended. ${errors}`));
     ended = true;
-    for (const listener of [...listeners]) listener();
+    for (const listener of listeners) listener();
   });
 
   const waitFor = <T>(look: () => T | undefined) =>

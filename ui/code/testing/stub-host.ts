@@ -5,7 +5,7 @@ import { readSessionView } from '../records/session-view';
 
 type Params = Record<string, unknown>;
 /** An answer, or how to find it; an error is thrown. */
-type Answer = unknown | ((params: Params) => unknown);
+type Answer = unknown;
 
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } } as const;
 

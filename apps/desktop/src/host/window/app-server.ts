@@ -117,7 +117,7 @@ async function answer(handler: Handler, incoming: Incoming, outgoing: Outgoing):
   outgoing.on('close', () => dropped.abort());
   try {
     const response = await handler(toRequest(incoming, dropped.signal));
-    if (dropped.signal.aborted) return void (await response.body?.cancel());
+    if (dropped.signal.aborted) return await response.body?.cancel();
     outgoing.writeHead(response.status, answerHeaders(response.headers));
     // A `head` request has no answer body, whatever the handler gives.
     if (response.body && incoming.method !== 'HEAD') {

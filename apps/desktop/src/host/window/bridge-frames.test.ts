@@ -51,5 +51,5 @@ test('messages keep their order, and a large one lets the others pass', async ()
   const take = receiver();
   const messages = line.sent.flatMap((data) => take(data) ?? []);
   expect(messages.map(({ id }) => id)).toEqual([2, 1, 3]);
-  expect(Buffer.compare((messages[1]?.value as Uint8Array[])[0] ?? large.subarray(1), large)).toBe(0);
+  expect(Buffer.compare((messages[1]?.value as Uint8Array[] | undefined)?.[0] ?? large.subarray(1), large)).toBe(0);
 });
