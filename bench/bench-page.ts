@@ -2,12 +2,21 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { chromium, type Page } from 'playwright';
+import { type Browser, chromium, type Page } from 'playwright';
 import { build, preview } from 'vite';
 import { aliases } from '../scripts/aliases.js';
 import { chromiumPath } from '../scripts/chromium.js';
 
-/** Builds a page of the folder `pages` as the product is built, and opens it in a browser of its own. */
+/** One for all pages; it is started with the first. */
+let browser: Promise<Browser> | undefined;
+
+/** To be called after the last measurement. */
+export async function closeBenchBrowser(): Promise<void> {
+  await (await browser)?.close();
+  browser = undefined;
+}
+
+/** Builds a page of the folder `pages` as the product is built, and opens it. */
 export async function withBenchPage<T>(name: string, work: (page: Page) => Promise<T>): Promise<T> {
   const outDir = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
   const config = {
@@ -28,13 +37,13 @@ export async function withBenchPage<T>(name: string, work: (page: Page) => Promi
   process.env.NODE_ENV = 'production';
   await build(config);
   const server = await preview({ ...config, preview: { port: 0, host: '127.0.0.1' } });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  browser ??= chromium.launch({ executablePath: chromiumPath() });
+  const page = await (await browser).newPage({ viewport: { width: 1100, height: 900 } });
   try {
-    const page = await browser.newPage({ viewport: { width: 1100, height: 900 } });
     await page.goto(`${server.resolvedUrls?.local[0]}${name}.html`);
     return await work(page);
   } finally {
-    await browser.close();
+    await page.close();
     await server.close();
     await rm(outDir, { recursive: true, force: true });
   }

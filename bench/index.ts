@@ -1,0 +1,150 @@
+import { closeBenchBrowser } from './bench-page';
+import { measureBridge } from './bridge';
+import { measureCanvasEngine } from './canvas-engine';
+import { interruptSessions, openLongSession, streamText } from './code-host';
+import { measureEntryBundle } from './entry-bundle';
+import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
+import { measureLargeFile } from './large-file';
+import { measureLongThread } from './long-thread';
+import { atLeast, atMost, type Figure, note, printFigure, printHead } from './measure';
+import { measurePictureMarks } from './picture-marks';
+import { measureStartUp } from './start-up';
+import { measureTerminal } from './terminal';
+import { measureWorkingShape } from './working-shape';
+import { measureWorkspace } from './workspace';
+
+/** Milliseconds, at 60 a second. */
+const FRAME = 1000 / 60;
+/** What a key press may cost to be seen in the next frame: the browser needs the other half. */
+const KEY = FRAME / 2;
+
+/** What the application promises, by the names under which each part can be measured alone. */
+const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
+  async 'start-up'() {
+    const chat = await measureStartUp('chat');
+    const { ratio, steps, emptyWindow } = await measureStartUp('code');
+    return [
+      atMost('Start of Chat until it takes a click, by an empty window', chat.ratio, 1.5, '×'),
+      atMost('Start of Code, the same', ratio, 1.5, '×'),
+      note('  an empty window', emptyWindow, 'ms'),
+      note('  the shell, until it starts the browser', steps.browserStarted, 'ms'),
+      note('  the browser, until it takes commands', steps.browserReady, 'ms'),
+      note('  until the interface begins to load', steps.pageLoading, 'ms'),
+      note('  until it takes a click', steps.interfaceShown, 'ms'),
+    ];
+  },
+  async 'entry-bundle'() {
+    const { size, products } = await measureEntryBundle();
+    return [
+      atMost('What every start loads of the interface, compressed', size, 350, 'KB'),
+      atMost('Products in it that should load on demand', products.length, 0, ''),
+    ];
+  },
+  async bridge() {
+    const { ratio, lost, time } = await measureBridge();
+    return [
+      atMost('A small request and its answer, by an echo of a bare WebSocket', ratio, 2, '×'),
+      atMost('Events lost or out of place, of ten thousand in a row', lost, 0, ''),
+      note('  all of them', time, 'ms'),
+    ];
+  },
+  async 'large-file'() {
+    return [atMost('Memory the shell takes to serve a file of 1 GB', await measureLargeFile(), 40, 'MB')];
+  },
+  async 'code-host'() {
+    const { open, readAndParse } = await openLongSession();
+    const { viewsPerSecond, core } = await streamText();
+    const { slowest } = await interruptSessions();
+    return [
+      atMost('Opening a session of 1,000 steps, by reading and parsing its files', open / readAndParse, 3, '×'),
+      atMost('Views a second while text streams', viewsPerSecond, 60, ''),
+      atMost('Processor core for that', 100 * core, 50, '%'),
+      atMost('The slowest of 20 working sessions to stop when interrupted', slowest, 100, 'ms'),
+    ];
+  },
+  async menus() {
+    const { editMenu, productMenu, tooltip } = await measureMenusOfChat();
+    return [
+      atMost('A menu of the page, the slowest of 20', productMenu, 2, 'frames'),
+      atMost('The menu of a text field, the slowest of 20', editMenu, 2, 'frames'),
+      atMost('A tooltip after its 320 ms, the slowest of 20', tooltip, 2, 'frames'),
+    ];
+  },
+  async typing() {
+    const { longDraft, plain, streaming, plainStreaming } = await measureComposer();
+    const inDraft = Math.max(0, longDraft.median - plain.median);
+    const whileStreaming = Math.max(0, streaming.median - plainStreaming.median);
+    return [
+      atMost('A key press in a draft of 20,000 characters, beyond one in a plain field', inDraft, KEY, 'ms'),
+      atMost('The same while an answer streams above', whileStreaming, KEY, 'ms'),
+    ];
+  },
+  async terminal() {
+    const { p99, behind } = await measureTerminal();
+    return [
+      atMost('Between two frames while a terminal takes 50 MB, 99 of 100', p99, 2 * FRAME, 'ms'),
+      note('  from the last output to its line on screen', behind, 'ms'),
+    ];
+  },
+  async 'working-shape'() {
+    return [atMost('Main thread that a working agent’s moving shape takes', await measureWorkingShape(), 0.5, '%')];
+  },
+  async 'long-thread'() {
+    const { openFrames, median, p95, redrawn } = await measureLongThread();
+    return [
+      atMost('Newest turns of a session of 500 turns and 3,000 steps on screen', openFrames, 2, 'frames'),
+      atMost('An update of a streaming answer in it, 95 of 100', p95, 8, 'ms'),
+      note('  the middle one', median, 'ms'),
+      atMost('Settled turns that are drawn again meanwhile', redrawn, 0, ''),
+    ];
+  },
+  async workspace() {
+    const { change, sidebarRenders, typing, typingWhileStreaming } = await measureWorkspace();
+    const more = Math.max(0, typingWhileStreaming.median - typing.median);
+    return [
+      atMost('Thread of another of 300 conversations, from its data', change.median, 100, 'ms'),
+      atMost('Whole renders of the sidebar while ten sessions answer', sidebarRenders, 0, ''),
+      atMost('A key press while ten sessions answer, beyond one while none does', more, KEY, 'ms'),
+    ];
+  },
+  async 'picture-marks'() {
+    const { mouse, pen, fill, parts } = await measurePictureMarks();
+    const longest = Math.max(parts.plain.longest, parts.drawn.longest, parts.zones.longest);
+    return [
+      atLeast('Moves of the mouse in the next frame, drawing on 24 megapixels', 100 * mouse.inNextFrame, 95, '%'),
+      atLeast('Moves of a pen, the same', 100 * pen.inNextFrame, 95, '%'),
+      atMost('A flood fill on it, by copying its pixels', fill.next / fill.copy, 4, '×'),
+      atMost('Longest time that the page stands still for eight such pictures', longest, 50, 'ms'),
+    ];
+  },
+  async 'canvas-engine'() {
+    const { edit, undo, redo, flatEdit, markup, saveBlocks } = await measureCanvasEngine();
+    return [
+      atMost('An edit among 10,000 layers, by one among 100', Math.max(edit, flatEdit), 3, '×'),
+      atMost('Its undo', undo, 3, '×'),
+      atMost('Its redo', redo, 3, '×'),
+      atMost('Markup of a layer among 20,000, by one among 2,000', markup, 2, '×'),
+      atMost('Longest time that the shell stands still to save 5 MB', saveBlocks, 30, 'ms'),
+    ];
+  },
+};
+
+/** Prints a table of all measurements, or of the named ones. */
+export async function measureAll(names: readonly string[]): Promise<void> {
+  const unknown = names.filter((name) => !Object.hasOwn(measurements, name));
+  if (unknown.length > 0) {
+    console.error(`There is no measurement "${unknown[0]}". There are: ${Object.keys(measurements).join(', ')}.`);
+    return;
+  }
+  printHead();
+  for (const [name, measure] of Object.entries(measurements)) {
+    if (names.length > 0 && !names.includes(name)) continue;
+    try {
+      for (const figure of await measure()) printFigure(figure);
+    } catch (error) {
+      // The others still count.
+      console.error(`${name} could not be measured:`, error);
+    }
+  }
+  await Promise.all([closeBenchBrowser(), closeApplication()]);
+}
