@@ -6,6 +6,7 @@ import { type ImageMarks, zoneLetter } from '../../images/marks-record';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
 import type { DraftImage } from './image-drafts';
+import { Thumbnail } from './thumbnail';
 import './attachment-strip.css';
 
 interface AttachmentStripProps {
@@ -37,7 +38,7 @@ export function AttachmentStrip(props: AttachmentStripProps) {
             aria-label={`Open Image ${at + 1}: ${name}${marks ? ', marked' : ''}`}
             onClick={() => setOpen(at)}
           >
-            <img src={url} alt="" draggable={false} />
+            <Thumbnail url={url} />
             <small>
               {at + 1}
               {marks && <Icon name="square-dashed" size={10} />}

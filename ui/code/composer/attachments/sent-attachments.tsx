@@ -6,6 +6,7 @@ import type { SentAppshot } from '../../turns/turn';
 import type { ZoneReference } from '../../turns/turn-texts';
 import { appshotIconOf } from './appshot-icons';
 import { AppshotBadge } from './appshot-strip';
+import { Thumbnail } from './thumbnail';
 import './sent-attachments.css';
 
 interface SentAttachmentsProps {
@@ -48,7 +49,7 @@ export function SentAttachments({ appshots, images, openReference, clearReferenc
             disabled={!image}
             onClick={() => show(id)}
           >
-            {image ? <Thumbnail mime={image.mime} data={image.data} /> : <Icon name="app-window" />}
+            {image ? <SentThumbnail mime={image.mime} data={image.data} /> : <Icon name="app-window" />}
           </button>
           <AppshotBadge icon={icon} />
           <small className="cut">{app}</small>
@@ -62,7 +63,7 @@ export function SentAttachments({ appshots, images, openReference, clearReferenc
           aria-label={images[at]?.name ? `View ${name}` : 'View image'}
           onClick={() => show(id)}
         >
-          <Thumbnail mime={mime} data={image} />
+          <SentThumbnail mime={mime} data={image} />
           {marks && (
             <span className="sent-marked" role="img" aria-label="Marked image">
               <Icon name="square-dashed" size={14} />
@@ -84,6 +85,6 @@ export function SentAttachments({ appshots, images, openReference, clearReferenc
 }
 
 /** Its address is as long as the picture: it is made once. */
-const Thumbnail = memo(function Thumbnail({ mime, data }: { mime: string | undefined; data: string }) {
-  return <img src={`data:${mime};base64,${data}`} alt="" loading="lazy" decoding="async" draggable={false} />;
+const SentThumbnail = memo(function SentThumbnail({ mime, data }: { mime: string | undefined; data: string }) {
+  return <Thumbnail url={`data:${mime};base64,${data}`} />;
 });

@@ -1,0 +1,9 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { useState } from 'react';
+
+/** A picture in small, or a sign that it can't be shown. */
+export function Thumbnail({ url }: { url: string }) {
+  const [hasFailed, setHasFailed] = useState(false);
+  if (hasFailed) return <Icon name="image-off" />;
+  return <img src={url} alt="" loading="lazy" decoding="async" draggable={false} onError={() => setHasFailed(true)} />;
+}
