@@ -1,4 +1,5 @@
 import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { EFFORT_LEVELS, PRIORITY_PROFILES } from '@varnok/shell/models/efforts';
 import { modelFamilyName } from '@varnok/shell/models/families';
 
@@ -32,12 +33,12 @@ export function modelGroups(models: readonly ModelEntry[]): ModelGroup[] {
   }).filter((group) => group.models.length > 0);
 }
 
-const byVersion = new Intl.Collator('en', { numeric: true });
+const byVersion = onFirstUse(() => new Intl.Collator('en', { numeric: true }));
 
 /** The numbered models, then the family's others. */
 function newestFirst(models: ModelEntry[]): ModelEntry[] {
   const isNumbered = ({ id }: ModelEntry) => id.startsWith('gpt-');
-  return models.toSorted((a, b) => Number(isNumbered(b)) - Number(isNumbered(a)) || byVersion.compare(b.id, a.id));
+  return models.toSorted((a, b) => Number(isNumbered(b)) - Number(isNumbered(a)) || byVersion().compare(b.id, a.id));
 }
 
 /** Models whose name or family holds the query, of one family or all. */

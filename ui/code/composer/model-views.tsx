@@ -1,6 +1,7 @@
 import type { ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
@@ -193,8 +194,10 @@ export function TuneView({ id, label, tuning, standard, tune, change, showInfo }
   );
 }
 
-const compactNumber = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 2 });
-const wholeNumber = new Intl.NumberFormat('en-US');
+const compactNumber = onFirstUse(
+  () => new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 2 }),
+);
+const wholeNumber = onFirstUse(() => new Intl.NumberFormat('en-US'));
 
 interface ModelInfoProps {
   model: ModelEntry | undefined;
@@ -242,8 +245,8 @@ function TokenCount({ name, count }: { name: string; count: number | undefined }
   return (
     <div>
       <dt>{name}</dt>
-      <dd className="number" data-tooltip={`${wholeNumber.format(count)} tokens`}>
-        {compactNumber.format(count)}
+      <dd className="number" data-tooltip={`${wholeNumber().format(count)} tokens`}>
+        {compactNumber().format(count)}
       </dd>
     </div>
   );

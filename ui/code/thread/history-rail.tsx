@@ -1,3 +1,4 @@
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Turn } from '../turns/turn';
 import { clipText, plainWords, turnHeadline } from '../turns/turn-texts';
@@ -171,7 +172,9 @@ const Mark = memo(function Mark(props: MarkProps) {
 });
 
 const PREVIEW_ID = 'code-history-preview';
-const HISTORY_TIME_FORMAT = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const historyTimeFormat = onFirstUse(
+  () => new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }),
+);
 /** Distance of the preview from the ends of the rail's area. */
 const EDGE = 8;
 
@@ -208,7 +211,7 @@ function Preview({ turn, position, count, rail }: PreviewProps) {
       {first?.kind === 'text' && <p>{clipText(plainWords(first.text), 260)}</p>}
       <small>
         {position + 1} of {count}
-        {turn.started !== undefined && <> · {HISTORY_TIME_FORMAT.format(turn.started)}</>}
+        {turn.started !== undefined && <> · {historyTimeFormat().format(turn.started)}</>}
       </small>
     </section>
   );

@@ -1,5 +1,6 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { createContext, type RefObject } from 'react';
 
@@ -64,7 +65,9 @@ export function RequestActions({ id, text, actions }: RequestActionsProps) {
   );
 }
 
-const FINISH_TIME_FORMAT = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', hour12: false });
+const finishTimeFormat = onFirstUse(
+  () => new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', hour12: false }),
+);
 
 interface ReplyActionsProps {
   /** Element of the final reply. */
@@ -83,7 +86,7 @@ export function ReplyActions({ answer, completed }: ReplyActionsProps) {
     );
   };
   const date = completed === undefined ? undefined : new Date(completed);
-  const time = date && !Number.isNaN(date.getTime()) ? FINISH_TIME_FORMAT.format(date) : undefined;
+  const time = date && !Number.isNaN(date.getTime()) ? finishTimeFormat().format(date) : undefined;
   return (
     <span className="reply-actions">
       <ActionButton icon={isCopied ? 'check' : 'copy'} label={isCopied ? 'Copied' : 'Copy response'} run={copy} />

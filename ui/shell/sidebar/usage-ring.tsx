@@ -1,5 +1,6 @@
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
 import { type CSSProperties, useId } from 'react';
+import { onFirstUse } from '../lib/on-first-use';
 import './usage-ring.css';
 
 /** Whole percent, and tenths for the last one. */
@@ -8,28 +9,31 @@ export function usagePercentLabel(value: number): string {
 }
 
 const HOUR = 3_600_000;
-const RESET_TIME = new Intl.DateTimeFormat('en-GB', {
-  weekday: 'short',
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-const FROM_NOW = new Intl.RelativeTimeFormat('en', { numeric: 'auto' });
+const resetTimeFormat = onFirstUse(
+  () =>
+    new Intl.DateTimeFormat('en-GB', {
+      weekday: 'short',
+      day: 'numeric',
+      month: 'short',
+      hour: '2-digit',
+      minute: '2-digit',
+    }),
+);
+const fromNow = onFirstUse(() => new Intl.RelativeTimeFormat('en', { numeric: 'auto' }));
 
 /** "Mon 4 May, 09:00 · in 2 days"; without the second part once it has passed. */
 export function formatResetTime(time: string, now = Date.now()): string {
   const at = Date.parse(time);
   if (Number.isNaN(at)) return time;
-  const day = RESET_TIME.format(at);
+  const day = resetTimeFormat().format(at);
   const hours = (at - now) / HOUR;
   if (hours <= 0) return day;
   const distance =
     hours >= 36
-      ? FROM_NOW.format(Math.round(hours / 24), 'day')
+      ? fromNow().format(Math.round(hours / 24), 'day')
       : hours >= 1
-        ? FROM_NOW.format(Math.round(hours), 'hour')
-        : FROM_NOW.format(Math.max(1, Math.round(hours * 60)), 'minute');
+        ? fromNow().format(Math.round(hours), 'hour')
+        : fromNow().format(Math.max(1, Math.round(hours * 60)), 'minute');
   return `${day} · ${distance.replaceAll(' ', '\u00a0')}`;
 }
 

@@ -1,5 +1,6 @@
 import type { SessionTimes, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useEffect, useMemo, useState } from 'react';
 import { QuestionForm } from '../../composer/forms/question-form';
 import { useCodePoll } from '../../records/code-poll';
@@ -126,7 +127,9 @@ export function SubagentActivity(props: SubagentActivityProps) {
   );
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
+const clock = onFirstUse(
+  () => new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' }),
+);
 
 function InlineStatus(props: { state: SubagentState; last: Turn | undefined; children: React.ReactNode }) {
   const { state, last, children } = props;
@@ -136,7 +139,7 @@ function InlineStatus(props: { state: SubagentState; last: Turn | undefined; chi
     <header className="subagent-status">
       <p>
         <span role="status">{state.status}</span>
-        {updated !== undefined && <span>Last update · {clock.format(updated)}</span>}
+        {updated !== undefined && <span>Last update · {clock().format(updated)}</span>}
         {step && <span className="cut">Latest action · {[step.verb, step.subject].filter(Boolean).join(' ')}</span>}
       </p>
       {children}
