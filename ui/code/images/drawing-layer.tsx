@@ -27,6 +27,7 @@ import { createDrawingPainter, type DrawnArea } from './drawing-painter';
 import { floodFillMask } from './flood-fill';
 import { useKeyboardFocus } from './keyboard-focus';
 import { isFreehandKind, type MarkItem, type MarkPoint, pointerToMarkPoint } from './marks-record';
+import { StageNotice } from './stage-notice';
 import './drawing-layer.css';
 
 interface MarkDrawingLayerProps {
@@ -38,7 +39,7 @@ interface MarkDrawingLayerProps {
   /** Presses draw. */
   active: boolean;
   /** Takes what is said and asked about the drawing. */
-  controlsHost: HTMLElement | null;
+  stage: HTMLElement | null;
   replace: (items: MarkItem[]) => void;
 }
 
@@ -54,7 +55,7 @@ interface DrawGesture {
 
 /** What is drawn on a picture, and the surface to draw on. */
 export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
-  const { settings, items, area, image, active, controlsHost, replace } = props;
+  const { settings, items, area, image, active, stage, replace } = props;
   const { display, natural } = area;
   const { tool } = settings;
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -255,28 +256,21 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
             ))}
         </div>
       )}
-      {controlsHost &&
+      {fillPoint &&
+        stage &&
         createPortal(
-          <>
-            {fillPoint && (
-              <div className="fill-preview" role="group" aria-label="Fill preview">
-                {!fill && <span>No area to fill</span>}
-                <button type="button" className="button low quiet" onClick={leaveFill}>
-                  Cancel
-                </button>
-                <button type="button" className="button low primary" disabled={!fill} onClick={applyFill}>
-                  Apply fill
-                </button>
-              </div>
-            )}
-            {notice && (
-              <p className="lightbox-notice" role="status">
-                {notice}
-              </p>
-            )}
-          </>,
-          controlsHost,
+          <div className="fill-preview" role="group" aria-label="Fill preview">
+            {!fill && <span>No area to fill</span>}
+            <button type="button" className="button low quiet" onClick={leaveFill}>
+              Cancel
+            </button>
+            <button type="button" className="button low primary" disabled={!fill} onClick={applyFill}>
+              Apply fill
+            </button>
+          </div>,
+          stage,
         )}
+      <StageNotice stage={stage} text={notice} />
     </>
   );
 }

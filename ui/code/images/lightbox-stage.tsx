@@ -19,6 +19,7 @@ import {
   zoomTo,
 } from './lightbox-view';
 import { type ImageSize, isZoneMark, type MarkItem } from './marks-record';
+import { StageNotice } from './stage-notice';
 import { ToolButton } from './tool-button';
 import type { MarkEditing } from './use-mark-editing';
 import { ZoneOverlay } from './zone-overlay';
@@ -213,6 +214,7 @@ export function LightboxStage(props: LightboxStageProps) {
                 items={visible}
                 width={box.width}
                 height={box.height}
+                stage={stage}
                 onAdd={editing && ((zone) => editing.set([...visible, zone]))}
                 onRemove={
                   editing &&
@@ -231,18 +233,14 @@ export function LightboxStage(props: LightboxStageProps) {
                 area={area}
                 image={image}
                 active={isDrawing}
-                controlsHost={stage}
+                stage={stage}
                 replace={editing?.set ?? ignore}
               />
             )}
           </>
         )}
       </div>
-      {props.hasLostMarks && (
-        <p className="lightbox-notice" role="status">
-          The marks on this picture can't be read.
-        </p>
-      )}
+      <StageNotice stage={stage} text={props.hasLostMarks ? "The marks on this picture can't be read." : undefined} />
       {props.previous && (
         <ToolButton className="lightbox-step" label="Previous" shortcut="Left" onClick={props.previous}>
           <Icon name="chevron-left" />

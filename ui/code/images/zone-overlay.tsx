@@ -13,6 +13,7 @@ import {
   zoneLetter,
   zonePath,
 } from './marks-record';
+import { StageNotice } from './stage-notice';
 import { addedZone, extendLasso, zoneLabelAnchor } from './zone-drawing';
 import './zone-overlay.css';
 
@@ -23,6 +24,8 @@ interface ZoneOverlayProps {
   /** Of the picture on the screen. */
   width: number;
   height: number;
+  /** Where notices stand. */
+  stage: HTMLElement | null;
   /** Only where zones can be made and removed. */
   onAdd?: (zone: MarkItem) => void;
   onRemove?: (index: number) => void;
@@ -35,7 +38,8 @@ const LABEL_GAP = 10;
 const CROSSHAIR = 150;
 
 /** The marked regions of a picture, and the place to mark them. */
-export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, reference }: ZoneOverlayProps) {
+export function ZoneOverlay(props: ZoneOverlayProps) {
+  const { tool, items, width, height, stage, onAdd, onRemove, reference } = props;
   const kind: ZoneKind | undefined = onAdd && (tool === 'rectangle' || tool === 'lasso') ? tool : undefined;
   const [drawn, setDrawn] = useState<MarkPoint[]>();
   const [cursor, setCursor] = useState<MarkPoint>([MARK_UNITS / 2, MARK_UNITS / 2]);
@@ -147,11 +151,7 @@ export function ZoneOverlay({ tool, items, width, height, onAdd, onRemove, refer
           remove={onRemove && (() => onRemove(index))}
         />
       ))}
-      {notice && (
-        <p className="lightbox-notice" role="status">
-          {notice}
-        </p>
-      )}
+      <StageNotice stage={stage} text={notice} />
     </div>
   );
 }
