@@ -43,7 +43,12 @@ export function MarkToolbar(props: MarkToolbarProps) {
     setOpen(undefined);
     button?.focus();
   };
-  useLeaving(open && '.draw-toolbar', () => setOpen(undefined));
+  useLeaving(open && '.draw-toolbar', () => {
+    // A field takes what is typed when it is left, so it must not vanish before.
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && panel.current?.contains(activeElement)) activeElement.blur();
+    setOpen(undefined);
+  });
   usePlaceBeside(rail, panel, open);
 
   const toolButton = ({ tool: own, label, icon, key }: (typeof DRAW_TOOLS)[number]) => (

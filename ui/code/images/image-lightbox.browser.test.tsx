@@ -216,6 +216,12 @@ test('colours and widths are typed, and Escape closes only their panel', async (
   await userEvent.keyboard('{Escape}');
   await drag([[50, 50]]);
   expect(marks?.[0]?.style).toMatchObject({ color: '#abcdef', width: 512 });
+
+  // Whoever draws on has chosen.
+  await userEvent.click(button('Color'));
+  await userEvent.fill(hex, '#00ff00');
+  await drag([[50, 50]]);
+  expect(marks?.[1]?.style?.color).toBe('#00ff00');
 });
 
 test('keys, wheel and drags move through pictures and around in one', async () => {
