@@ -31,8 +31,16 @@ export function useOneOrTwoRows(line: RefObject<HTMLElement | null>) {
 function needsOwnRow(line: HTMLElement, editor: HTMLElement): boolean | undefined {
   const text = editor.textContent ?? '';
   if (text.length > SURELY_LONG || editor.childElementCount > 1) return true;
+  // Beside the buttons already, it shows by itself whether it fits.
+  if (line.dataset.multiline === 'false') return isHigherThanOneLine(editor);
   const width = widthBesideButtons(line);
   return width > 0 ? wrapsAt(editor, width) : undefined;
+}
+
+function isHigherThanOneLine(editor: HTMLElement): boolean {
+  const { lineHeight, paddingTop, paddingBottom } = getComputedStyle(editor);
+  const oneLine = [lineHeight, paddingTop, paddingBottom].reduce((sum, size) => sum + Number.parseFloat(size), 1);
+  return editor.scrollHeight > oneLine;
 }
 
 function widthBesideButtons(line: HTMLElement): number {
@@ -62,9 +70,7 @@ function wrapsAt(editor: HTMLElement, width: number): boolean {
     maxHeight: 'none',
   });
   editor.after(copy);
-  const { lineHeight, paddingTop, paddingBottom } = getComputedStyle(copy);
-  const oneLine = [lineHeight, paddingTop, paddingBottom].reduce((sum, size) => sum + Number.parseFloat(size), 1);
-  const wraps = copy.scrollHeight > oneLine;
+  const wraps = isHigherThanOneLine(copy);
   copy.remove();
   return wraps;
 }
