@@ -12,7 +12,8 @@ import { answer, longSession, viewEvent } from '../long-session';
 /** Turns and steps of each conversation. */
 const TURNS = 60;
 const STEPS = 360;
-/** Milliseconds between the events of a session out of sight, as the host sends them. */
+/** Milliseconds between the events of a session in sight and out of it, as the host sends them. */
+const VISIBLE = 1000 / 60;
 const HIDDEN = 250;
 
 const folderOf = (at: number, projects: number) => `/work/project-${at % projects}`;
@@ -128,7 +129,8 @@ async function start(conversations: number, projects: number) {
         if (isOver) return;
         spoken += 1;
         say(0);
-        requestAnimationFrame(next);
+        // As messages come: asking for frames would be work of its own.
+        setTimeout(next, VISIBLE);
       };
       next();
       const timers = ids.slice(1).map((_, at) => setInterval(() => say(at + 1), HIDDEN));
