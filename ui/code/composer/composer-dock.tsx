@@ -261,7 +261,7 @@ export function ComposerDock(props: ComposerDockProps) {
   };
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
-  const goal = useGoalDisplay(folder, goalSession, goalRevision);
+  const goal = useGoalDisplay(folder, goalSession, working, goalRevision);
   const isHeld = useHolding(!session || (project !== undefined && (!project.goal || goal.isKnown)));
   useComposerFocus(editor, !opening && !question);
   const changeGoal = (action: GoalAction) =>

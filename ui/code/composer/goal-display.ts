@@ -30,8 +30,8 @@ export function nextGoalDisplay(
 }
 
 /** Follows the goal of a session; a new revision reads it anew at once. */
-export function useGoalDisplay(folder: string, session: string | undefined, revision: number) {
-  const latest = useSessionGoal(folder, session, String(revision));
+export function useGoalDisplay(folder: string, session: string | undefined, working: boolean, revision: number) {
+  const latest = useSessionGoal(folder, session, working, String(revision));
   const [display, setDisplay] = useState<GoalDisplay>({
     session,
     latest: undefined,

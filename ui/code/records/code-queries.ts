@@ -83,14 +83,22 @@ export function readDiffList(value: unknown): DiffFile[] {
   });
 }
 
-/** Null when the session has no goal; absent until the host has answered. */
+/**
+ * Null when the session has no goal; absent until the host has answered. It is asked for
+ * again while the session works or pursues one: at rest nothing sets or changes it.
+ */
 export function useSessionGoal(
   directory: string | undefined,
   session: string | undefined,
+  working: boolean,
   revision = '',
 ): SessionGoal | null | undefined {
-  const answer = useCodePoll('session.goal', directory, session, { refresh: true, revision });
-  return useMemo(() => readGoal(answer), [answer]);
+  const [isPursued, setPursued] = useState(false);
+  const answer = useCodePoll('session.goal', directory, session, { refresh: working || isPursued, revision });
+  const goal = useMemo(() => readGoal(answer), [answer]);
+  const isActive = goal?.status === 'active';
+  useEffect(() => setPursued(isActive), [isActive]);
+  return goal;
 }
 
 function readGoal(answer: PollAnswer | undefined): SessionGoal | null | undefined {
