@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, useState } from 'react';
+import { type ComponentType, lazy, useEffect, useState } from 'react';
 
 /**
  * A product in a chunk of its own. Once that is loaded the product is drawn at once; what
@@ -8,6 +8,7 @@ function product<P extends object>(importChunk: () => Promise<{ default: Compone
   let loaded: ComponentType<P> | undefined;
   const Waiting = lazy(importChunk);
   return {
+    isLoaded: () => loaded !== undefined,
     async load() {
       loaded = (await importChunk()).default;
     },
@@ -25,8 +26,27 @@ export const ChatScreen = chat.Screen;
 export const CodeApp = code.Screen;
 export { CreateCanvas } from '@varnok/create/create-canvas';
 
+const chunkOf = (path: string) => (path === '/code' ? code : path === '/chat' ? chat : undefined);
+
 /** Completes when the product of this path can be drawn; a failure shows when it is drawn. */
 export async function loadProduct(path: string): Promise<void> {
-  const chunk = path === '/code' ? code : path === '/chat' ? chat : undefined;
-  await chunk?.load().catch(() => {});
+  await chunkOf(path)
+    ?.load()
+    .catch(() => {});
+}
+
+/** The given route, once its product is loaded; until then the one before, or the page would be blank meanwhile. */
+export function useLoadedRoute(route: string): string {
+  const [last, setLast] = useState(route);
+  const [path = ''] = route.split('?');
+  useEffect(() => {
+    let isLatest = true;
+    void loadProduct(path).then(() => {
+      if (isLatest) setLast(route);
+    });
+    return () => {
+      isLatest = false;
+    };
+  }, [path, route]);
+  return chunkOf(path)?.isLoaded() === false ? last : route;
 }

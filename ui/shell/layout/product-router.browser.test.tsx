@@ -41,7 +41,7 @@ vi.mock('../products', async () => {
   const CodeApp = () => (
     <SideControls product="Code" hidden toggle={() => {}} switchProduct={(route) => router.push(returnRoute(route))} />
   );
-  return { ChatScreen, CreateCanvas, CodeApp };
+  return { ChatScreen, CreateCanvas, CodeApp, useLoadedRoute: (route: string) => route };
 });
 
 beforeAll(installRouter);

@@ -2,7 +2,7 @@ import type { AccountUser } from '@varnok/desktop/shared/service-records';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { desktop } from '../bridge';
 import { persistent, perWindow, storedKeys, windowKeys } from '../lib/storage';
-import { CodeApp, CreateCanvas } from '../products';
+import { CodeApp, CreateCanvas, useLoadedRoute } from '../products';
 import { SettingsRouter } from '../settings/settings-frame';
 import { UpdateButton } from '../settings/update-button';
 import { ApplicationLayout } from './application-layout';
@@ -21,7 +21,7 @@ const renderDesktopControls = (props: SideControlsProps) => <SideControls {...pr
 
 /** What a signed-in user's window shows for its address. */
 export function ProductRouter({ user }: { user: AccountUser }) {
-  const address = useRoute();
+  const address = useLoadedRoute(useRoute());
   const guard = useNavigationGuard(address, clientRouter.replace);
   const path = pathOf(guard.route);
 
