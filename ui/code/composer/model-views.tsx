@@ -44,7 +44,13 @@ export function ModelList({ current, models, hasImages, choose, showInfo }: Mode
 
   return (
     <div className="model-list" onKeyDown={onKeyDown}>
-      <SearchField label="Search models" clearLabel="Clear model search" value={search} change={setSearch} />
+      <SearchField
+        className="head"
+        label="Search models"
+        clearLabel="Clear model search"
+        value={search}
+        change={setSearch}
+      />
       {groups.length > 0 && (
         <div
           className="model-families"

@@ -90,7 +90,7 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
       )}
       {open && (
         <div className="popover" role="dialog" aria-label="Projects">
-          <SearchField ref={field} label="Search projects" value={query} change={setQuery} />
+          <SearchField ref={field} className="head" label="Search projects" value={query} change={setQuery} />
           <div className="project-list">
             {offersNone && (
               <button

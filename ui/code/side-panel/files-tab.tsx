@@ -49,7 +49,7 @@ export function PanelSearch({ placeholder, label, query, setQuery, submit, activ
   return (
     <SearchField
       ref={field}
-      className="panel-search"
+      className="head"
       label={label}
       placeholder={placeholder}
       value={query}
