@@ -2,25 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
-import { startService, type TestService } from './support/service';
-
-let service: TestService;
-let workspace: CodeWorkspace | undefined;
-beforeAll(async () => {
-  service = await startService();
-});
-afterEach(async () => {
-  await workspace?.close();
-  workspace = undefined;
-});
-afterAll(() => service.close());
-
-async function open(...turns: ScriptedTurn[]): Promise<CodeWorkspace> {
-  workspace = await openCodeWorkspace(service, turns);
-  return workspace;
-}
+import { expect, test } from 'vitest';
+import type { CodeWorkspace } from './support/code-workspace';
+import { open, restart } from './support/test-workspace';
 
 const edit: ScriptedTurn = {
   asked: 'cart',
@@ -136,9 +120,9 @@ test('nothing is lost when the page reloads, the Code host dies or the applicati
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await page.getByText('Stopped', { exact: true }).waitFor();
 
-  workspace = await code.restart();
-  await workspace.page.getByRole('heading', { name: 'Count slowly' }).waitFor();
-  expect(await workspace.composer.innerText()).toBe('A thought for later');
+  const again = await restart();
+  await again.page.getByRole('heading', { name: 'Count slowly' }).waitFor();
+  expect(await again.composer.innerText()).toBe('A thought for later');
 });
 
 test('a conversation without a project, and one whose folder has moved away', async () => {

@@ -1,23 +1,6 @@
 import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
-import { startService, type TestService } from './support/service';
-
-let service: TestService;
-let workspace: CodeWorkspace | undefined;
-beforeAll(async () => {
-  service = await startService();
-});
-afterEach(async () => {
-  await workspace?.close();
-  workspace = undefined;
-});
-afterAll(() => service.close());
-
-async function open(...turns: ScriptedTurn[]): Promise<CodeWorkspace> {
-  workspace = await openCodeWorkspace(service, turns);
-  return workspace;
-}
+import { expect, test } from 'vitest';
+import { open } from './support/test-workspace';
 
 test('a terminal works in the project, lives on out of sight and says when it has ended', async () => {
   const { page, folder } = await open();

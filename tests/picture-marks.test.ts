@@ -1,17 +1,8 @@
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import type { Page } from 'playwright';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
-import { startService, type TestService } from './support/service';
-
-let service: TestService;
-let workspace: CodeWorkspace;
-beforeAll(async () => {
-  service = await startService();
-});
-afterEach(() => workspace.close());
-afterAll(() => service.close());
+import { expect, test } from 'vitest';
+import { open } from './support/test-workspace';
 
 /** As large as a photo, which takes its time to be stored. */
 const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
@@ -42,8 +33,7 @@ const nextMessage = (page: Page) =>
   });
 
 test('a marked picture reaches the agent with its zones and drawing, and comes back with a rewind', async () => {
-  workspace = await openCodeWorkspace(service, [{ again: true, steps: [{ text: 'I see it.' }] }]);
-  const { page, composer } = workspace;
+  const { page, composer } = await open({ again: true, steps: [{ text: 'I see it.' }] });
   const buffer = await picture.toBuffer();
   await page.locator('input[type="file"]').setInputFiles({ name: 'form.png', mimeType: 'image/png', buffer });
   await page.getByRole('button', { name: 'Open Image 1: form.png' }).click();

@@ -42,7 +42,7 @@ interface ActivityFloatsProps {
 
 type Section = 'plan' | 'files' | 'agents';
 
-export const ACTIVITY_TITLES: Record<Section, string> = {
+const ACTIVITY_TITLES: Record<Section, string> = {
   plan: 'Progress',
   files: 'Changes in this turn',
   agents: 'Subagents',
@@ -196,7 +196,7 @@ function agentsTrigger(agents: readonly FloatingAgent[]) {
 }
 
 /** Works, and waits for nobody. */
-export function isActiveSubagent(child: SubagentSummary): boolean {
+function isActiveSubagent(child: SubagentSummary): boolean {
   return isSummaryBusy(child) && !child.waiting;
 }
 

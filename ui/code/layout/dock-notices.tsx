@@ -61,7 +61,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
   );
 }
 
-export function rewoundText(files: number): string {
+function rewoundText(files: number): string {
   if (files === 0) return 'Rewound to your message';
   return `Rewound to your message and restored ${files} ${files === 1 ? 'file' : 'files'}`;
 }

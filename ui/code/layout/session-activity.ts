@@ -79,7 +79,7 @@ function outcomesOf(steps: readonly ToolStep[]): ReadonlyMap<string, string> {
 }
 
 /** In the order in which they were started, so that each keeps its animal. */
-export function sortedSubagents(summaries: readonly SubagentSummary[]): SubagentSummary[] {
+function sortedSubagents(summaries: readonly SubagentSummary[]): SubagentSummary[] {
   return summaries.toSorted(
     (a, b) => (a.time.created ?? 0) - (b.time.created ?? 0) || (a.id < b.id ? -1 : Number(a.id > b.id)),
   );

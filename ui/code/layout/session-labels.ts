@@ -6,7 +6,7 @@ import type { SessionMark } from '../workspace/live-views';
 /** What a session wants of the user, or does. */
 export type SessionStatus = 'Needs your input' | 'Working' | 'Message needs attention' | 'Queued' | 'Unread';
 
-export interface StatusFacts {
+interface StatusFacts {
   marks: ReadonlyMap<string, SessionMark>;
   queued: readonly QueuedSend[];
   unread: readonly string[];

@@ -1,24 +1,7 @@
-import '@varnok/shell/testing/set-up';
 import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
-import { persistent } from '@varnok/shell/lib/storage';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { startWorkspace } from '../testing/start-workspace';
 import { stubHost, userMessage } from '../testing/stub-host';
-import { createWorkspace, type Workspace } from '../workspace/workspace';
-
-let stop: (() => void) | undefined;
-beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
-});
-afterEach(() => stop?.());
-
-async function start(active: object): Promise<Workspace> {
-  persistent.writeJson('varnok-code-active', active);
-  const workspace = createWorkspace();
-  stop = workspace.start();
-  await expect.poll(() => workspace.store.getState().starting).toBe(false);
-  return workspace;
-}
 
 const capture = (app: string, destination: 'automatic' | 'current' | 'new') => ({
   app,
@@ -30,7 +13,7 @@ const capture = (app: string, destination: 'automatic' | 'current' | 'new') => (
 test('appshots wait for the start, go into the draft and begin anew when that is meant', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   appshotQueue.push(capture('Mail', 'current'));
-  const { store } = await start({ folder: '/shop', session: 'a' });
+  const { store } = await startWorkspace({ folder: '/shop', session: 'a' });
   const apps = (key: string) =>
     store
       .getState()
@@ -51,7 +34,7 @@ test('appshots wait for the start, go into the draft and begin anew when that is
 test('a new skill is asked for with the skill that makes them, in the project', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   host.answers['skills.list'] = [{ id: 'skill-creator', name: 'Skill creator', path: '/s', available: true }];
-  const { store, prepared } = await start({ folder: '/shop', session: 'a' });
+  const { store, prepared } = await startWorkspace({ folder: '/shop', session: 'a' });
   await prepared.forSkill();
   expect(store.getState().active).toEqual({ folder: '/shop', session: null });
   expect(store.getState().restores.get('/shop')).toMatchObject({

@@ -71,5 +71,3 @@ export function createPreparedSessions({ store, conversations, history }: Prepar
     },
   };
 }
-
-export type PreparedSessions = ReturnType<typeof createPreparedSessions>;

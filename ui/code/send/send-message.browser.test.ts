@@ -1,10 +1,8 @@
-import '@varnok/shell/testing/set-up';
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
-import { persistent } from '@varnok/shell/lib/storage';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { SendPayload } from '../composer/value/payload';
+import { startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
-import { createWorkspace, type Workspace } from '../workspace/workspace';
 
 const auto: ModelChoice = { kind: 'auto', profile: 'balanced' };
 const nothing = { images: [], documents: [] };
@@ -30,24 +28,9 @@ const shot = (id: string, app: string) => ({
   destination: 'current' as const,
 });
 
-let stop: (() => void) | undefined;
-beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
-});
-afterEach(() => stop?.());
-
-async function start(active: object): Promise<Workspace> {
-  persistent.writeJson('varnok-code-active', active);
-  const workspace = createWorkspace();
-  stop = workspace.start();
-  await expect.poll(() => workspace.store.getState().starting).toBe(false);
-  return workspace;
-}
-
 test('a first message shows at once and becomes the first turn of its session', async () => {
   const host = stubHost();
-  const { store, sending } = await start({ folder: '/shop', session: null });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
   const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
@@ -66,7 +49,7 @@ test('a first message shows at once and becomes the first turn of its session', 
 
 test('a refused message gives everything back, in front of what came meanwhile', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending, captures } = await start({ folder: '/shop', session: 'a' });
+  const { store, sending, captures } = await startWorkspace({ folder: '/shop', session: 'a' });
   captures.addShots([shot('1', 'Mail')]);
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
@@ -88,7 +71,7 @@ test('a refused message gives everything back, in front of what came meanwhile',
 
 test('whoever has left the conversation hears that the message did not go', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending, conversations } = await start({ folder: '/shop', session: 'a' });
+  const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
   const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
@@ -100,7 +83,7 @@ test('whoever has left the conversation hears that the message did not go', asyn
 
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending, captures } = await start({ folder: '/shop', session: 'a' });
+  const { store, sending, captures } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.answers['session.send'] = { session: 'a' };
   const files = (count: number) => Array.from({ length: count }, (_, at) => ({ uri: `file:///${at}`, name: `${at}` }));
   captures.addShots([shot('1', 'Mail'), shot('2', 'Notes')]);
@@ -123,7 +106,7 @@ test('a message without a project gets a folder of its own, with the rights its 
   const yolo = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
   host.answers['project.open'] = { models: [], mode: 'plan', permissions: yolo, current: null };
   host.answers['session.send'] = new Error('No');
-  const { store, sending } = await start({ folder: null, session: null });
+  const { store, sending } = await startWorkspace({ folder: null, session: null });
   const send = () => sending.send(payload('Sort my photos'), auto, nothing, 'normal', 'msg_1');
   expect(await send()).toBe(false);
   host.answers['session.send'] = { session: 'loose' };
@@ -139,7 +122,7 @@ test('a message without a project gets a folder of its own, with the rights its 
 
 test('a worktree takes the conversation along, and what fails there is told', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending } = await start({ folder: '/shop', session: null });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
   const moved = [{ uri: 'file:///worktrees/run-1/cart.ts', name: 'cart.ts' }];
   host.answers['project.worktree'] = { directory: '/worktrees/run-1', project: '/shop', files: moved };
   host.answers['session.send'] = new Error('The disk is full.');
@@ -154,7 +137,7 @@ test('a worktree takes the conversation along, and what fails there is told', as
 
 test('while the agent works a message joins the queue, and an app can stop one', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending } = await start({ folder: '/shop', session: 'a' });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.show('a', '/shop', {}, { working: true });
   expect(await sending.send(payload('Then this'), auto, nothing, 'normal', 'msg_1')).toBe(true);
   expect([host.asked('session.queue').length, store.getState().pending.size]).toEqual([1, 0]);

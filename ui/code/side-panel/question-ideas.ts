@@ -1,6 +1,6 @@
 import { code } from '@varnok/shell/bridge';
 
-export const SIDE_QUESTION_PROMPT = [
+const SIDE_QUESTION_PROMPT = [
   'Suggest two short, distinct side questions that the USER could ask about the current task.',
   "Use the user's latest language and make the questions specific to the conversation so far.",
   "Write each question in the user's voice. Avoid unsupported assumptions. Do not answer the questions.",

@@ -172,7 +172,7 @@ export function createConversations({ store, projects, models, showViews }: Conv
 export type Conversations = ReturnType<typeof createConversations>;
 
 /** Unchanged rows stay the same objects, and an unchanged list the same list: most refreshes bring no news. */
-export function keepRows(
+function keepRows(
   last: readonly ConversationEntry[],
   next: readonly ConversationEntry[],
 ): readonly ConversationEntry[] {

@@ -7,7 +7,7 @@ import { shareEqual } from '../records/share-equal';
 import { conversationKey } from './current-session';
 
 /** By conversation key. Holds only views whose messages are complete. */
-export type LiveViewMap = ReadonlyMap<string, CodeViewEvent>;
+type LiveViewMap = ReadonlyMap<string, CodeViewEvent>;
 
 /** What the sidebar shows of a running or opened session. Equal marks are the same record. */
 export interface SessionMark {
@@ -19,7 +19,7 @@ export interface SessionMark {
   model?: string | null;
 }
 
-export interface LiveViewsOptions {
+interface LiveViewsOptions {
   marked: (session: string, mark: SessionMark) => void;
   /** A session has ended its work. */
   rested: (session: string) => void;

@@ -24,7 +24,7 @@ const STORED_KEY = 'varnok-code-panels-v1';
 /** Terminals, subagents and pictures of the conversation end with the page. */
 const STORED_KINDS: readonly TabKind[] = ['canvas', 'file', 'browser', 'files', 'changes', 'side', 'new'];
 
-export type Panels = ReadonlyMap<string, SidePanelState>;
+type Panels = ReadonlyMap<string, SidePanelState>;
 
 /** What comes back after a reload. */
 export function panelsToStore(panels: Panels): Record<string, SidePanelState> {

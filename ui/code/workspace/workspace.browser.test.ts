@@ -1,26 +1,11 @@
-import '@varnok/shell/testing/set-up';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { persistent } from '@varnok/shell/lib/storage';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { readDraftImages, writeDraftImages } from '../composer/attachments/image-drafts';
+import { startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { migrateFolderDrafts } from './draft-migration';
-import { createWorkspace, type Workspace } from './workspace';
-
-let stop: (() => void) | undefined;
-beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
-});
-afterEach(() => stop?.());
-
-async function start(): Promise<Workspace> {
-  const workspace = createWorkspace();
-  stop = workspace.start();
-  await expect.poll(() => workspace.store.getState().starting).toBe(false);
-  return workspace;
-}
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/shop' },
@@ -28,10 +13,9 @@ const rows: ConversationEntry[] = [
 ];
 
 test('it opens where it was left, and again when the host has ended', async () => {
-  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const host = stubHost({ rows });
   host.answers['project.open'] = { models: [], mode: 'build', current: 'a' };
-  const { store, views } = await start();
+  const { store, views } = await startWorkspace({ folder: '/shop', session: 'a' });
   expect(host.asked('project.open')).toEqual([{ directory: '/shop', session: 'a' }]);
   // Opening the folder has shown the session already.
   expect(host.asked('session.open')).toEqual([]);
@@ -52,18 +36,17 @@ test('a start that fails leaves a workspace to go on with', async () => {
   bridge.code.projects = async () => {
     throw new Error('The settings are locked.');
   };
-  const { store, conversations } = await start();
+  const { store, conversations } = await startWorkspace();
   expect(store.getState()).toMatchObject({ folders: [], notice: 'The settings are locked.', draftFolder: '/draft' });
   await conversations.create(undefined);
   expect(host.asked('session.new')).toEqual([{ directory: '/draft' }]);
 });
 
 test('a conversation that cannot be opened says so and can be tried again', async () => {
-  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const host = stubHost({ rows });
   const opened = host.answers['project.open'];
   host.answers['project.open'] = new Error('The folder /shop no longer exists. Choose another one.');
-  const { store, projects } = await start();
+  const { store, projects } = await startWorkspace({ folder: '/shop', session: 'a' });
   await expect.poll(() => store.getState().unreachable).toBe('a');
   expect(store.getState().notice).toContain('no longer exists');
   host.answers['project.open'] = opened;
@@ -74,7 +57,7 @@ test('a conversation that cannot be opened says so and can be tried again', asyn
 
 test('late answers never undo a newer choice', async () => {
   const host = stubHost({ rows });
-  const { store, conversations } = await start();
+  const { store, conversations } = await startWorkspace();
   const slow = heldAnswer();
   const show = host.answers['session.open'];
   host.answers['session.open'] = slow.answer;
@@ -98,7 +81,7 @@ test('late answers never undo a newer choice', async () => {
 
 test('the end of work refreshes the list once; two quick presses make one conversation', async () => {
   const host = stubHost({ rows });
-  const { conversations } = await start();
+  const { conversations } = await startWorkspace();
   const listings = host.asked('conversations.list').length;
   host.show('b', '/shop', {}, { working: true });
   host.show('b');
@@ -111,7 +94,7 @@ test('the end of work refreshes the list once; two quick presses make one conver
 test('what goes away while it is open leaves the user in its project', async () => {
   const worktree = { id: 'w', directory: '/worktrees/run-1', project: '/shop' };
   const host = stubHost({ rows: [worktree] });
-  const { store, conversations } = await start();
+  const { store, conversations } = await startWorkspace();
   await conversations.open(worktree.directory, 'w');
   expect(store.getState().active).toMatchObject({ folder: worktree.directory, project: '/shop' });
   host.answers['conversations.list'] = [];
@@ -124,9 +107,8 @@ test('what goes away while it is open leaves the user in its project', async () 
 });
 
 test('undo asks for an empty draft and gives the words back; redo takes them away again', async () => {
-  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const host = stubHost({ rows });
-  const { store, history } = await start();
+  const { store, history } = await startWorkspace({ folder: '/shop', session: 'a' });
   history.draftChanged(false);
   await history.undo();
   expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
@@ -140,9 +122,8 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
 });
 
 test('a message that waits for a rewind moves with its fork, and the user stays where they went', async () => {
-  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
   const host = stubHost({ rows });
-  const { store, history, conversations } = await start();
+  const { store, history, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.show('a', '/shop', { messages: [userMessage('msg_1', 'Fix')] });
   const slow = heldAnswer();
   host.answers['session.fork'] = slow.answer;

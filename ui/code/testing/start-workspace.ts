@@ -1,0 +1,21 @@
+import '@varnok/shell/testing/set-up';
+import { persistent } from '@varnok/shell/lib/storage';
+import { afterEach, beforeEach, expect } from 'vitest';
+import type { ActiveConversation } from '../workspace/current-session';
+import { createWorkspace, type Workspace } from '../workspace/workspace';
+
+let stop: (() => void) | undefined;
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+});
+afterEach(() => stop?.());
+
+/** A workspace without its page, where the user left it; it ends with the test. */
+export async function startWorkspace(active?: ActiveConversation): Promise<Workspace> {
+  if (active) persistent.writeJson('varnok-code-active', active);
+  const workspace = createWorkspace();
+  stop = workspace.start();
+  await expect.poll(() => workspace.store.getState().starting).toBe(false);
+  return workspace;
+}
