@@ -104,7 +104,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atMost('Thread of another of 300 conversations, from its data', change.median, 100, 'ms'),
       atMost('Whole renders of the sidebar while ten sessions answer', sidebarRenders, 0, ''),
-      atMost('A key press while ten sessions answer, beyond one while none does', more, KEY, 'ms'),
+      atMost('A key press while ten sessions answer, beyond one while none does', more, FRAME, 'ms'),
     ];
   },
   async 'picture-marks'() {
