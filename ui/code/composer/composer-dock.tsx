@@ -262,7 +262,6 @@ export function ComposerDock(props: ComposerDockProps) {
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
   const goal = useGoalDisplay(folder, goalSession, working, goalRevision);
-  const isHeld = useHolding(!session || (project !== undefined && (!project.goal || goal.isKnown)));
   useComposerFocus(editor, !opening && !question);
   const changeGoal = (action: GoalAction) =>
     void run(async () => {
@@ -303,7 +302,7 @@ export function ComposerDock(props: ComposerDockProps) {
           />,
           props.taskSlot,
         )}
-      <div className="composer-area" hidden={question !== undefined} data-holding={isHeld ? '' : undefined}>
+      <div className="composer-area" hidden={question !== undefined}>
         {busyFolder && !isEmpty && (
           <BusyFolderCard
             busyFolder={busyFolder}
@@ -441,19 +440,6 @@ function fileDrop(drop: (event: DragEvent) => void) {
     },
     onDrop: drop,
   };
-}
-
-/** The composer waits a moment for the goal, so that it doesn't jump when the pill appears. */
-const LONGEST_HOLD = 300;
-
-function useHolding(isReady: boolean): boolean {
-  const [isHeld, setIsHeld] = useState(!isReady);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsHeld(false), LONGEST_HOLD);
-    return () => clearTimeout(timer);
-  }, []);
-  if (isHeld && isReady) setIsHeld(false);
-  return isHeld && !isReady;
 }
 
 /** Whoever opens a conversation or has answered a question goes on writing. */

@@ -46,8 +46,6 @@ export function useGoalDisplay(folder: string, session: string | undefined, work
     goal: current.shown,
     enter: current.enter,
     closing: current.closing,
-    /** The goal is known, or known to be none. */
-    isKnown: latest !== undefined,
     canChange: !!latest,
     settled: () => setDisplay((last) => (last.closing ? { ...last, shown: undefined, closing: false } : last)),
   };
