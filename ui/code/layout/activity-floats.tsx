@@ -112,7 +112,13 @@ export function ActivityFloats(props: ActivityFloatsProps) {
             <h3 ref={heading} tabIndex={-1}>
               {ACTIVITY_TITLES[shown]}
             </h3>
-            <button type="button" className="icon-button" aria-label="Close activity details" onClick={closeToTrigger}>
+            <button
+              type="button"
+              className="icon-button"
+              aria-label="Close activity details"
+              data-tooltip="Close"
+              onClick={closeToTrigger}
+            >
               <Icon name="x" />
             </button>
           </header>

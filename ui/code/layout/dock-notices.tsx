@@ -22,6 +22,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
             type="button"
             className="icon-button"
             aria-label="Dismiss"
+            data-tooltip="Dismiss"
             onClick={() => store.setState({ notice: undefined })}
           >
             <Icon name="x" />
@@ -50,6 +51,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
             type="button"
             className="icon-button"
             aria-label="Dismiss app notice"
+            data-tooltip="Dismiss app notice"
             onClick={() => store.setState({ appIssue: undefined })}
           >
             <Icon name="x" />

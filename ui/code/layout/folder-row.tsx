@@ -73,6 +73,7 @@ export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, f
           type="button"
           className="icon-button"
           aria-label={`${name} options`}
+          data-tooltip="Options"
           aria-haspopup="menu"
           aria-expanded={isOpen}
           onClick={({ currentTarget }) => toggleAnchoredMenu(currentTarget, owner, menu)}

@@ -127,6 +127,7 @@ export const SessionRow = memo(function SessionRow({
           type="button"
           className="icon-button"
           aria-label={`${title} options`}
+          data-tooltip="Options"
           aria-haspopup="menu"
           aria-expanded={isOpen}
           onClick={({ currentTarget }) => toggleAnchoredMenu(currentTarget, owner, menu)}
