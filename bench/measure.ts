@@ -43,7 +43,7 @@ const TARGET = 20;
 
 export function printHead(): void {
   const load = loadavg()[0] ?? 0;
-  if (load > availableParallelism() / 4) {
+  if (load > availableParallelism() / 2) {
     console.log('Other programs keep this machine busy: times are longer than on one at rest, ratios less so.\n');
   }
   console.log(`${' '.repeat(NAME)}${'figure'.padStart(VALUE)}   ${'target'.padEnd(TARGET)}met`);

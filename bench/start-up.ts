@@ -156,5 +156,8 @@ async function whenOpen(): Promise<{ loading: number; shown: number }> {
     };
     new PerformanceObserver((list) => seen(list.getEntries())).observe({ type: 'mark', buffered: true });
   });
-  return { loading: performance.timeOrigin, shown: performance.timeOrigin + mark.startTime };
+  let shown = mark.startTime;
+  // Something to click on must be there as well.
+  while (!document.querySelector('#root button')) shown = await new Promise<number>(requestAnimationFrame);
+  return { loading: performance.timeOrigin, shown: performance.timeOrigin + shown };
 }
