@@ -24,6 +24,17 @@ test('the token is asked for once, also when there is none, and again after the 
   expect(asked()).toBe(3);
 });
 
+test('a status that was asked for ahead answers once, and not after the account changed', async () => {
+  const user = { id: 'u1', email: '', name: '', image: null };
+  const answers = [{ signedIn: true, user }, { signedIn: false }, { signedIn: true, user }, { signedIn: false }];
+  const { account } = setUp({ 'account.status': () => answers.shift() });
+  account.prepareStatus();
+  expect([(await account.status()).signedIn, (await account.status()).signedIn]).toEqual([true, false]);
+  account.prepareStatus();
+  account.accountChanged();
+  expect((await account.status()).signedIn).toBe(false);
+});
+
 test('a failed request for the token is not remembered', async () => {
   const answers = [() => Promise.reject(new Error('busy')), () => ({ token: 'a' })];
   const { account } = setUp({ 'account.token': () => answers.shift()?.() });

@@ -35,8 +35,9 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
   let loginURL: string | undefined;
   let firstStatus: Promise<unknown> | undefined;
 
-  const dropToken = () => {
+  const dropAnswers = () => {
     token = undefined;
+    firstStatus = undefined;
     age++;
   };
 
@@ -61,7 +62,7 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
   return {
     currentToken,
     accountChanged() {
-      dropToken();
+      dropAnswers();
       changed();
     },
     prepareStatus() {
@@ -70,9 +71,8 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
       firstStatus.catch(() => {});
     },
     async status() {
-      dropToken();
       const answer = firstStatus ?? core.call('account.status');
-      firstStatus = undefined;
+      dropAnswers();
       return readStatus(await answer);
     },
     async login() {
@@ -93,7 +93,7 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
       try {
         return readStatus(await core.call('account.loginWait'));
       } finally {
-        dropToken();
+        dropAnswers();
         // The user may have begun anew meanwhile.
         if (loginURL === waitedFor) loginURL = undefined;
       }
@@ -101,7 +101,7 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
     cancel: () => core.call('account.loginCancel'),
     async logout() {
       const result = await core.call('account.logout');
-      dropToken();
+      dropAnswers();
       return result;
     },
   };

@@ -28,7 +28,7 @@ export interface BrowserOptions {
 
 /**
  * Black until the interface is there; Chromium keeps the window's place under this address.
- * (A first page of the app origin was not faster, and would be open to every program.)
+ * (With a first page of the app origin the window stayed white for longer.)
  */
 const START_PAGE = 'data:text/html,<title>Varnok</title><body style="background:black">';
 
