@@ -76,6 +76,7 @@ function planCall(plan: readonly string[], done: number) {
 
 export function lookAround(task: ModelTask, seen: readonly Seen[], messages: readonly ChatMessage[]): ScriptedStep {
   const words = keywords(task.asked);
+  const mentioned = mentionedFiles(task.asked);
   const plan = [
     'Look at the folder',
     'Read what describes it',
@@ -97,14 +98,26 @@ export function lookAround(task: ModelTask, seen: readonly Seen[], messages: rea
   }
   const places = closestFiles(searches, words);
   if (seen.filter(({ tool }) => tool === 'todowrite').length < plan.length + 1) {
-    const reads = places.map(({ path }) => ({ tool: 'read', input: { path, limit: 400 } }));
+    const paths = new Set([...mentioned, ...places.map(({ path }) => path)]);
+    const reads = [...paths].map((path) => ({ tool: 'read', input: { path, limit: 400 } }));
     return { calls: [...reads, planCall(plan, plan.length)] };
   }
+  const shown = mentioned.map((path) => describeFile(path, plain(resultOf(seen, 'read', path))));
+  const answer = places.length > 0 || shown.length === 0 ? [found(places, words, seen)] : [];
   return {
-    text: [introduction(task.directory, seen, names), found(places, words, seen), connectText(messages, names)].join(
-      '\n\n',
-    ),
+    text: [introduction(task.directory, seen, names), ...shown, ...answer, connectText(messages, names)].join('\n\n'),
   };
+}
+
+/** Paths that the composer put into the text behind an "@". */
+const mentionedFiles = (asked: string) =>
+  [...new Set([...asked.matchAll(/(?<=^|\s)@([^\s@]+\.\w+)/g)].map(([, path = '']) => path))].slice(0, 3);
+
+function describeFile(path: string, text: string): string {
+  const defined = definitions(text, ['']);
+  if (defined.length > 0) return `\`${path}\` defines ${listed(defined)}.`;
+  const first = text.split('\n').find((line) => line.trim());
+  return first ? `\`${path}\` begins with ${code(first)}.` : `\`${path}\` is empty.`;
 }
 
 /** A conversation without a project has an empty folder of its own. */
@@ -142,11 +155,12 @@ function introduction(directory: string, seen: readonly Seen[], names: readonly 
     .filter((each) => each.count > 0)
     .sort((a, b) => b.count - a.count);
   const [largest, second] = folders;
-  if (largest && second) {
+  if (!largest || (largest.count + (second?.count ?? 0)) * 2 <= count) return sentences.join(' ');
+  if (second) {
     sentences.push(
       `Most of it lies in \`${largest.folder}\` (${largest.count}) and \`${second.folder}\` (${second.count}).`,
     );
-  } else if (largest) sentences.push(`Most of it lies in \`${largest.folder}\`.`);
+  } else sentences.push(`Most of it lies in \`${largest.folder}\`.`);
   return sentences.join(' ');
 }
 
@@ -236,7 +250,7 @@ function closestFiles(searches: readonly Seen[], words: readonly string[]): Plac
 
 const COMMON = new Set(
   (
-    'a about add after all also and any are ask be been before better but can change could create do does done each every ' +
+    'a about add after all also and any are around ask be been before better but can change could create do does done each every ' +
     'faster file files find fix for from get give good have hello help here how improve in into is it its just like look ' +
     'make many me more most much must my need new not now of on only or other our out over please project quickly show ' +
     'slower so some tell than thank thanks that the their them then there these they thing things this those to too ' +
@@ -247,7 +261,7 @@ const COMMON = new Set(
 /** Words of the request worth searching for. */
 function keywords(asked: string): string[] {
   // Tokens of canvases and apps carry addresses.
-  const text = asked.replace(/\]\(varnok:[^)]*\)/g, ' ');
+  const text = asked.replace(/\]\(varnok:[^)]*\)|(?<=^|\s)@\S+/g, ' ');
   const words = text.match(/[\p{L}\d_][\p{L}\d_.-]{2,40}/gu) ?? [];
   const telling = words.map((word) => word.replace(/[.-]+$/, '')).filter((word) => !COMMON.has(word.toLowerCase()));
   return [...new Set(telling)].slice(0, 3).map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
