@@ -31,6 +31,8 @@ const TELL_MARKS = `process.on('exit', () => {
   require('node:fs').writeFileSync(process.env.BENCH_MARKS, JSON.stringify(marks));
 });`;
 
+const START_LIMIT_MS = 30_000;
+
 const now = () => performance.timeOrigin + performance.now();
 
 /** Starts a signed-in application and an empty window in turns; the first round only fills their profiles. */
@@ -131,7 +133,9 @@ async function startVarnok(folder: string, service: TestService, route: string):
 
 /** Asked once the interface loads, so that the question slows nothing that comes before. */
 async function readPage(port: number): Promise<{ loading: number; shown: number }> {
+  const limit = now() + START_LIMIT_MS;
   for (;;) {
+    if (now() > limit) throw new Error('The application did not start');
     await wait(50);
     const answer = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => undefined);
     const pages: { url: string; webSocketDebuggerUrl: string }[] = (await answer?.json()) ?? [];
