@@ -72,12 +72,13 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
       const session = event.view.session?.id;
       const key = conversationKey(event.directory, session);
       const last = views.get(key);
-      // A part of a view that was never here tells enough for the sidebar; opening the session brings the whole.
-      if (last || !isPart) {
-        views.set(key, isPart ? applyViewPart(last, event) : shareMessages(last, event));
+      const whole = isPart ? last && applyViewPart(last, event) : shareMessages(last, event);
+      if (whole) {
+        views.set(key, whole);
         showSoon();
       }
-      if (session !== undefined) mark(session, event, isPart && !last);
+      // A part of a view that was never here tells enough for the sidebar; opening the session brings the whole.
+      if (session !== undefined) mark(session, whole ?? event, !whole);
     },
     /** For whoever has just been told that a view is there. */
     show,

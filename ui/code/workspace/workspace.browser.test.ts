@@ -1,4 +1,5 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import type { Message } from '@varnok/desktop/shared/session-records';
 import { persistent } from '@varnok/shell/lib/storage';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
@@ -89,6 +90,22 @@ test('the end of work refreshes the list once; two quick presses make one conver
   expect(host.asked('conversations.list').length).toBe(listings + 1);
   await Promise.all([conversations.create('/shop'), conversations.create('/shop')]);
   expect(host.asked('session.new')).toEqual([{ directory: '/shop' }]);
+});
+
+test('a session keeps the model it is marked with while only words arrive', async () => {
+  const host = stubHost({ rows });
+  const { store } = await startWorkspace();
+  const answer: Message = {
+    type: 'assistant',
+    id: 'msg_2',
+    model: { providerID: 'varnok', id: 'large' },
+    content: [],
+    time: {},
+  };
+  host.show('b', '/shop', { messages: [answer] }, { working: true });
+  const words = { status: 'ready', session: { id: 'b', title: 'Cart' }, liveText: { 'msg_2:1': 'Done' } };
+  host.event('view.part', { directory: '/shop', view: words, working: true });
+  expect(store.getState().marks.get('b')).toEqual({ title: 'Cart', working: true, waits: false, model: 'large' });
 });
 
 test('what goes away while it is open leaves the user in its project', async () => {
