@@ -2,7 +2,7 @@ import { json, Refusal, type Routes } from '../http/answer';
 import { readJson } from '../http/request-body';
 import { isWithin, type Stored } from '../store';
 import { type AccountRecords, endSessions, findAccount, signedOut } from './account-records';
-import type { PasswordCheck } from './passwords';
+import { type PasswordCheck, WRONG_PASSWORD } from './passwords';
 import { digestOf } from './secrets';
 
 const KEPT_MS = 30 * 24 * 3_600_000;
@@ -54,7 +54,7 @@ export function createDeletion({ records, passwords, removeData, now }: Deletion
       else {
         const account = findAccount(records.value, session.account);
         if (!(await passwords.isRight(account, password))) {
-          throw new Refusal(403, 'This password is not right. Try again.');
+          throw new Refusal(403, WRONG_PASSWORD);
         }
         await start(account.id, typeof operation === 'string' ? operation : '');
         await finish(account.id);

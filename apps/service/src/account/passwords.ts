@@ -4,6 +4,7 @@ import type { Account } from './account-records';
 
 export const SHORTEST_PASSWORD = 8;
 export const TOO_SHORT = `Choose a password with at least ${SHORTEST_PASSWORD} characters.`;
+export const WRONG_PASSWORD = 'This password is not right. Try again.';
 
 /** About a fifth of a second and 32 MiB for each guess. */
 const COST = { N: 2 ** 15, r: 8, p: 3 };

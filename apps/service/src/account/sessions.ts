@@ -2,7 +2,7 @@ import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readJson } from '../http/request-body';
 import { isWithin, type Stored } from '../store';
 import { type AccountRecords, endSessions, findAccount, readEmail, userOf } from './account-records';
-import { hashPassword, type PasswordCheck, SHORTEST_PASSWORD, TOO_SHORT } from './passwords';
+import { hashPassword, type PasswordCheck, SHORTEST_PASSWORD, TOO_SHORT, WRONG_PASSWORD } from './passwords';
 
 export interface SessionOptions {
   records: Stored<AccountRecords>;
@@ -11,8 +11,6 @@ export interface SessionOptions {
   /** How long after the password was given the device list is shown. */
   freshForMs: number;
 }
-
-const WRONG_PASSWORD = 'This password is not right. Try again.';
 
 /** Devices and passwords of the account that asks. */
 export function sessionRoutes({ records, passwords, now, freshForMs }: SessionOptions): SignedInRoutes {

@@ -4,7 +4,7 @@ import type { Stored } from '../store';
 import { type AccountRecords, addAccount, type DeviceCode, readEmail } from './account-records';
 import { isAlive } from './device-sign-in';
 import { html, page } from './page';
-import { hashPassword, type PasswordCheck, SHORTEST_PASSWORD, TOO_SHORT } from './passwords';
+import { hashPassword, type PasswordCheck, SHORTEST_PASSWORD, TOO_SHORT, WRONG_PASSWORD } from './passwords';
 
 export interface SignInPageOptions {
   records: Stored<AccountRecords>;
@@ -47,7 +47,7 @@ export function signInPageRoutes({ records, passwords, now }: SignInPageOptions)
       return form({ ...state, problem: TOO_SHORT, status: 400 }, isFirst);
     }
     if (account && !(await passwords.isRight(account, password))) {
-      return form({ ...state, newEmail: '', problem: 'This password is not right. Try again.', status: 400 });
+      return form({ ...state, newEmail: '', problem: WRONG_PASSWORD, status: 400 });
     }
     const passwordHash = account ? '' : await hashPassword(password);
     const settled = await settle(state.code, (code, draft) => {
