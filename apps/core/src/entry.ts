@@ -1,6 +1,6 @@
 import { createLineReader } from '@varnok/code-cli/shared/line-reader';
 import { SERVICE_ORIGIN } from '@varnok/desktop/shared/service-records';
-import { isRecord } from '@varnok/desktop/shared/values';
+import { isRecord, messageOf } from '@varnok/desktop/shared/values';
 import { createAccountMethods } from './account';
 import { createAccountService } from './device-sign-in';
 import { sessionFile } from './session-file';
@@ -24,7 +24,7 @@ async function answer(line: string): Promise<void> {
     if (!run) throw new Error('This request is not known.');
     outcome = { result: await run() };
   } catch (error) {
-    outcome = { error: { code: -32000, message: error instanceof Error ? error.message : String(error) } };
+    outcome = { error: { code: -32000, message: messageOf(error) } };
   }
   process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
 }
