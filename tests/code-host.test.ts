@@ -89,7 +89,7 @@ test('what the user refuses does not happen, and the agent goes on', async () =>
     await host.call('session.reply', { directory: folder, session, id, decision: 'reject' });
   }
   const done = await host.rest(session);
-  expect(tools(done)[0]?.state).toMatchObject({ status: 'error', error: { message: /did not allow/ } });
+  expect(tools(done)[0]?.state).toMatchObject({ status: 'error', error: { message: expect.stringContaining('did not allow') } });
   await expect(readFile(file('new.txt'))).rejects.toThrow('ENOENT');
   expect(await readFile(file('kept.txt'), 'utf8')).toBe('kept');
 });
