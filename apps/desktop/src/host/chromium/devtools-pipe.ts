@@ -26,8 +26,6 @@ export interface Session {
   readonly id: string | undefined;
   send<M extends keyof Commands>(method: M, ...params: Parameters<M>): Promise<Commands[M]['returnType']>;
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): Unsubscribe;
-  /** Every event, for those who pass them on. */
-  onAny(listener: (event: { method: string; params: unknown }) => void): Unsubscribe;
 }
 
 /** DevTools messages over two pipes: JSON, each message ended by a zero byte. */
@@ -66,7 +64,6 @@ export class DevToolsPipe {
       id,
       send: (method, ...params) => this.#send(id, method, params[0]),
       on: (event, listener) => this.#listen(`${id ?? ''} ${event}`, listener),
-      onAny: (listener) => this.#listen(`${id ?? ''} *`, listener),
     };
   }
 
@@ -112,12 +109,8 @@ export class DevToolsPipe {
     }
     if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(session);
     if (method === 'Target.detachedFromTarget') this.#reject(detached(params), 'the page has gone');
-    for (const listener of this.#of(session, method)) listener(params as never);
-    for (const listener of this.#of(session, '*')) listener({ method, params } as never);
-  }
-
-  #of(session: string | undefined, event: string): ((params: never) => void)[] {
-    return Array.from(this.#listeners.get(`${session ?? ''} ${event}`) ?? []);
+    const listeners = this.#listeners.get(`${session ?? ''} ${method}`) ?? [];
+    for (const listener of Array.from(listeners)) listener(params as never);
   }
 
   #reject(session: string | undefined, why: string): void {
