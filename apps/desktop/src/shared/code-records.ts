@@ -74,21 +74,6 @@ export interface SentImage {
   marks?: unknown;
   mention?: Mention;
 }
-export interface SendParams {
-  directory: string;
-  session: string | null;
-  /** Becomes the id of the user message. */
-  id: string;
-  choice: ModelChoice;
-  text: string;
-  images: SentImage[];
-  files: AttachedFile[];
-  skills: SkillRef[];
-  computer?: true;
-  computerSession?: string;
-  apps?: string[];
-  app?: string;
-}
 /** An app needs attention before a message can run. */
 export interface AppIssue {
   message: string;

@@ -34,9 +34,6 @@ export interface DeviceSession {
   userAgent: string;
   createdAt: Time;
 }
-export interface DeletionState {
-  state: 'deleted' | 'closing' | null;
-}
 
 export interface WeeklyUsage {
   enabled: boolean;
