@@ -44,10 +44,32 @@ export class Draft {
     this.add({ kind: 'layer_add', ...placeOf(target), index, ...(orderIndex !== undefined && { orderIndex }), layer });
     this.touch(target);
   }
+
+  /** The indexes count once the layer has left its old place. */
+  moveLayer(from: LayerLocation, to: ContainerTarget, toIndex: number, toOrderIndex?: number): void {
+    const { frameId: fromFrameId, parentId: fromParentId } = placeOf(from);
+    const { pageId, frameId: toFrameId, parentId: toParentId } = placeOf(to);
+    const { orderIndex: fromOrderIndex } = orderIndexOf(from);
+    this.add({
+      kind: 'layer_move',
+      pageId,
+      layerId: from.layer.id,
+      fromFrameId,
+      fromParentId,
+      fromIndex: from.index,
+      ...(fromOrderIndex !== undefined && { fromOrderIndex }),
+      toFrameId,
+      toParentId,
+      toIndex,
+      ...(toOrderIndex !== undefined && { toOrderIndex }),
+    });
+    this.touch(from);
+    this.touch(to);
+  }
 }
 
 /** The ids that lead to a list of layers. */
-export function placeOf(target: ContainerTarget): { pageId: string; frameId: string | null; parentId: string | null } {
+function placeOf(target: ContainerTarget): { pageId: string; frameId: string | null; parentId: string | null } {
   return { pageId: target.page.id, frameId: target.frame?.id ?? null, parentId: parentIdOf(target) };
 }
 

@@ -236,22 +236,9 @@ function reorderLayer(draft: Draft, from: LayerLocation, reorder: Reorder): void
     throw new CanvasError('NOT_FOUND', `Target parent "${toParentId}" in frame "${toFrameId}" not found.`);
   }
   if (target.page.id !== page.id) throw new CanvasError('INVALID_INPUT', 'Cannot move layers between pages.');
-  draft.touch(target);
   const staysInList = toFrameId === frameId && toParentId === parentId;
   const toIndex = clamp(reorder.index, target.list.length - (staysInList ? 1 : 0));
   if (staysInList && toIndex === from.index) return;
-  const order = pageOrder(page);
-  draft.add({
-    kind: 'layer_move',
-    pageId: page.id,
-    layerId: layer.id,
-    fromFrameId: frameId,
-    fromParentId: parentId,
-    fromIndex: from.index,
-    ...(isPageRoot(from) && { fromOrderIndex: order.indexOf(layer.id) }),
-    toFrameId,
-    toParentId,
-    toIndex,
-    ...(isPageRoot(target) && { toOrderIndex: clamp(reorder.index, order.length) }),
-  });
+  const orderIndex = isPageRoot(target) ? clamp(reorder.index, pageOrder(page).length) : undefined;
+  draft.moveLayer(from, target, toIndex, orderIndex);
 }

@@ -10,10 +10,9 @@ import {
 } from '../document/find-layer';
 import { makeId } from '../document/ids';
 import { pageOrder } from '../document/page-items';
-import { isPageRoot } from '../document/revise';
 import type { CanvasDocument, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerMoveOp, LayerPropOp } from './apply-ops';
-import { type Draft, placeOf } from './draft';
+import type { Draft } from './draft';
 import type { UndoEntry } from './history';
 import { overlap, targetOf } from './merge-test';
 
@@ -202,19 +201,6 @@ function revertMove(draft: Draft, op: LayerMoveOp, later: LaterChanges): Preserv
     touchAround(draft.doc, later.touched, layerId);
     return { targetId: layerId, field: 'order', reason: 'Destination changed later' };
   }
-  const from = placeOf(location);
-  draft.add({
-    kind: 'layer_move',
-    pageId,
-    layerId,
-    fromFrameId: from.frameId,
-    fromParentId: from.parentId,
-    fromIndex: location.index,
-    ...(isPageRoot(location) && { fromOrderIndex: pageOrder(location.page).indexOf(layerId) }),
-    toFrameId: fromFrameId,
-    toParentId: fromParentId,
-    toIndex: op.fromIndex,
-    ...(isPageRoot(target) && op.fromOrderIndex !== undefined && { toOrderIndex: op.fromOrderIndex }),
-  });
+  draft.moveLayer(location, target, op.fromIndex, op.fromOrderIndex);
   return undefined;
 }
