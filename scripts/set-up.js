@@ -49,13 +49,13 @@ function sourceDigest() {
     const stats = statSync(path);
     if (stats.isDirectory()) {
       for (const name of readdirSync(path).sort()) {
-        if (name !== 'node_modules' && name !== 'dist' && name !== 'file-viewer') visit(join(path, name));
+        if (name !== 'node_modules' && name !== 'dist') visit(join(path, name));
       }
     } else if (!/\.test\.tsx?$/.test(path)) {
       hash.update(`${relative(root, path)} ${stats.size} ${stats.mtimeMs}\n`);
     }
   };
-  for (const name of ['apps', 'ui', 'scripts', 'package-lock.json']) visit(join(root, name));
+  for (const name of ['apps', 'ui', 'scripts', 'package.json', 'package-lock.json']) visit(join(root, name));
   return hash.digest('hex');
 }
 
