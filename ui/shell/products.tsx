@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, useEffect, useState } from 'react';
+import { pathOf } from './layout/routes';
 
 /**
  * A product in a chunk of its own. Once that is loaded the product is drawn at once; what
@@ -38,7 +39,7 @@ export async function loadProduct(path: string): Promise<void> {
 /** The given route, once its product is loaded; until then the one before, or the page would be blank meanwhile. */
 export function useLoadedRoute(route: string): string {
   const [last, setLast] = useState(route);
-  const [path = ''] = route.split('?');
+  const path = pathOf(route);
   useEffect(() => {
     let isLatest = true;
     void loadProduct(path).then(() => {

@@ -17,7 +17,7 @@ import { clientRouter, currentRoute } from './client-router';
 import { type ApplicationLayoutContext, LayoutContext } from './layout-context';
 import { DiscardDialog, type NavigationGuard } from './navigation-guard';
 import { loadReturnRoutes, rememberChatRoute, rememberRoute, returnRoute } from './return-routes';
-import type { SettingsSectionId } from './routes';
+import { pathOf, type SettingsSectionId } from './routes';
 import type { SideControlsProps } from './side-controls';
 import './application-layout.css';
 
@@ -40,8 +40,6 @@ interface ApplicationLayoutProps {
   /** What the route shows besides Chat and settings. */
   children?: ReactNode;
 }
-
-const pathOf = (route: string) => route.split('?')[0] ?? '';
 
 /** The frame of Chat, Create and the settings. Chat, once shown, lives on behind them. */
 export function ApplicationLayout(props: ApplicationLayoutProps) {

@@ -9,14 +9,13 @@ import { ApplicationLayout } from './application-layout';
 import { clientRouter, useRoute } from './client-router';
 import { useNavigationGuard } from './navigation-guard';
 import { loadReturnRoutes } from './return-routes';
-import { isAppRoute, type Product, productOf, productRoutes, settingsSectionOf } from './routes';
+import { isAppRoute, type Product, pathOf, productOf, productRoutes, settingsSectionOf } from './routes';
 import { SideControls, type SideControlsProps } from './side-controls';
 
 /** Pixels. The splash and the sign-in page have a higher bar. */
 const TITLE_BAR = 40;
 const TITLE_BAR_BEFORE = 56;
 
-const pathOf = (route: string) => route.split('?')[0] ?? '';
 const renderDesktopControls = (props: SideControlsProps) => <SideControls {...props} />;
 
 /** What a signed-in user's window shows for its address. */

@@ -1,6 +1,6 @@
 import { readTemporaryChat } from '../lib/chat-session';
 import { perWindow, windowKeys } from '../lib/storage';
-import { normalizeChatRoute } from './routes';
+import { normalizeChatRoute, pathOf } from './routes';
 
 /** Where Chat and Create are come back to. A temporary chat's route lives here alone, never in storage. */
 const remembered = { user: '', chat: '/chat', create: '/create' };
@@ -25,7 +25,7 @@ export function rememberChatRoute(route: string) {
 
 /** Notes a route that is shown or being left, path and query. */
 export function rememberRoute(route: string) {
-  const [path] = route.split('?');
+  const path = pathOf(route);
   if (path === '/chat') rememberChatRoute(normalizeChatRoute(route) ?? '/chat');
   if (path === '/create') remembered.create = route;
 }

@@ -32,6 +32,9 @@ const sections = new Map<string, SettingsSectionId>([
 
 const CONVERSATION = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
+/** A route without its query. */
+export const pathOf = (route: string) => route.split('?')[0] ?? '';
+
 /** The settings page of a path; an alias keeps its address. */
 export function settingsSectionOf(path: string): SettingsSectionId | null {
   return sections.get(/^\/settings\/([a-z]+)$/.exec(path)?.[1] ?? '') ?? null;
