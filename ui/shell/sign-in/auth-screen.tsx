@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { desktop } from '../bridge';
-import { prefersReducedMotion } from '../lib/use-reduced-motion';
+import { prefersReducedMotion, useReducedMotion } from '../lib/use-reduced-motion';
 import { playLogoIntro } from './logo-intro';
 import { openPage, splashMark } from './splash-fade';
 import './sign-in.css';
@@ -24,6 +24,8 @@ export function AuthScreen({ step, children }: { step: SignInStep; children: Rea
   const [scene, setScene] = useState<Scene>(() =>
     document.getElementById('desktop-startup') && !prefersReducedMotion() ? 'pending' : 'still',
   );
+  const isReduced = useReducedMotion();
+  if (isReduced && scene !== 'still') setScene('still');
 
   useLayoutEffect(() => {
     // The mark may be in the middle of a pulse.
@@ -54,12 +56,8 @@ export function AuthScreen({ step, children }: { step: SignInStep; children: Rea
     void desktop.whenWindowShown().then(() => {
       if (here) setScene((now) => (now === 'pending' ? 'playing' : now));
     });
-    const motion = matchMedia('(prefers-reduced-motion: reduce)');
-    const still = () => motion.matches && setScene('still');
-    motion.addEventListener('change', still);
     return () => {
       here = false;
-      motion.removeEventListener('change', still);
     };
   }, []);
 
