@@ -1,3 +1,4 @@
+import { isRecord } from '@varnok/desktop/shared/values';
 import { createRoot } from 'react-dom/client';
 import './tokens.css';
 import './base.css';
@@ -33,8 +34,7 @@ desktop.onNavigate((route) => {
 });
 desktop.appshots.onCapture((capture) => appshotQueue.push(capture));
 desktop.code.onEvent((name, data) => {
-  if (name !== 'focus' || typeof data !== 'object' || data === null) return;
-  if (!('directory' in data) || !('id' in data)) return;
+  if (name !== 'focus' || !isRecord(data)) return;
   const { directory: folder, id: session } = data;
   if (typeof folder === 'string' && typeof session === 'string') {
     persistent.writeJson(storedKeys.codeActive, { folder, session });

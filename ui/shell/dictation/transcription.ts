@@ -1,5 +1,5 @@
 import type { Transcription } from '@varnok/desktop/shared/service-records';
-import { isRecord } from '@varnok/desktop/shared/values';
+import { isRecord, oneOf } from '@varnok/desktop/shared/values';
 import { RequestError, requestJson } from '../lib/request-json';
 
 const addressOf = (id: string) => `/api/chat/transcriptions/${id}`;
@@ -28,7 +28,7 @@ const states = ['queued', 'processing', 'completed'] as const;
 function readAnswer(answer: unknown): Transcription {
   const { state, text, error, usagePending } = isRecord(answer) ? answer : {};
   return {
-    state: states.find((known) => known === state) ?? 'failed',
+    state: oneOf(states, state) ?? 'failed',
     text: typeof text === 'string' ? text : undefined,
     error: typeof error === 'string' ? error : undefined,
     usagePending: usagePending === true,

@@ -1,3 +1,4 @@
+import { isRecord } from '@varnok/desktop/shared/values';
 import { perWindow } from './storage';
 
 /** A chat that the service forgets after a while. Each user has one in a window at most. */
@@ -37,9 +38,8 @@ export const chatDraftKey = (user: string, conversation: string) => `varnok-chat
 /** The stored record, expired or not. */
 export function readTemporaryChat(user: string): TemporaryChat | null {
   const stored = perWindow.readJson(temporaryChatKey(user));
-  if (typeof stored !== 'object' || stored === null || !('id' in stored) || !('expires' in stored)) return null;
-  if (typeof stored.id !== 'string' || typeof stored.expires !== 'number') return null;
-  return { id: stored.id, expires: stored.expires, pending: 'pending' in stored && stored.pending === true };
+  if (!isRecord(stored) || typeof stored.id !== 'string' || typeof stored.expires !== 'number') return null;
+  return { id: stored.id, expires: stored.expires, pending: stored.pending === true };
 }
 
 /** Throws when the window's storage takes nothing: a chat that can't be found again must not begin. */

@@ -1,21 +1,19 @@
-import type { ModelChoice, ModelProfile } from '@varnok/desktop/shared/code-records';
+import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { oneOf } from '@varnok/desktop/shared/values';
 import { persistent, storedKeys } from '../lib/storage';
+import { PRIORITY_PROFILES } from './efforts';
 
 const DEFAULT_MODEL_CHOICE: ModelChoice = { kind: 'auto', profile: 'balanced' };
 
 /** A stored choice of any origin; what can't be read counts as Auto. */
 export function readModelChoice(value: unknown): ModelChoice {
   if (typeof value !== 'object' || value === null || !('kind' in value)) return DEFAULT_MODEL_CHOICE;
-  const profile = 'profile' in value && isProfile(value.profile) ? value.profile : undefined;
+  const profile = 'profile' in value ? oneOf(PRIORITY_PROFILES, value.profile) : undefined;
   if (value.kind === 'manual' && 'id' in value && typeof value.id === 'string' && value.id !== '') {
     const effort = 'effort' in value && typeof value.effort === 'string' ? value.effort : undefined;
     return { kind: 'manual', id: value.id, ...(effort && { effort }), ...(profile && { profile }) };
   }
   return { kind: 'auto', profile: profile ?? 'balanced' };
-}
-
-function isProfile(value: unknown): value is ModelProfile {
-  return value === 'savings' || value === 'balanced' || value === 'power';
 }
 
 /** What new Code conversations start with. */
