@@ -5,7 +5,7 @@ import { discardTranscription, isGone, isUnknown, readTranscription, startTransc
 import { WAV_HEADER_SIZE } from './wav';
 import { WaveformRecorder } from './waveform';
 
-export interface DictationState {
+interface DictationState {
   phase: 'idle' | 'starting' | 'recording' | 'processing' | 'recover';
   /** The conversation of the recording was given up; the composer shows nothing of it. */
   detached: boolean;

@@ -1,5 +1,5 @@
 /** Signals between parts of the page that don't know each other, with what they carry. */
-export interface WindowEvents {
+interface WindowEvents {
   /** A theme was chosen. */
   'varnok-theme': undefined;
   /** The root element carries a new background, text size or width for Code. */

@@ -75,7 +75,6 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
 
   // A screen reader tells the new page, and Tab goes on inside it.
   useEffect(() => {
-    if (!current) return;
     heading.current?.focus({ preventScroll: true });
     row.current?.scrollIntoView({ block: 'nearest' });
   }, [current]);
