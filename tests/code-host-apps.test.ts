@@ -1,41 +1,17 @@
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { BrowserCommand, BrowserOutcome } from '@varnok/desktop/shared/code-protocol';
 import type { AppCapabilities, AppRecord, AppSignInLink, SendReply } from '@varnok/desktop/shared/code-records';
-import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  AUTO,
-  type CodeHostProcess,
-  type HostOptions,
-  messageId,
-  removeCodeHost,
-  startCodeHost,
-} from './support/code-host';
+import { expect, test } from 'vitest';
+import { AUTO, type CodeHostProcess, type HostOptions, messageId } from './support/code-host';
+import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
-let folder: string;
-const hosts: CodeHostProcess[] = [];
-beforeEach(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
-});
-afterEach(async () => {
-  for (const host of hosts.splice(0)) await removeCodeHost(host);
-  await rm(folder, { recursive: true, force: true });
-});
-
-async function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
-  const script = { turns: [{ steps: steps.map((step) => ({ pace: 0, ...step })) }] };
+function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
+  const script = { turns: [{ steps: atOnce(steps) }] };
   const env = { VARNOK_CODE_RELEASE: folder, VARNOK_DESKTOP_BROWSER_LOG: join(folder, 'browser.log'), ...options.env };
-  const host = await startCodeHost({ script, ...options, env });
-  hosts.push(host);
-  return host;
+  return startHost({ script, ...options, env });
 }
-const tools = ({ view }: CodeViewEvent): ToolPart[] =>
-  view.messages
-    .toReversed()
-    .flatMap((message) => (message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []));
 const allow = async (host: CodeHostProcess, session: string, action: string) => {
   const { view } = await host.until(session, (now) => now.view.permissions[0]?.action === action);
   const [permission] = view.permissions;

@@ -1,36 +1,23 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
+import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type CodeHostProcess, type HostOptions, removeCodeHost, startCodeHost } from './support/code-host';
+import { afterEach, expect, test } from 'vitest';
+import type { CodeHostProcess, HostOptions } from './support/code-host';
 import { startMcpServer, type TestMcpServer } from './support/mcp-server';
+import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
-let folder: string;
-const hosts: CodeHostProcess[] = [];
 const servers: TestMcpServer[] = [];
-beforeEach(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
-});
 afterEach(async () => {
-  for (const host of hosts.splice(0)) await removeCodeHost(host);
   for (const server of servers.splice(0)) await server.close();
-  await rm(folder, { recursive: true, force: true });
 });
 
-async function start(turns: ScriptedStep[][], options: HostOptions = {}): Promise<CodeHostProcess> {
-  const script = {
-    turns: turns.map((steps): ScriptedTurn => ({ steps: steps.map((step) => ({ pace: 0, ...step })) })),
-  };
-  const host = await startCodeHost({ script, ...options });
-  hosts.push(host);
-  return host;
-}
+const start = (turns: ScriptedStep[][], options: HostOptions = {}): Promise<CodeHostProcess> =>
+  startHost({ script: { turns: turns.map((steps) => ({ steps: atOnce(steps) })) }, ...options });
 async function startServer(options?: Parameters<typeof startMcpServer>[0]): Promise<TestMcpServer> {
   const server = await startMcpServer(options);
   servers.push(server);
@@ -38,10 +25,6 @@ async function startServer(options?: Parameters<typeof startMcpServer>[0]): Prom
 }
 
 const program = fileURLToPath(new URL('./support/mcp-program.js', import.meta.url));
-const tools = ({ view }: CodeViewEvent): ToolPart[] =>
-  view.messages
-    .toReversed()
-    .flatMap((message) => (message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []));
 const said = ({ state }: ToolPart) => JSON.stringify(state.content ?? state.error);
 const running = () =>
   (execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).match(/^sleep 91\.75$/gm) ?? []).length;

@@ -1,29 +1,17 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { AUTO, type CodeHostProcess, messageId, removeCodeHost, startCodeHost } from './support/code-host';
+import { expect, test } from 'vitest';
+import { AUTO, type CodeHostProcess, messageId } from './support/code-host';
+import { atOnce, folder, startHost } from './support/test-hosts';
 
-let folder: string;
 let host: CodeHostProcess;
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'varnok-project-'));
-});
-afterEach(async () => {
-  await removeCodeHost(host);
-  await rm(folder, { recursive: true, force: true });
-});
-
-const fast = (turn: ScriptedTurn): ScriptedTurn => ({
-  ...turn,
-  steps: turn.steps.map((step) => ({ pace: 0, ...step })),
-});
+const fast = (turn: ScriptedTurn): ScriptedTurn => ({ ...turn, steps: atOnce(turn.steps) });
 async function start(...turns: (ScriptedTurn | ScriptedStep[])[]): Promise<void> {
   const script: ModelScript = { turns: turns.map((turn) => fast(Array.isArray(turn) ? { steps: turn } : turn)) };
-  host = await startCodeHost({ script });
+  host = await startHost({ script });
 }
 const listEvents = <T>(name: string) => host.events.flatMap(({ event, data }) => (event === name ? [data as T] : []));
 const words = { images: [], files: [], skills: [] };
@@ -196,7 +184,7 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   host.process.kill('SIGKILL');
 
   const script = { turns: [[{ text: 'Second.' }], [{ text: 'Third.' }]].map((steps) => fast({ steps })) };
-  host = await startCodeHost({ home: host.home, script });
+  host = await startHost({ home: host.home, script });
   await host.rest(third);
   expect(JSON.stringify(host.view(second))).toContain('Second.');
   await expect.poll(() => listEvents<QueuedSend[]>('conversationQueue').at(-1)).toEqual([]);

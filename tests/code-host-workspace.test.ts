@@ -1,27 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type CodeHostProcess, type HostOptions, removeCodeHost, startCodeHost } from './support/code-host';
-
-let folder: string;
-const hosts: CodeHostProcess[] = [];
-beforeEach(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
-});
-afterEach(async () => {
-  for (const host of hosts.splice(0)) await removeCodeHost(host);
-  await rm(folder, { recursive: true, force: true });
-});
-
-async function start(options: HostOptions = {}): Promise<CodeHostProcess> {
-  const host = await startCodeHost(options);
-  hosts.push(host);
-  return host;
-}
+import { expect, test } from 'vitest';
+import type { CodeHostProcess } from './support/code-host';
+import { folder, startHost } from './support/test-hosts';
 
 const file = (...names: string[]) => join(folder, ...names);
 const git = (...args: string[]) =>
@@ -45,7 +29,7 @@ async function openTerminal(host: CodeHostProcess) {
 const isOf = (data: unknown, id: string) => typeof data === 'object' && data !== null && 'id' in data && data.id === id;
 
 test('a terminal is a real one: size, colours, bytes, interrupts, floods and its end', async () => {
-  const host = await start({ env: { PS1: 'ready> ', VARNOK_MODEL_KEY: 'sk-secret', HOME: folder } });
+  const host = await startHost({ env: { PS1: 'ready> ', VARNOK_MODEL_KEY: 'sk-secret', HOME: folder } });
   const terminal = await openTerminal(host);
   // Nobody listens yet, so the prompt waits.
   await new Promise((resolve) => setTimeout(resolve, 300));
@@ -77,7 +61,7 @@ test('a terminal is a real one: size, colours, bytes, interrupts, floods and its
 });
 
 test('what was started in a terminal ends with it, and with the host', async () => {
-  const host = await start();
+  const host = await startHost();
   const [first, second] = [await openTerminal(host), await openTerminal(host)];
   const command = (seconds: number) =>
     `nohup sleep ${seconds} >/dev/null & setsid sleep ${seconds} & sleep ${seconds}\r`;
@@ -118,7 +102,7 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
   const turn = {
     steps: [{ pace: 0, calls: [{ tool: 'read', input: { path: file('app/new name.txt') } }] }, { pace: 0 }],
   };
-  const host = await start({
+  const host = await startHost({
     script: {
       turns: [
         { asked: 'Long', steps: [{ wait: 60_000 }] },
@@ -184,7 +168,7 @@ test('worktrees of deleted sessions go, unless work would be lost with them', as
   await writeFile(file('a.txt'), 'a');
   git('add', '.');
   git('commit', '-q', '-m', 'first');
-  const first = await start();
+  const first = await startHost();
   const worktree = async (host: CodeHostProcess) =>
     (await host.call<{ directory: string }>('project.worktree', { directory: folder })).directory;
   const [idle, changed, committed, inUse] = [
@@ -200,7 +184,7 @@ test('worktrees of deleted sessions go, unless work would be lost with them', as
   await first.rest(await first.send(inUse, 'Hello'));
   await first.end();
 
-  const host = await start({ home: first.home });
+  const host = await startHost({ home: first.home });
   const latest = await worktree(host);
   const listed = () => git('worktree', 'list', '--porcelain').match(/(?<=^worktree ).*/gm);
   await expect.poll(listed).toHaveLength(5);
@@ -209,7 +193,7 @@ test('worktrees of deleted sessions go, unless work would be lost with them', as
 });
 
 test('folders that can have no worktree say why', async () => {
-  const host = await start();
+  const host = await startHost();
   await expect(host.call('vcs.branch', { directory: folder })).rejects.toThrow('belongs to no Git repository');
   await expect(host.call('project.worktree', { directory: folder })).rejects.toThrow('needs a Git repository');
   git('init', '-q');

@@ -5,33 +5,15 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
-import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-records';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type CodeHostProcess, type HostOptions, removeCodeHost, startCodeHost } from './support/code-host';
+import { expect, test } from 'vitest';
+import type { CodeHostProcess, HostOptions } from './support/code-host';
+import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
-let folder: string;
-const hosts: CodeHostProcess[] = [];
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'varnok-project-'));
-});
-afterEach(async () => {
-  for (const host of hosts.splice(0)) await removeCodeHost(host);
-  await rm(folder, { recursive: true, force: true });
-});
-
-async function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
-  const script = { turns: [{ steps: steps.map((step) => ({ pace: 0, ...step })) }] };
-  const host = await startCodeHost({ script, ...options });
-  hosts.push(host);
-  return host;
-}
+const start = (steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> =>
+  startHost({ script: { turns: [{ steps: atOnce(steps) }] }, ...options });
 
 const file = (name: string) => join(folder, name);
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
-const tools = ({ view }: CodeViewEvent): ToolPart[] =>
-  view.messages
-    .toReversed()
-    .flatMap((message) => (message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []));
 const YOLO = { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } };
 
 test('a turn: the plan, a permission, an edit, a command, and the changes of it all', async () => {
@@ -89,7 +71,10 @@ test('what the user refuses does not happen, and the agent goes on', async () =>
     await host.call('session.reply', { directory: folder, session, id, decision: 'reject' });
   }
   const done = await host.rest(session);
-  expect(tools(done)[0]?.state).toMatchObject({ status: 'error', error: { message: expect.stringContaining('did not allow') } });
+  expect(tools(done)[0]?.state).toMatchObject({
+    status: 'error',
+    error: { message: expect.stringContaining('did not allow') },
+  });
   await expect(readFile(file('new.txt'))).rejects.toThrow('ENOENT');
   expect(await readFile(file('kept.txt'), 'utf8')).toBe('kept');
 });
@@ -246,8 +231,7 @@ test('whatever the moment of a kill, every message the host has taken is there',
   let session: string | null = null;
   const taken: string[] = [];
   for (let round = 0; round < 6; round++) {
-    const host = await startCodeHost({ home, script });
-    hosts.push(host);
+    const host = await startHost({ home, script });
     home = host.home;
     if (session) {
       const { working, view } = await host
@@ -293,8 +277,7 @@ test('an interrupt ends a command with all its children at once', async () => {
 test('without any model the guide looks around and says what it found', async () => {
   await writeFile(file('package.json'), '{\n  "name": "teashop"\n}\n');
   await writeFile(file('cart.js'), 'export function cartTotal() {}\n');
-  const host = await startCodeHost();
-  hosts.push(host);
+  const host = await startHost();
   const session = await host.send(folder, 'Why is the cart empty?');
   const done = await host.rest(session);
   expect(tools(done).map(({ name, state }) => `${name} ${state.status}`)).toContain('grep completed');
