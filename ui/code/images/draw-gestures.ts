@@ -32,7 +32,7 @@ export function newMark(
   { tool, color, width, opacity, solid, smoothing }: DrawSettings,
   { point, pressure }: PointerSample,
 ): MarkItem | undefined {
-  if (tool === 'ink' || tool === 'erase') {
+  if (isFreehandKind(tool)) {
     const style = { color, width, opacity: tool === 'erase' ? 1 : opacity, smoothing, ...(solid && { solid }) };
     return { kind: tool, points: [point], style, ...(pressure !== undefined && { pressure: [pressure] }) };
   }

@@ -150,7 +150,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
       };
     } else {
       const room = strokeRoom(items);
-      if (isFreehandTool(tool) && room <= 0) return setNotice('Drawing limit reached. Undo a stroke to continue.');
+      if (isFreehandKind(tool) && room <= 0) return setNotice('Drawing limit reached. Undo a stroke to continue.');
       const item = newMark(settings, sample);
       if (!item) return;
       gesture.current = { pointer: event.pointerId, item, pressed: point, room };
@@ -214,7 +214,7 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
     event.stopPropagation();
   };
 
-  const isBrush = isFreehandTool(tool);
+  const isBrush = isFreehandKind(tool);
   const brush = Math.max(4, (settings.width * display.width) / natural.width);
   const shape = moved?.item ?? selectedShape;
   return (
@@ -273,10 +273,6 @@ export function MarkDrawingLayer(props: MarkDrawingLayerProps) {
       <StageNotice stage={stage} text={notice} />
     </>
   );
-}
-
-function isFreehandTool(tool: DrawSettings['tool']): boolean {
-  return tool === 'ink' || tool === 'erase';
 }
 
 function fillOptions({ color, width, opacity, tolerance, source }: DrawSettings, items: readonly MarkItem[]) {

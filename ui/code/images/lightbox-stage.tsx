@@ -1,7 +1,7 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../composer/newest';
-import { clampStrokeWidth, type DrawSettings, turnStrokeWidth } from './draw-settings';
+import { type DrawSettings, turnStrokeWidth } from './draw-settings';
 import { MarkDrawingLayer } from './drawing-layer';
 import type { DrawnArea } from './drawing-painter';
 import type { LightboxChange, LightboxState } from './lightbox-state';
@@ -97,7 +97,7 @@ export function LightboxStage(props: LightboxStageProps) {
     if (tool === 'draw' && settings.tool === 'ink' && (event.ctrlKey || event.metaKey)) {
       const { width, rest } = turnStrokeWidth(settings.width, turned.current - distance);
       turned.current = rest;
-      change({ width: clampStrokeWidth(width) });
+      change({ width });
       return;
     }
     turned.current = 0;

@@ -67,7 +67,7 @@ export function isZoneMark({ kind }: Pick<MarkItem, 'kind'>): boolean {
   return kind === 'rectangle' || kind === 'lasso';
 }
 
-export function isFreehandKind(kind: MarkKind): kind is FreehandKind {
+export function isFreehandKind(kind: string): kind is FreehandKind {
   return kind === 'ink' || kind === 'erase';
 }
 

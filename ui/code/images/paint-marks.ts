@@ -1,5 +1,5 @@
 import { base64ToBytes } from '@varnok/shell/lib/base64';
-import { type MarkItem, markPointToPixels, markStyle } from './marks-record';
+import { isFreehandKind, type MarkItem, markPointToPixels, markStyle } from './marks-record';
 
 export type MarkCanvas = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 type Pixel = [x: number, y: number];
@@ -44,7 +44,7 @@ export function drawImageMark(canvas: MarkCanvas, item: MarkItem, width: number,
     canvas.drawImage(fillMaskCanvas(item, color), 0, 0, width, height);
   } else {
     const points = item.points.map((point) => markPointToPixels(point, width, height));
-    if (kind === 'ink' || kind === 'erase') strokePath(canvas, points, thickness, smoothing, pressure);
+    if (isFreehandKind(kind)) strokePath(canvas, points, thickness, smoothing, pressure);
     else {
       const shape = shapePath(kind, points, thickness);
       // In one go, so that parts that overlap are no darker than the rest.
