@@ -1,7 +1,7 @@
 import { parseCanvasUri } from '@varnok/canvas-core/interface';
 import type { Mention, SkillRef } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, readMentionRange } from '../../records/messages';
-import { isGeneratedTextFile, readAttachedFiles } from '../../records/text-attachments';
+import { type AttachedDocument, isGeneratedTextFile, readAttachedFiles } from '../../records/text-attachments';
 import {
   APP_MENTION_PATTERN,
   CANVAS_MENTION_PATTERN,
@@ -89,10 +89,20 @@ export function messageBlocks(
       mention,
     })),
     ...(files ?? []).flatMap(fileBlock),
-    ...readAttachedFiles(files).flatMap(({ mention, path, name, size }): MentionedBlock[] =>
-      mention ? [{ block: { kind: 'attachment-file', file: { path, name, size } }, mention }] : [],
-    ),
+    ...documentBlocks(readAttachedFiles(files)),
   ];
+}
+
+/** Documents without a mention stand beside the text. */
+export function documentBlocks(documents: readonly AttachedDocument[]): MentionedBlock[] {
+  return documents.flatMap(({ mention, path, name, size }): MentionedBlock[] =>
+    mention ? [{ block: { kind: 'attachment-file', file: { path, name, size } }, mention }] : [],
+  );
+}
+
+export function imageBlocks(mention: Mention | undefined): MentionedBlock[] {
+  if (!mention) return [];
+  return [{ block: { kind: 'attachment-image', id: imageMentionId(mention), name: mention.text }, mention }];
 }
 
 function fileBlock(file: unknown): MentionedBlock[] {
@@ -100,10 +110,7 @@ function fileBlock(file: unknown): MentionedBlock[] {
   const mention = readMentionRange(file.mention);
   const uri = typeof file.uri === 'string' ? file.uri : '';
   const isImage = (typeof file.mime === 'string' && file.mime.startsWith('image/')) || uri.startsWith('data:image/');
-  if (isImage) {
-    if (!mention) return [];
-    return [{ block: { kind: 'attachment-image', id: imageMentionId(mention), name: mention.text }, mention }];
-  }
+  if (isImage) return imageBlocks(mention);
   if (isGeneratedTextFile(file)) return [];
   const source = isPlainObject(file.source) && typeof file.source.uri === 'string' ? file.source.uri : uri;
   return [{ block: { kind: 'file', file: { uri: source, name: file.name } }, mention }];
