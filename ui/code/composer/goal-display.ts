@@ -13,19 +13,20 @@ export interface GoalDisplay {
   closing: boolean;
 }
 
+/** Answers the same record while nothing is new. */
 export function nextGoalDisplay(
   last: GoalDisplay,
   session: string | undefined,
   latest: SessionGoal | null | undefined,
 ): GoalDisplay {
   const known = last.session === session ? last : undefined;
+  // An answer that is missing says nothing about the goal.
+  if (known && (latest === undefined || latest === known.latest)) return known;
   if (latest) {
     const enter = known?.shown && !known.closing ? known.enter : known?.latest === null;
     return { session, latest, shown: latest, enter, closing: false };
   }
   const shown = known?.shown;
-  // An answer that is missing says nothing about the goal.
-  if (latest === undefined && known) return { ...known, latest: known.latest };
   return { session, latest, shown, enter: false, closing: shown !== undefined };
 }
 
@@ -39,9 +40,8 @@ export function useGoalDisplay(folder: string, session: string | undefined, work
     enter: false,
     closing: false,
   });
-  const isNews = display.session !== session || (latest !== undefined && display.latest !== latest);
-  const current = isNews ? nextGoalDisplay(display, session, latest) : display;
-  if (isNews) setDisplay(current);
+  const current = nextGoalDisplay(display, session, latest);
+  if (current !== display) setDisplay(current);
   return {
     goal: current.shown,
     enter: current.enter,
