@@ -1,6 +1,7 @@
 import type { AppRecord, SkillRecord } from '@varnok/desktop/shared/code-records';
 import { pathToFileUrl } from '../files/file-paths';
 import type { FileMatch } from '../records/code-queries';
+import { folderRelative } from '../steps/step-shape';
 import type { SlashCommand } from './slash-commands';
 import type { CodeList } from './use-code-lists';
 import type { TokenBlock } from './value/composer-value';
@@ -81,17 +82,11 @@ function fileMentionRows({
   const files =
     search === ''
       ? openFiles.flatMap((path) => {
-          const name = pathInFolder(path, folder);
-          return name === undefined ? [] : [{ uri: pathToFileUrl(path), name }];
+          const name = folderRelative(path, folder);
+          return name === path ? [] : [{ uri: pathToFileUrl(path), name }];
         })
       : matches.map(({ uri, path }) => ({ uri, name: path }));
   return files.map((file) => ({ kind: 'block', key: file.uri, label: file.name, block: { kind: 'file', file } }));
-}
-
-function pathInFolder(path: string, folder: string): string | undefined {
-  const slashed = path.replaceAll('\\', '/');
-  const start = `${folder.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
-  return slashed.toLowerCase().startsWith(start.toLowerCase()) ? slashed.slice(start.length) : undefined;
 }
 
 function canvasMentionRows(search: string, canvases: MentionSources['canvases']): MentionOption[] {

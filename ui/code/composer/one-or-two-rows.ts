@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { type RefObject, useEffect } from 'react';
 
 /** Longer texts never fit beside the buttons, so they need no measuring. */
@@ -83,7 +84,7 @@ function arrange(line: HTMLElement, multiline: string) {
   const before = children.map((child) => child.getBoundingClientRect());
   line.dataset.multiline = multiline;
   // The first answer only says how it is.
-  if (last === undefined || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  if (last === undefined || prefersReducedMotion()) return;
   children.forEach((child, at) => {
     const from = before[at];
     const to = child.getBoundingClientRect();
