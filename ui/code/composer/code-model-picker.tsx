@@ -21,14 +21,12 @@ interface CodeModelPickerProps {
   models: readonly ModelEntry[];
   /** The draft carries pictures. */
   hasImages: boolean;
-  /** Called each time the pop-up opens. */
-  onOpen?: () => void;
 }
 
 type View = 'list' | 'tune';
 
 /** The model of the conversation: Auto with a priority, or one model with an effort. */
-export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }: CodeModelPickerProps) {
+export function CodeModelPicker({ choice, setChoice, models, hasImages }: CodeModelPickerProps) {
   const [view, setView] = useState<View>();
   const [info, setInfo] = useState<string>();
   const picker = useRef<HTMLDivElement>(null);
@@ -48,10 +46,6 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
   const closeToTrigger = () => {
     close();
     trigger.current?.focus();
-  };
-  const open = () => {
-    setView(tuning ? 'tune' : 'list');
-    onOpen?.();
   };
 
   /** Auto or a model; what can be tuned is tuned next. */
@@ -100,7 +94,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages, onOpen }
         aria-expanded={view !== undefined}
         data-tooltip={label}
         data-tooltip-overflow=""
-        onClick={() => (view ? closeToTrigger() : open())}
+        onClick={() => (view ? closeToTrigger() : setView(tuning ? 'tune' : 'list'))}
       >
         <ModelFamilyIcon model={id} />
         <span className="cut" data-tooltip-label="">

@@ -59,7 +59,6 @@ beforeEach(() => {
     run: async (action) => action().catch((error: unknown) => notify(String(error))),
     notify,
     openProject: async () => {},
-    refreshModels: vi.fn(),
     onSubmittedCommand: vi.fn(),
     ask: vi.fn(),
     review: vi.fn(),

@@ -91,7 +91,6 @@ export interface ComposerDockProps {
   notify: (text: string) => void;
   /** Reads the project state of a folder and session anew. */
   openProject: (folder: string, session: string | undefined) => Promise<unknown>;
-  refreshModels?: () => void;
   onSubmittedCommand: (session: string | undefined, choice: ModelChoice) => void;
   ask: (question?: string) => void;
   /** Opens the changes. */
@@ -409,13 +408,7 @@ export function ComposerDock(props: ComposerDockProps) {
           permissionsOpen={popover === 'permissions'}
           togglePermissions={() => setPopover(popover === 'permissions' ? undefined : 'permissions')}
         >
-          <CodeModelPicker
-            choice={choice}
-            setChoice={setChoice}
-            models={project?.models ?? []}
-            hasImages={hasImages}
-            onOpen={props.refreshModels}
-          />
+          <CodeModelPicker choice={choice} setChoice={setChoice} models={project?.models ?? []} hasImages={hasImages} />
         </ComposerBar>
       </div>
     </div>

@@ -68,13 +68,7 @@ export function AddToMessagePopover(props: AddPopoverProps) {
   };
 
   return (
-    <div
-      className="popover offers add-popover"
-      role="dialog"
-      aria-label="Add to message"
-      data-add-popover=""
-      onKeyDown={onKeyDown}
-    >
+    <div className="popover offers add-popover" role="dialog" aria-label="Add to message" onKeyDown={onKeyDown}>
       <SearchField ref={field} label="Search apps and skills" autoFocus value={search} change={searchFor} />
       <div className="add-options" ref={options}>
         {query === '' && (
