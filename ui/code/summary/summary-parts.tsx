@@ -1,4 +1,5 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
+import { useMemo } from 'react';
 import { type SessionSource, sourceImageUrl } from './summary-data';
 
 export const SUMMARY_SECTION_TITLES = {
@@ -11,7 +12,9 @@ export const SUMMARY_SECTION_TITLES = {
 } as const;
 export type SummarySection = keyof typeof SUMMARY_SECTION_TITLES;
 
-export function SourceThumb({ source }: { source: Pick<SessionSource, 'image' | 'mime'> }) {
-  if (source.image === undefined) return <SmallIcon n="app-window" />;
-  return <img src={sourceImageUrl(source)} alt="" loading="lazy" decoding="async" />;
+export function SourceThumb({ source: { image, mime } }: { source: Pick<SessionSource, 'image' | 'mime'> }) {
+  // As long as the picture: made once, not with every word of an answer.
+  const url = useMemo(() => (image === undefined ? undefined : sourceImageUrl({ image, mime })), [image, mime]);
+  if (url === undefined) return <SmallIcon n="app-window" />;
+  return <img src={url} alt="" loading="lazy" decoding="async" />;
 }
