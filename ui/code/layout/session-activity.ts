@@ -5,7 +5,7 @@ import { useSessionDiff, useSubagents } from '../records/code-queries';
 import { assignAnimals, isSummaryBusy, type SubagentAnimal } from '../records/subagents';
 import type { ToolStep } from '../steps/tool-step';
 import { sameItems } from '../turns/agent-work';
-import type { Turn } from '../turns/turn';
+import { stepsOf, type Turn } from '../turns/turn';
 import type { OpenSession } from '../workspace/use-open-session';
 import type { FloatingAgent } from './activity-floats';
 
@@ -31,14 +31,12 @@ export interface SessionActivity {
 }
 
 const isMessage = ({ id }: Turn) => id.startsWith('msg_');
-const stepsOf = (turn: Turn | undefined): readonly ToolStep[] =>
-  turn?.blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : [])) ?? [];
 
 export function useSessionActivity({ folder, live, turns, viewSession, pending }: OpenSession): SessionActivity {
   const working = live?.working ?? false;
   const lastTurn = turns.at(-1);
   const lastMessage = lastTurn && isMessage(lastTurn) ? lastTurn.id : undefined;
-  const steps = useSameList(stepsOf(lastTurn));
+  const steps = useSameList(stepsOf(lastTurn?.blocks ?? []));
   const finished = steps.reduce((count, { running }) => count + (running ? 0 : 1), 0);
   const revision = JSON.stringify([working, finished, lastTurn?.edited, live?.view.session?.revert?.messageID]);
   const changes = useSessionDiff(folder, viewSession, lastMessage, undefined, revision);

@@ -7,7 +7,7 @@ import { memo, type RefObject, useMemo, useRef } from 'react';
 import { viewInbox } from '../records/messages';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
-import type { TextBlock, Turn, TurnBlock } from '../turns/turn';
+import { stepsOf, type TextBlock, type Turn, type TurnBlock } from '../turns/turn';
 import { AppSourceCards } from './app-sources';
 import type { Following } from './following';
 import { MarkdownText } from './markdown-text';
@@ -43,7 +43,7 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   const { turn, directory, live, latest, view, changes, openReview, resume, intro, following, jumpShape } = props;
   const { blocks, error, outcome, edited, id } = turn;
   const answer = useRef<HTMLDivElement>(null);
-  const images = useMemo(() => blocks.flatMap(stepsOf).flatMap((step) => step.images ?? []), [blocks]);
+  const images = useMemo(() => stepsOf(blocks).flatMap((step) => step.images ?? []), [blocks]);
 
   const final = live ? undefined : finalReply(turn);
   const work = useMemo(
@@ -108,10 +108,6 @@ function finishedWork(blocks: readonly TurnBlock[]): readonly TurnBlock[] {
     const steps = block.steps.filter(({ running, child }) => !running || child);
     return steps.length === 0 ? [] : [steps.length === block.steps.length ? block : { ...block, steps }];
   });
-}
-
-function stepsOf(block: TurnBlock) {
-  return block.kind === 'steps' ? block.steps : [];
 }
 
 function finalReply({ blocks, final, error, outcome }: Turn): TextBlock | undefined {

@@ -1,6 +1,6 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { Turn, TurnBlock } from '../turns/turn';
+import { stepsOf, type Turn, type TurnBlock } from '../turns/turn';
 import { workDuration } from '../turns/turn-texts';
 import type { Following } from './following';
 
@@ -65,6 +65,6 @@ function isInSight(element: Element | null): boolean {
 function workHeading({ started, finished }: Turn, blocks: readonly TurnBlock[]): string {
   const duration = workDuration(started, finished);
   if (duration) return `Worked for ${duration}`;
-  const steps = blocks.reduce((sum, block) => sum + (block.kind === 'steps' ? block.steps.length : 0), 0);
+  const steps = stepsOf(blocks).length;
   return steps > 0 ? `${steps} ${steps === 1 ? 'step' : 'steps'}` : 'Activity';
 }

@@ -1,7 +1,7 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import type { ToolStep } from '../steps/tool-step';
-import type { Turn, TurnBlock } from './turn';
+import { stepsOf, type Turn, type TurnBlock } from './turn';
 
 const MAX_SUBJECT = 200;
 
@@ -33,6 +33,5 @@ function stepStatus({ child, subject, streaming, tool, verb }: ToolStep): string
 
 /** The last step of a turn that still runs. */
 export function runningStep({ blocks }: Pick<Turn, 'blocks'>): ToolStep | undefined {
-  const steps = blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : []));
-  return steps.findLast((step) => step.running);
+  return stepsOf(blocks).findLast((step) => step.running);
 }

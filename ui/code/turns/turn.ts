@@ -62,6 +62,10 @@ interface StepsBlock {
   steps: readonly ToolStep[];
 }
 
+export function stepsOf(blocks: readonly TurnBlock[]): readonly ToolStep[] {
+  return blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : []));
+}
+
 export interface TurnEnd {
   outcome?: 'succeeded' | 'failed' | 'interrupted';
   finished?: number;

@@ -7,7 +7,7 @@ import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
 import { buildTurns } from '../../turns/build-turns';
-import type { Turn } from '../../turns/turn';
+import { stepsOf, type Turn } from '../../turns/turn';
 import { workDuration } from '../../turns/turn-texts';
 import { MarkdownText } from '../markdown-text';
 import { TurnError } from '../turn-error';
@@ -133,7 +133,7 @@ const clock = onFirstUse(
 
 function InlineStatus(props: { state: SubagentState; last: Turn | undefined; children: React.ReactNode }) {
   const { state, last, children } = props;
-  const step = last?.blocks.flatMap((block) => (block.kind === 'steps' ? block.steps : [])).at(-1);
+  const step = last && stepsOf(last.blocks).at(-1);
   const updated = state.times?.updated;
   return (
     <header className="subagent-status">
@@ -162,11 +162,7 @@ function Duration({ times, busy }: { times: SessionTimes | undefined; busy: bool
 const SPAWNED = 'You are a subagent spawned by another session.\n';
 
 function SubagentTurn({ turn, directory }: { turn: Turn; directory: string | undefined }) {
-  const images = useMemo(
-    () =>
-      turn.blocks.flatMap((block) => (block.kind === 'steps' ? block.steps.flatMap((step) => step.images ?? []) : [])),
-    [turn],
-  );
+  const images = useMemo(() => stepsOf(turn.blocks).flatMap((step) => step.images ?? []), [turn]);
   const task = turn.text.startsWith(SPAWNED) ? turn.text.slice(SPAWNED.length) : turn.text;
   return (
     <section className="subagent-turn">
