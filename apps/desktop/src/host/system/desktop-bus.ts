@@ -113,6 +113,8 @@ function authenticate(address: string): Promise<Socket> {
     const user = Buffer.from(String(process.getuid?.())).toString('hex');
     const socket = connect(address, () => socket.write(`\0AUTH EXTERNAL ${user}\r\n`));
     socket.on('error', reject);
+    // A bus that ends meanwhile hangs up without a word.
+    socket.on('close', () => reject(new Error('The desktop has closed the connection')));
     socket.once('data', (answer) => {
       if (!answer.toString().startsWith('OK')) return socket.destroy(new Error('The desktop refuses the connection'));
       socket.write('BEGIN\r\n');

@@ -68,3 +68,12 @@ test('a click reaches its notice, whatever else comes over the bus', async () =>
   });
   desktop.close();
 });
+
+test('a bus that hangs up at once fails the call', async () => {
+  const address = join(tmpdir(), `varnok-full-bus-${process.pid}`);
+  const server = createServer((socket) => socket.resume().end());
+  await new Promise<void>((resolve) => server.listen(address, resolve));
+  const call = { service: 'a.b', path: '/a', interface: 'a.b', member: 'Show', signature: '', values: [] };
+  await expect(desktopBus(address).call(call)).rejects.toThrow();
+  server.close();
+});
