@@ -33,7 +33,9 @@ test('an app from sign-in to its end: refused, allowed, used by the agent, taken
         { tool: read, input: { ...list, action: 'TASKBOARD_SING' } },
       ],
     },
-    { wait: 500, calls: [{ tool: read, input: list }] },
+    // Its question holds the agent until the access is taken away.
+    { calls: [{ tool: 'shell', input: { command: 'true' } }] },
+    { calls: [{ tool: read, input: list }] },
     {},
   ]);
   const at = { directory: folder, id: 'taskboard' };
@@ -85,7 +87,8 @@ test('an app from sign-in to its end: refused, allowed, used by the agent, taken
   // Another name for this computer would let foreign pages in.
   expect((await fetch(board.replace('127.0.0.1', 'localhost'))).status).toBe(404);
   await fetch(board, { method: 'POST', body: new URLSearchParams({ revoke: 'all' }) });
-  const [found, wrong, created, listed, unknown, expired] = tools(await host.rest(session));
+  await allow(host, session, 'shell');
+  const [found, wrong, created, listed, unknown, , expired] = tools(await host.rest(session));
   expect(found?.state.content).toContain('TASKBOARD_DELETE_TASK');
   expect(wrong?.state.error?.message).toContain('changes something');
   expect(created?.state).toMatchObject({ status: 'completed', content: expect.stringContaining('Mend the mast') });

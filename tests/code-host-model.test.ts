@@ -25,7 +25,7 @@ beforeEach(async () => {
   const address = server.address();
   const port = address && typeof address !== 'string' ? address.port : 0;
   const env = { VARNOK_MODEL_URL: `http://127.0.0.1:${port}`, VARNOK_MODEL_KEY: KEY, VARNOK_MODEL: 'tiny-1' };
-  host = await startCodeHost({ env: { ...env, VARNOK_MODEL_TIMEOUT: '0.4' } });
+  host = await startCodeHost({ env: { ...env, VARNOK_MODEL_TIMEOUT: '1' } });
 });
 afterEach(async () => {
   await removeCodeHost(host);

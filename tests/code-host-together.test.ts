@@ -199,12 +199,17 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
 
 test('what is written while a task runs follows it, in plan mode without the means to change anything', async () => {
   const change = { calls: [{ tool: 'write', input: { path: 'x.txt', content: 'x' } }] };
-  await start([{ wait: 300, text: 'One.' }], [change, { text: 'Two.' }]);
+  const ask = { calls: [{ tool: 'question', input: { fields: [{ key: 'a', title: 'Which?', type: 'string' }] } }] };
+  await start([ask, { text: 'One.' }], [change, { text: 'Two.' }]);
   await host.call('session.setMode', { directory: folder, session: null, mode: 'plan' });
   await host.until(null, ({ mode }) => mode === 'plan');
   const session = await host.send(folder, 'First');
   await host.call('session.queue', { directory: folder, session, text: 'Next', ...words });
-  await host.until(session, ({ view }) => view.inbox[0]?.payload.text === 'Next');
+  const asked = await host.until(
+    session,
+    ({ view }) => view.inbox[0]?.payload.text === 'Next' && view.forms.length > 0,
+  );
+  await host.call('session.cancelForm', { directory: folder, session, id: asked.view.forms[0]?.id });
   const done = await host.until(session, ({ view, working }) => !working && view.inbox.length === 0);
   expect(done.mode).toBe('plan');
   expect(JSON.stringify(done.view.messages)).toContain('The user wants a plan, and there is no tool “write”.');
