@@ -7,7 +7,7 @@ import { emailChangeRoutes } from './account/email-change';
 import { createMailFile, type SendMail } from './account/mail';
 import { pageAssets } from './account/page';
 import { createPasswordCheck, hashPassword } from './account/passwords';
-import { profileRoutes, removeLoosePhotos } from './account/profile';
+import { profileRoutes, removeLoosePhotos, removePhotos } from './account/profile';
 import { digestOf } from './account/secrets';
 import { sessionRoutes } from './account/sessions';
 import { signInPageRoutes } from './account/sign-in-page';
@@ -62,7 +62,7 @@ export async function openService(options: ServiceOptions): Promise<Service> {
     passwords,
     now,
     removeData: (account) =>
-      Promise.all([usage.forget(account), transcriptions.forget(account), removeLoosePhotos(records, store)]),
+      Promise.all([usage.forget(account), transcriptions.forget(account), removePhotos(store, account)]),
   });
   if (seed) await plant(seed);
   await deletion.resume();

@@ -12,6 +12,8 @@ const LONGEST_NAME = 100;
 const PHOTO_LIMIT = 5 * 1024 * 1024;
 
 const FOLDER = 'photos';
+/** The owner's id comes first, so that a deletion finds only its own. */
+const fileName = (account: string, photo: string) => `${account}.${photo}`;
 
 export function profileRoutes(records: Stored<AccountRecords>, store: Store): SignedInRoutes {
   const setPhoto = async (account: string, photo: { id: string; type: string } | null) => {
@@ -21,7 +23,7 @@ export function profileRoutes(records: Stored<AccountRecords>, store: Store): Si
       own.photo = photo;
       return before;
     });
-    if (earlier) await rm(store.path(FOLDER, earlier.id), { force: true });
+    if (earlier) await rm(store.path(FOLDER, fileName(account, earlier.id)), { force: true });
     return json();
   };
 
@@ -43,7 +45,7 @@ export function profileRoutes(records: Stored<AccountRecords>, store: Store): Si
       const type = pictureType(content);
       if (!type) throw new Refusal(415, 'Choose a JPEG, PNG or WebP picture.');
       const id = randomUUID();
-      await writeFileAtomically(store.path(FOLDER, id), content);
+      await writeFileAtomically(store.path(FOLDER, fileName(account, id)), content);
       return setPhoto(account, { id, type });
     },
 
@@ -52,16 +54,22 @@ export function profileRoutes(records: Stored<AccountRecords>, store: Store): Si
     'GET /api/account/avatar': ({ account, url, headers }) => {
       const { photo } = findAccount(records.value, account);
       if (!photo || photo.id !== url.searchParams.get('v')) throw new Refusal(404, 'This photo is no longer used.');
-      return sendFile(store.path(FOLDER, photo.id), photo.type, headers);
+      return sendFile(store.path(FOLDER, fileName(account, photo.id)), photo.type, headers);
     },
   };
 }
 
-/** Removes photos that belong to nobody: of deleted accounts, or stored just before a kill. */
-export async function removeLoosePhotos(records: Stored<AccountRecords>, store: Store): Promise<void> {
+/** Removes what a deleted account leaves. */
+export const removePhotos = (store: Store, account: string) =>
+  removeWhere(store, (name) => name.startsWith(fileName(account, '')));
+
+/** Removes photos that were stored just before a kill; only while nobody uploads. */
+export function removeLoosePhotos(records: Stored<AccountRecords>, store: Store): Promise<void> {
+  const used = new Set(records.value.accounts.map(({ id, photo }) => photo && fileName(id, photo.id)));
+  return removeWhere(store, (name) => !used.has(name));
+}
+
+async function removeWhere(store: Store, isLoose: (name: string) => boolean): Promise<void> {
   const names = await readdir(store.path(FOLDER)).catch(() => []);
-  const used = new Set(records.value.accounts.map(({ photo }) => photo?.id));
-  await Promise.all(
-    names.filter((name) => !used.has(name)).map((name) => rm(store.path(FOLDER, name), { force: true })),
-  );
+  await Promise.all(names.filter(isLoose).map((name) => rm(store.path(FOLDER, name), { force: true })));
 }

@@ -21,17 +21,18 @@ function lengthSentence(seconds: number): string {
 async function askServer({ wav }: Recording): Promise<string | undefined> {
   const server = modelServer();
   if (!server) return undefined;
+  const signal = AbortSignal.timeout(LIMIT_MS);
   const form = new FormData();
   form.set('file', new Blob([Buffer.from(wav)], { type: 'audio/wav' }), 'recording.wav');
   // Servers with several models want theirs for speech named, not the one that chats.
-  const models = await listServerModels(server).catch(() => []);
+  const models = await listServerModels(server, signal).catch(() => []);
   const ids = models.map(({ id }) => String(id));
   form.set('model', ids.find((id) => /whisper|transcri|speech/i.test(id)) ?? server.model ?? ids[0] ?? 'default');
   const response = await fetch(`${server.base}/audio/transcriptions`, {
     method: 'POST',
     headers: server.key ? { authorization: `Bearer ${server.key}` } : {},
     body: form,
-    signal: AbortSignal.timeout(LIMIT_MS),
+    signal,
   });
   if ([400, 404, 405, 422, 501].includes(response.status)) return undefined;
   const answer: unknown = response.ok ? await response.json() : undefined;
