@@ -5,6 +5,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { directory, folderSession, type MethodGroup, method } from '../host/method';
+import { withTimeLimit } from '../shared/time-limit';
 import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from './tool';
 
 /*
@@ -110,7 +111,7 @@ async function connected({ host, session, signal }: ToolCall): Promise<Connectio
 
 function waitFor<T>(limit: number, signal: AbortSignal, begin: (resolve: (value: T) => void) => void): Promise<T> {
   return new Promise((resolve, reject) => {
-    const both = AbortSignal.any([signal, AbortSignal.timeout(limit)]);
+    const both = withTimeLimit(signal, limit);
     both.addEventListener('abort', () => reject(both.reason), { once: true });
     begin(resolve);
   });

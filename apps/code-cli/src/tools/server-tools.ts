@@ -7,6 +7,7 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { directory, type MethodGroup, method, optional } from '../host/method';
 import { folderKey } from '../host/projects';
 import type { Session } from '../sessions/session';
+import { withTimeLimit } from '../shared/time-limit';
 import { MESSAGE_META, SESSION_META } from '../shared/tool-call-meta';
 import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from './tool';
 
@@ -194,7 +195,7 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
           whole: true,
         });
       }
-      const signal = AbortSignal.any([call.signal, AbortSignal.timeout(CALL_MS)]);
+      const signal = withTimeLimit(call.signal, CALL_MS);
       try {
         return orFailure(await server.call(name, input, { signal }));
       } catch (error) {

@@ -1,3 +1,4 @@
+import { withTimeLimit } from '../shared/time-limit';
 import { type Tool, ToolError } from './tool';
 
 const LIMIT_MS = 30_000;
@@ -20,7 +21,7 @@ export const fetchPage: Tool = {
     }
     let address = new URL(url);
     await call.allow({ action: 'webfetch', resources: [address.href] });
-    const signal = AbortSignal.any([call.signal, AbortSignal.timeout(LIMIT_MS)]);
+    const signal = withTimeLimit(call.signal, LIMIT_MS);
     try {
       for (let count = 0; count <= MAX_REDIRECTS; count++) {
         const response = await fetch(address, { signal, redirect: 'manual', headers: { accept: 'text/*, */*;q=0.5' } });
