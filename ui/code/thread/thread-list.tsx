@@ -2,6 +2,7 @@ import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo, startTransition, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useNewest } from '../composer/newest';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
@@ -55,11 +56,13 @@ export function ThreadList(props: ThreadListProps) {
   const { isShown, look } = useShownTurns(ids, scroller, list);
   const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
 
-  const review = useLatest(openReview);
-  const rewind = useLatest(actions.rewind);
-  const fork = useLatest(actions.fork);
+  const newest = useNewest({ openReview, actions });
+  const review = useCallback((turn?: string) => newest().openReview(turn), [newest]);
   const isBusy = working || pending !== undefined;
-  const messageActions = useMemo(() => (isBusy ? undefined : { rewind, fork }), [isBusy, rewind, fork]);
+  const messageActions = useMemo((): MessageActions | undefined => {
+    if (isBusy) return undefined;
+    return { rewind: (id) => newest().actions.rewind(id), fork: (id) => newest().actions.fork(id) };
+  }, [isBusy, newest]);
 
   const measure = useCallback(() => {
     if (scroller.current) setShowsJump(distanceFromBottom(scroller.current) >= JUMP_THRESHOLD);
@@ -168,15 +171,6 @@ function withPending(turns: readonly Turn[], pending: ThreadListProps['pending']
   if (!pending || turns.some(({ id }) => id === pending.id)) return turns;
   const { id, text } = pending;
   return [...turns, { ...NO_REQUEST, id, text, parts: [{ kind: 'text', text }], blocks: [] }];
-}
-
-/** The same function for as long as the component lives; it calls the newest one. */
-function useLatest<A extends unknown[], R>(run: (...values: A) => R): (...values: A) => R {
-  const latest = useRef(run);
-  useEffect(() => {
-    latest.current = run;
-  });
-  return useCallback((...values: A) => latest.current(...values), []);
 }
 
 /** A turn, or its empty place while it is far from what is seen. */

@@ -1,4 +1,5 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useState } from 'react';
+import { useNewest } from '../../composer/newest';
 import { ImageLightbox } from '../../images/image-lightbox';
 import type { StepImage } from '../../steps/tool-step';
 
@@ -8,15 +9,15 @@ export const OpenImageContext = createContext<((image: StepImage) => void) | und
 /** Lets the steps inside open their pictures, all in one viewer. */
 export function ImageViewerScope({ images, children }: { images: readonly StepImage[]; children: ReactNode }) {
   const [index, setIndex] = useState<number>();
-  const current = useRef(images);
-  useEffect(() => {
-    current.current = images;
-  });
+  const newest = useNewest(images);
   // Always the same function: a new one would make every row look again with each word of an answer.
-  const open = useCallback((image: StepImage) => {
-    const own = current.current.indexOf(image);
-    setIndex(own >= 0 ? own : current.current.findIndex(({ data }) => data === image.data));
-  }, []);
+  const open = useCallback(
+    (image: StepImage) => {
+      const own = newest().indexOf(image);
+      setIndex(own >= 0 ? own : newest().findIndex(({ data }) => data === image.data));
+    },
+    [newest],
+  );
   const shown = index === undefined ? [] : images;
   const items = shown.map(({ name, data, mime }, at) => ({
     id: `image-${at}`,
