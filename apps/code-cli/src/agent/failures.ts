@@ -1,4 +1,5 @@
 import type { Failure } from '@varnok/desktop/shared/session-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import { ModelError } from '../shared/model-errors';
 
 /** Why a turn ended without its answer. */
@@ -19,7 +20,7 @@ export function readFailure(error: unknown): TurnFailure {
       ? 'The disk is full, so the task had to stop. Free some space, then resume it.'
       : code === 'EACCES' || code === 'EPERM' || code === 'EROFS'
         ? 'Varnok can’t write into its own folder, so the task had to stop. Check the folder’s permissions.'
-        : `The task had to stop: ${error instanceof Error ? error.message : String(error)}`;
+        : `The task had to stop: ${messageOf(error)}`;
   return { sentence, failure: { code: 'varnok_unknown', message: sentence }, outside: true };
 }
 

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { ToolPart } from '@varnok/desktop/shared/session-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import type { CodeHost } from '../host/code-host';
 import { partKey, type Session, type SessionChange } from '../sessions/session';
 import { withoutKey } from '../shared/model-errors';
@@ -64,7 +65,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
     } catch (error) {
       signal.throwIfAborted();
-      const said = error instanceof Error ? error.message : String(error);
+      const said = messageOf(error);
       const text = error instanceof ToolError ? said : `The tool failed: ${said}`;
       const state = { status: 'error', error: { message: withoutKey(text, host.models.key) }, content: undefined };
       keep({ tool: { message, part: part.id, state } });

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { folder, type MethodGroup, method, optional } from '../host/method';
@@ -96,7 +97,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     };
     const fail = async (error: unknown) => {
       connection.status = 'failed';
-      connection.failure = error instanceof Error ? error.message : String(error);
+      connection.failure = messageOf(error);
       const challenge = error instanceof McpError ? error.about.challenge : undefined;
       const target = signInTarget(directory, name, server);
       if (challenge === undefined || !target) return;

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
 import type { McpSignIn } from '@varnok/desktop/shared/code-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
 import { openPage } from '../host/open-page';
@@ -123,7 +124,7 @@ export function createSignIns(host: CodeHost): SignIns {
       }
       finish(name, code).then(
         () => answer('You are signed in', `Varnok can use “${name}” now. You can close this page.`),
-        (error: unknown) => answer('You are not signed in', error instanceof Error ? error.message : String(error)),
+        (error: unknown) => answer('You are not signed in', messageOf(error)),
       );
     }).listen(0, '127.0.0.1');
     await once(listener, 'listening');

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelChoice, QueuedSend } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import { deliver } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { saveJson } from '../shared/atomic-file';
@@ -58,7 +59,7 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
       await sending;
       await change(entries.filter(({ id }) => id !== entry.id));
     } catch (error) {
-      await update(entry.id, { state: 'failed', error: error instanceof Error ? error.message : String(error) });
+      await update(entry.id, { state: 'failed', error: messageOf(error) });
     }
   };
 

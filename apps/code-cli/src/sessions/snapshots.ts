@@ -1,6 +1,7 @@
 import { chmod, mkdir, readFile, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import { writeFileAtomically } from '../shared/atomic-file';
 import { shownPath } from '../tools/file-access';
 import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
@@ -155,7 +156,7 @@ export async function bringBack(
     }
   } catch (error) {
     for (const { path, from } of done) await place(store, path, from).catch(() => {});
-    throw new Error(`The files couldn’t be restored: ${error instanceof Error ? error.message : String(error)}`);
+    throw new Error(`The files couldn’t be restored: ${messageOf(error)}`);
   }
   return moves;
 }

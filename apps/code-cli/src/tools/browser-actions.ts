@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentBrowserState, BrowserCommand, BrowserOutcome } from '@varnok/desktop/shared/code-protocol';
 import type { ToolContent } from '@varnok/desktop/shared/session-records';
-import { isRecord } from '@varnok/desktop/shared/values';
+import { isRecord, messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { directory, folderSession, type MethodGroup, method } from '../host/method';
@@ -227,9 +227,7 @@ async function runActions(given: unknown, names: readonly string[], call: ToolCa
     } catch (error) {
       call.signal.throwIfAborted();
       const before = content.flatMap((item) => (item.type === 'text' ? [item.text] : []));
-      throw new ToolError(
-        [...before, `${name}: ${error instanceof Error ? error.message : String(error)}`].join('\n\n'),
-      );
+      throw new ToolError([...before, `${name}: ${messageOf(error)}`].join('\n\n'));
     }
   }
   return { content, metadata: { toolCalls } };

@@ -2,6 +2,7 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { messageOf } from '@varnok/desktop/shared/values';
 import { attachedPaths } from '../agent/attachments';
 import { type ToolCall, ToolError } from './tool';
 
@@ -87,5 +88,5 @@ export function fileError(error: unknown, path: string): ToolError {
     ENOSPC: `The disk is full; ${path} was not changed. The user has to free some space.`,
     EROFS: `${path} is on a disk that can only be read.`,
   };
-  return new ToolError(known[String(code)] ?? `${path}: ${error instanceof Error ? error.message : String(error)}`);
+  return new ToolError(known[String(code)] ?? `${path}: ${messageOf(error)}`);
 }

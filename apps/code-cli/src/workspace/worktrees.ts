@@ -3,6 +3,7 @@ import { access, mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
+import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { attachedFile, directory, list, type MethodGroup, method, optional, skillRef } from '../host/method';
@@ -94,7 +95,7 @@ async function checkOut({ top }: Repository, folder: string, noHooks: string): P
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     await git(['worktree', 'prune'], { cwd: top }).catch(() => {});
-    throw new Error(`The worktree couldn’t be made: ${error instanceof Error ? error.message : String(error)}`, {
+    throw new Error(`The worktree couldn’t be made: ${messageOf(error)}`, {
       cause: error,
     });
   }
