@@ -16,7 +16,9 @@ import {
 import { FileIcon } from '../composer/attachments/file-card';
 import { baseName } from '../files/file-paths';
 import { isSummaryBusy, type SubagentAnimal, subagentActivityLabel } from '../records/subagents';
+import { counted } from '../steps/step-texts';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';
+import { lineTotals } from '../turns/diff-lines';
 import type { PlanItem } from '../turns/plan-and-context';
 import { durationText } from '../turns/turn-texts';
 import './activity-floats.css';
@@ -177,9 +179,8 @@ function planTrigger(plan: readonly PlanItem[]) {
 }
 
 function filesTrigger(changes: readonly DiffFile[]) {
-  const additions = changes.reduce((sum, file) => sum + file.additions, 0);
-  const deletions = changes.reduce((sum, file) => sum + file.deletions, 0);
-  const files = `${changes.length} ${changes.length === 1 ? 'file' : 'files'}`;
+  const { additions, deletions } = lineTotals(changes);
+  const files = counted(changes.length, 'file');
   return {
     label: `${files} changed, ${additions} additions, ${deletions} deletions`,
     content: (

@@ -1,5 +1,6 @@
 import { code } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { counted } from '../steps/step-texts';
 import { isBuilt } from '../workspace/panels';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { displayTitle } from './session-labels';
@@ -65,7 +66,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
 
 function rewoundText(files: number): string {
   if (files === 0) return 'Rewound to your message';
-  return `Rewound to your message and restored ${files} ${files === 1 ? 'file' : 'files'}`;
+  return `Rewound to your message and restored ${counted(files, 'file')}`;
 }
 
 /** Messages of this conversation that wait for its folder. */

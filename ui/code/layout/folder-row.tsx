@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
 import { memo } from 'react';
 import { writeAfter } from '../composer/dock-place';
+import { counted } from '../steps/step-texts';
 import { useWorkspace } from '../workspace/workspace';
 
 interface FolderRowProps {
@@ -27,7 +28,7 @@ export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, f
     header: (
       <>
         <strong>{name}</strong>
-        {sessions === 1 ? '1 session' : `${sessions} sessions`}
+        {counted(sessions, 'session')}
         <br />
         <span className="folder-path">{folder}</span>
       </>

@@ -4,6 +4,7 @@ import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { CanvasMark } from '../composer/editor/token-marks';
 import { useFileSearch } from '../records/code-queries';
+import { counted } from '../steps/step-texts';
 import { isBuilt } from '../workspace/panels';
 import { FileResults, PanelSearch } from './files-tab';
 import type { TabContent, TabKind } from './panel-tabs';
@@ -152,10 +153,6 @@ export function LaunchPage({ folder, open, openURL, openFile, background }: Laun
       )}
     </>
   );
-}
-
-function counted(count: number, word: string): string {
-  return `${count} ${count === 1 ? word : `${word}s`}`;
 }
 
 function Tile(props: { icon: ReactNode; title: string; hint: string; open: () => void }) {

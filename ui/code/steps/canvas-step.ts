@@ -1,6 +1,6 @@
 import { isPlainObject, optionalString } from '../records/messages';
 import { type CanvasNames, cleanCanvasName, cleanNameList, harvestCanvasNames, recordsOf } from './canvas-names';
-import { nonBlankStrings, parseJsonObject } from './step-texts';
+import { counted, nonBlankStrings, parseJsonObject } from './step-texts';
 import {
   CANVAS_READ_ACTIONS,
   CANVAS_WRITE_ACTIONS,
@@ -167,7 +167,7 @@ function describeTree({ input, result, known }: Call): Description {
 function sketchCount(drawn: number, all: number): string {
   if (drawn === 0) return 'compositions';
   if (drawn < all) return `${drawn} of ${all} sketches`;
-  return drawn === 1 ? '1 sketch' : `${drawn} sketches`;
+  return counted(drawn, 'sketch', 'sketches');
 }
 
 function learnVariants(result: Record<string, unknown> | undefined, names: CanvasNames) {

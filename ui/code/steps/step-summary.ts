@@ -1,4 +1,5 @@
 import { canvasGroupSummary } from './canvas-step';
+import { counted } from './step-texts';
 import type { ToolStep } from './tool-step';
 
 type Members = readonly ToolStep[];
@@ -29,20 +30,20 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
   const act = (doing: string, did: string) => (running ? doing : did);
   switch (category) {
     case 'read':
-      return `${act('exploring', 'explored')} ${count(new Set(members.map(({ path }) => path)).size, 'file')}`;
+      return `${act('exploring', 'explored')} ${counted(new Set(members.map(({ path }) => path)).size, 'file')}`;
     case 'search':
-      if (withReads) return count(members.length, 'search', 'searches');
+      if (withReads) return counted(members.length, 'search', 'searches');
       return act('searching', 'searched') + times(members);
     case 'edit':
-      return `${act('editing', 'edited')} ${count(new Set(members.flatMap(editedPaths)).size, 'file')}`;
+      return `${act('editing', 'edited')} ${counted(new Set(members.flatMap(editedPaths)).size, 'file')}`;
     case 'shell':
-      return `${act('running', 'ran')} ${count(members.length, 'command')}`;
+      return `${act('running', 'ran')} ${counted(members.length, 'command')}`;
     case 'fetch':
-      return `${act('reading', 'read')} ${count(members.length, 'page')}`;
+      return `${act('reading', 'read')} ${counted(members.length, 'page')}`;
     case 'websearch':
       return `searched the web${times(members)}`;
     case 'skill':
-      return `used ${count(members.length, 'skill')}`;
+      return `used ${counted(members.length, 'skill')}`;
     case 'todowrite':
       return 'updated the plan';
     case 'computer':
@@ -51,17 +52,13 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
       return canvasGroupSummary(members);
     default: {
       const { app, appName } = members[0] ?? {};
-      return app === undefined ? count(members.length, 'other step') : `used ${appName || app}`;
+      return app === undefined ? counted(members.length, 'other step') : `used ${appName || app}`;
     }
   }
 }
 
 function editedPaths({ edits, path, id }: ToolStep): string[] {
   return edits?.map((edit) => edit.path) ?? [path ?? id];
-}
-
-function count(number: number, one: string, many = `${one}s`): string {
-  return `${number} ${number === 1 ? one : many}`;
 }
 
 function times(members: Members): string {

@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
 import { FilePathLabel } from '../files/file-path-label';
 import { ProgressRing } from '../thread/steps/progress-ring';
+import { lineTotals } from '../turns/diff-lines';
 import type { ContextUsage, PlanItem } from '../turns/plan-and-context';
 import { SourcesGallery } from './sources-gallery';
 import { compactTokens, type SessionSource, sourceTitle } from './summary-data';
@@ -36,7 +37,7 @@ interface SummaryDetailsProps {
 export function SummaryDetails(props: SummaryDetailsProps) {
   const { section, selected, facts, back, select, close, openChanges, openSource } = props;
   const { sources, changes } = facts;
-  const sum = (member: 'additions' | 'deletions') => changes.reduce((total, file) => total + file[member], 0);
+  const { additions, deletions } = lineTotals(changes);
   return (
     <>
       <header>
@@ -51,7 +52,7 @@ export function SummaryDetails(props: SummaryDetailsProps) {
         </button>
         <h2>{selected ? 'Preview' : SUMMARY_SECTION_TITLES[section]}</h2>
         {section === 'sources' && !selected && <small>{sources.length} images</small>}
-        {section === 'changes' && <LineCounts a={sum('additions')} d={sum('deletions')} />}
+        {section === 'changes' && <LineCounts a={additions} d={deletions} />}
         <span className="summary-space" />
         <CloseButton close={close} />
       </header>

@@ -4,6 +4,7 @@ import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { skillsUsed } from '../records/messages';
+import { counted } from '../steps/step-texts';
 import { ProgressRing } from '../thread/steps/progress-ring';
 import { contextUsage, planFromTodos } from '../turns/plan-and-context';
 import type { Turn } from '../turns/turn';
@@ -183,7 +184,7 @@ function SummaryHome({ facts, open, close }: SummaryHomeProps) {
               'changes',
               <>
                 <Icon name="file-diff" size={14} />
-                {changes.length} {changes.length === 1 ? 'file' : 'files'}
+                {counted(changes.length, 'file')}
               </>,
             )}
           {inUse > 0 &&

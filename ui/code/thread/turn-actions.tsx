@@ -3,6 +3,8 @@ import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { createContext, type RefObject } from 'react';
+import { counted } from '../steps/step-texts';
+import { lineTotals } from '../turns/diff-lines';
 
 /** What can be done with a sent message; absent while the session works. */
 export interface MessageActions {
@@ -106,12 +108,11 @@ interface TurnChangesButtonProps {
 }
 
 export function TurnChangesButton({ changes, review }: TurnChangesButtonProps) {
-  const additions = changes?.reduce((sum, file) => sum + file.additions, 0) ?? 0;
-  const deletions = changes?.reduce((sum, file) => sum + file.deletions, 0) ?? 0;
+  const { additions, deletions } = lineTotals(changes ?? []);
   return (
     <button type="button" className="button low" onClick={review}>
       <Icon name="file-diff" size={14} />
-      {changes ? `${changes.length} ${changes.length === 1 ? 'file' : 'files'} changed` : 'Review changes'}
+      {changes ? `${counted(changes.length, 'file')} changed` : 'Review changes'}
       {additions + deletions > 0 && (
         <span className="counts">
           {additions > 0 && <ins>+{additions}</ins>}

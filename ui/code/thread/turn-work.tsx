@@ -1,5 +1,6 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { counted } from '../steps/step-texts';
 import { stepsOf, type Turn, type TurnBlock } from '../turns/turn';
 import { workDuration } from '../turns/turn-texts';
 import type { Following } from './following';
@@ -66,5 +67,5 @@ function workHeading({ started, finished }: Turn, blocks: readonly TurnBlock[]):
   const duration = workDuration(started, finished);
   if (duration) return `Worked for ${duration}`;
   const steps = stepsOf(blocks).length;
-  return steps > 0 ? `${steps} ${steps === 1 ? 'step' : 'steps'}` : 'Activity';
+  return steps > 0 ? counted(steps, 'step') : 'Activity';
 }

@@ -46,3 +46,11 @@ export function parseUnifiedDiff(patch: string, limit = Number.POSITIVE_INFINITY
   }
   return lines;
 }
+
+/** Of several changed files together. */
+export function lineTotals(files: readonly { additions: number; deletions: number }[]) {
+  return {
+    additions: files.reduce((sum, file) => sum + file.additions, 0),
+    deletions: files.reduce((sum, file) => sum + file.deletions, 0),
+  };
+}

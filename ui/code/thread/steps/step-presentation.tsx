@@ -7,6 +7,7 @@ import { CanvasMark, ComputerMark } from '../../composer/editor/token-marks';
 import { hostOf, type StepEdit, stepBaseName } from '../../steps/step-texts';
 import type { StepImage, ToolStep } from '../../steps/tool-step';
 import { TOOL_ICONS } from '../../steps/tool-vocabulary';
+import { lineTotals } from '../../turns/diff-lines';
 import { TraceDiff } from './diff-preview';
 import { ShellCommand } from './shell-command';
 
@@ -134,18 +135,15 @@ function editPresentation({ path, edits = [], running }: ToolStep): Partial<Step
   const single = more.length === 0 ? (only?.path ?? path) : undefined;
   if (!only && path === undefined) return {};
   const created = more.length === 0 && only?.created;
+  const { additions, deletions } = lineTotals(edits);
   return {
     icon: single ? <FileIcon name={stepBaseName(single)} /> : <SmallIcon n="pencil" />,
     verb: running ? 'Editing' : created ? 'Created' : 'Edited',
     subject: single ? stepBaseName(single) : `${edits.length} files`,
     tooltip: single ?? edits.map((edit) => edit.path).join('\n'),
-    counts: only && { added: sum(edits, 'additions'), deleted: sum(edits, 'deletions') },
+    counts: only && { added: additions, deleted: deletions },
     ...(only && { detail: edits.map((edit, at) => <EditDiff key={at} edit={edit} named={more.length > 0} />) }),
   };
-}
-
-function sum(edits: readonly StepEdit[], member: 'additions' | 'deletions'): number {
-  return edits.reduce((total, edit) => total + edit[member], 0);
 }
 
 function EditDiff({ edit, named }: { edit: StepEdit; named: boolean }) {
