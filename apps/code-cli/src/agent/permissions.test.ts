@@ -14,6 +14,7 @@ test.each<[PermissionProfile['mode'], string, string[], string]>([
   ['ask', 'shell', ['npm test'], 'allow'],
   ['ask', 'shell', ['npm test && rm -rf /'], 'ask'],
   ['ask', 'external_directory', ['/data/sub'], 'allow'],
+  ['ask', 'external_directory', ['/data/..drafts'], 'allow'],
   ['ask', 'external_directory', ['/data-2'], 'ask'],
   ['ask', 'external_directory', ['/data', '/etc'], 'ask'],
   ['ask', 'webfetch', ['https://a.example/'], 'allow'],

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { AlwaysAllowRule } from '@varnok/desktop/shared/code-records';
 import type { PermissionProfile, PermissionRule, SessionPermission } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import type { Session } from '../sessions/session';
 import { saveJson } from '../shared/atomic-file';
 import { createSerialQueue } from '../shared/serial-queue';
+import { isInside } from '../tools/file-access';
 import { ToolError } from '../tools/tool';
 import { answerUser, waitForUser } from './questions';
 
@@ -44,8 +45,7 @@ export function decide({ action, resources, directory, profile, rules }: Decisio
 function covers(rule: AlwaysAllowRule, resource: string): boolean {
   if (rule.resource === resource) return true;
   if (rule.action !== 'external_directory' && rule.action !== 'edit') return false;
-  const inside = relative(rule.resource, resource);
-  return isAbsolute(rule.resource) && !inside.startsWith('..') && !isAbsolute(inside);
+  return isAbsolute(rule.resource) && isInside(rule.resource, resource);
 }
 
 /** Actions the user allowed for good. */

@@ -50,7 +50,7 @@ export async function projectText(directory: string, name: string, maxBytes: num
 /** How a file is named to model and user. */
 export function shownPath(directory: string, path: string): string {
   const inside = relative(directory, path);
-  return inside && !inside.startsWith('..') && !isAbsolute(inside) ? inside.replaceAll(sep, '/') : path;
+  return inside && isInside(directory, path) ? inside.replaceAll(sep, '/') : path;
 }
 
 export function isInside(folder: string, path: string): boolean {
