@@ -1,10 +1,11 @@
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
+import type { MenuContent } from '@varnok/shell/menu/menu-store';
 import { memo } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { counted } from '../steps/step-texts';
 import { useWorkspace } from '../workspace/workspace';
+import { MenuRow } from './menu-row';
 
 interface FolderRowProps {
   folder: string;
@@ -18,8 +19,6 @@ interface FolderRowProps {
 /** The line of a project. */
 export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, fold, ready }: FolderRowProps) {
   const { conversations } = useWorkspace();
-  const owner = `folder:${folder}`;
-  const isOpen = useMenuOpen(owner);
   const name = folderName(folder);
   const create = () => void writeAfter(conversations.create(folder));
 
@@ -59,28 +58,11 @@ export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, f
   };
 
   return (
-    <div
-      className="row-box folder-row"
-      data-open={isOpen ? '' : undefined}
-      data-menu-owner={owner}
-      onContextMenu={contextMenuHandler(() => ({ ...menu, owner }))}
-    >
-      <button type="button" className="row" aria-expanded={expanded} data-tooltip={folder} onClick={() => fold(folder)}>
-        <Icon name="folder" />
-        <span className="cut">{name}</span>
-      </button>
-      <span>
-        <button
-          type="button"
-          className="icon-button"
-          aria-label={`${name} options`}
-          data-tooltip="Options"
-          aria-haspopup="menu"
-          aria-expanded={isOpen}
-          onClick={({ currentTarget }) => toggleAnchoredMenu(currentTarget, owner, menu)}
-        >
-          <Icon name="ellipsis" />
-        </button>
+    <MenuRow
+      className="folder-row"
+      owner={`folder:${folder}`}
+      menu={menu}
+      more={
         <button
           type="button"
           className="icon-button"
@@ -91,7 +73,12 @@ export const FolderRow = memo(function FolderRow({ folder, sessions, expanded, f
         >
           <Icon name="plus" />
         </button>
-      </span>
-    </div>
+      }
+    >
+      <button type="button" className="row" aria-expanded={expanded} data-tooltip={folder} onClick={() => fold(folder)}>
+        <Icon name="folder" />
+        <span className="cut">{name}</span>
+      </button>
+    </MenuRow>
   );
 });

@@ -1,10 +1,11 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
-import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
+import type { MenuContent } from '@varnok/shell/menu/menu-store';
 import { ModelFamilyIcon, modelFamilyName } from '@varnok/shell/models/families';
 import { type KeyboardEvent, memo, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { MenuRow } from './menu-row';
 import { type SessionStatus, sessionStatus, sessionTitle } from './session-labels';
 
 interface SessionRowProps {
@@ -40,8 +41,6 @@ export const SessionRow = memo(function SessionRow({
   const [isRenaming, setRenaming] = useState(false);
   /** Whoever renamed by keys goes on from the row. */
   const [takesFocus, setTakesFocus] = useState(false);
-  const owner = `session:${context}:${directory}:${id}`;
-  const isOpen = useMenuOpen(owner);
   const title = sessionTitle(mark, entry);
   const model = mark?.model === undefined ? entry.lastModel : mark.model;
   const family = model && modelFamilyName(model);
@@ -99,12 +98,7 @@ export const SessionRow = memo(function SessionRow({
   };
 
   return (
-    <div
-      className="row-box session-row"
-      data-open={isOpen ? '' : undefined}
-      data-menu-owner={owner}
-      onContextMenu={contextMenuHandler(() => ({ ...menu, owner }))}
-    >
+    <MenuRow className="session-row" owner={`session:${context}:${directory}:${id}`} menu={menu}>
       <button
         type="button"
         className="row"
@@ -122,20 +116,7 @@ export const SessionRow = memo(function SessionRow({
         </span>
         {status ? <StatusMark status={status} /> : age && <span className="end">{age}</span>}
       </button>
-      <span>
-        <button
-          type="button"
-          className="icon-button"
-          aria-label={`${title} options`}
-          data-tooltip="Options"
-          aria-haspopup="menu"
-          aria-expanded={isOpen}
-          onClick={({ currentTarget }) => toggleAnchoredMenu(currentTarget, owner, menu)}
-        >
-          <Icon name="ellipsis" />
-        </button>
-      </span>
-    </div>
+    </MenuRow>
   );
 });
 
