@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { writeFileAtomically } from '../shared/atomic-file';
-import { shownPath } from '../tools/file-access';
+import { isText, shownPath } from '../tools/file-access';
 import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
 import { mergeChange, unifiedDiff } from './line-diff';
 import type { FileChange, FileState, Session, StepBack } from './session';
@@ -105,7 +105,7 @@ export async function changesAsDiffs(
 /** The diff of one file; null stands for no file. Contents that are no text have counts of 0. */
 export function fileDiff(file: string, before: Buffer | null, after: Buffer | null): DiffFile {
   const status = before === null ? { status: 'added' } : after === null ? { status: 'deleted' } : {};
-  const binary = [before, after].some((content) => content?.subarray(0, 8192).includes(0));
+  const binary = [before, after].some((content) => content && !isText(content));
   if (binary) return { file, patch: '', additions: 0, deletions: 0, ...status };
   return { file, ...unifiedDiff(before?.toString('utf8') ?? '', after?.toString('utf8') ?? ''), ...status };
 }
@@ -164,7 +164,7 @@ export async function bringBack(
 async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
   if (!now || !from || !to || [now, from, to].some(({ mode }) => mode === LINK)) return undefined;
   const texts = await Promise.all([from, to, now].map((state) => readFile(join(store, state.hash))));
-  if (texts.some((content) => content.subarray(0, 8192).includes(0))) return undefined;
+  if (!texts.every(isText)) return undefined;
   const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('utf8'));
   const merged = mergeChange(base, theirs, mine);
   return merged === undefined

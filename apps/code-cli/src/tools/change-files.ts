@@ -4,7 +4,7 @@ import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
 import { fileDiff } from '../sessions/snapshots';
 import { writeFileAtomically } from '../shared/atomic-file';
 import { closestLines } from './closest-lines';
-import { fileError, reachFile, shownPath } from './file-access';
+import { fileError, isText, reachFile, shownPath } from './file-access';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from './tool';
 
 const MAX_TEXT = 20 * 1024 * 1024;
@@ -160,7 +160,7 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
         if (before?.mode === LINK) throw new ToolError(`${shown} is a link that leads nowhere.`);
-        if (before?.content.subarray(0, 8192).includes(0)) throw new ToolError(`${shown} holds no text.`);
+        if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
         const text = rewrite(before && before.content.toString('utf8'));
         if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
         return { target, before, text };

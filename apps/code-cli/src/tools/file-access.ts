@@ -75,6 +75,9 @@ export async function behindLinks(path: string): Promise<string> {
   }
 }
 
+/** Judged by the beginning, as Git does it: no text holds a zero byte. */
+export const isText = (content: Uint8Array) => !content.subarray(0, 8192).includes(0);
+
 /** A file system failure in words that say what to do. */
 export function fileError(error: unknown, path: string): ToolError {
   if (error instanceof ToolError) return error;

@@ -1,6 +1,6 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { fileError, reachFile, shownPath } from './file-access';
+import { fileError, isText, reachFile, shownPath } from './file-access';
 import type { Tool, ToolResult } from './tool';
 import { ToolError } from './tool';
 
@@ -61,7 +61,7 @@ export async function readText(path: string, shown: string): Promise<string> {
     const { size } = await file.stat();
     if (size > MAX_BYTES) throw new ToolError(`${shown} is too large to read whole. Look into it with a command.`);
     const bytes = await file.readFile();
-    if (bytes.subarray(0, 8192).includes(0)) throw new ToolError(`${shown} holds no text.`);
+    if (!isText(bytes)) throw new ToolError(`${shown} holds no text.`);
     return bytes.toString('utf8');
   } finally {
     await file.close();
