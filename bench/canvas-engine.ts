@@ -9,6 +9,7 @@ import {
   type LayerNode,
   serializeFrameToHtmlCss,
 } from '@varnok/canvas-core/index';
+import { median } from './measure';
 
 export interface CanvasFigures {
   /** How many times longer an edit of one layer takes among 10,000 layers than among 100. */
@@ -81,7 +82,7 @@ function measureSteps(doc: CanvasDocument): { edit: number; undo: number; redo: 
       return performance.now() - started;
     });
     // The median leaves out garbage collections and other programs.
-    return times.sort((a, b) => a - b)[ROUNDS / 2] ?? 0;
+    return median(times);
   };
   return {
     edit: measure((round) => {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { withBenchPage } from './bench-page';
+import { percentile } from './measure';
 
 export interface MoveFigures {
   /** Share of the moves that were on screen in the next frame. */
@@ -71,12 +72,11 @@ async function measureStroke(page: Page, pointerType: 'mouse' | 'pen', samples: 
   await send('mousePressed', 0);
   for (let at = 1; at <= samples; at += 1) await send('mouseMoved', at);
   await send('mouseReleased', samples);
-  const sorted = (await frames.evaluate((times) => times.splice(0))).toSorted((a, b) => a - b);
-  const at = (share: number) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
+  const times = await frames.evaluate((all) => all.splice(0));
   return {
-    inNextFrame: sorted.filter((time) => time < 1.5 * FRAME).length / Math.max(1, sorted.length),
-    p95: at(0.95),
-    longest: at(1),
+    inNextFrame: times.filter((time) => time < 1.5 * FRAME).length / Math.max(1, times.length),
+    p95: percentile(times, 0.95),
+    longest: percentile(times, 1),
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright';
+import { median, percentile } from './measure';
 
 export interface TypingFigures {
   /** Work of the page for one key press, up to its picture, in milliseconds. */
@@ -70,13 +71,11 @@ export async function measurePlainField(page: Page, keys = 200): Promise<TypingF
 }
 
 function figures(work: readonly number[]): TypingFigures {
-  const sorted = work.toSorted((a, b) => a - b);
-  const at = (share: number) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
   return {
-    median: at(0.5),
-    p95: at(0.95),
-    longest: at(1),
-    inNextFrame: sorted.filter((time) => time <= FRAME).length / Math.max(1, sorted.length),
+    median: median(work),
+    p95: percentile(work, 0.95),
+    longest: percentile(work, 1),
+    inNextFrame: work.filter((time) => time <= FRAME).length / Math.max(1, work.length),
   };
 }
 

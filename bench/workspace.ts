@@ -1,4 +1,5 @@
 import { withBenchPage } from './bench-page';
+import { median, percentile } from './measure';
 import type { WorkspaceBench } from './pages/workspace';
 import { measureTyping, type TypingFigures } from './typing';
 
@@ -40,9 +41,8 @@ export async function measureWorkspace(
     const sidebarRenders = await bench.evaluate((workspace) => workspace.sidebarRenders());
     await stop.evaluate((end) => end());
 
-    const sorted = times.toSorted((a, b) => a - b);
     return {
-      change: { median: sorted[Math.floor(sorted.length / 2)] ?? 0, longest: sorted.at(-1) ?? 0 },
+      change: { median: median(times), longest: percentile(times, 1) },
       sidebarRenders,
       typing,
       typingWhileStreaming,
