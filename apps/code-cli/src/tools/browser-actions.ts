@@ -111,6 +111,7 @@ async function connected({ host, session, signal }: ToolCall): Promise<Connectio
 
 function waitFor<T>(limit: number, signal: AbortSignal, begin: (resolve: (value: T) => void) => void): Promise<T> {
   return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
     const both = withTimeLimit(signal, limit);
     both.addEventListener('abort', () => reject(both.reason), { once: true });
     begin(resolve);

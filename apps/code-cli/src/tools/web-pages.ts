@@ -28,9 +28,9 @@ export const fetchPage: Tool = {
         const next = response.headers.get('location');
         if (response.status >= 300 && response.status < 400 && next) {
           const target = new URL(next, address);
+          if (!isWeb(target)) throw new ToolError(`The page leads to ${target.protocol} addresses.`);
           // What the user allowed is this site, not wherever it leads.
           if (target.origin !== address.origin) await call.allow({ action: 'webfetch', resources: [target.href] });
-          if (!isWeb(target)) throw new ToolError(`The page leads to ${target.protocol} addresses.`);
           address = target;
           continue;
         }
