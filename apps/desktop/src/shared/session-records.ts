@@ -241,6 +241,7 @@ export interface SubagentSummary {
 export function applyViewPart(last: CodeViewEvent | undefined, part: CodeViewEvent): CodeViewEvent {
   const known = last?.view.messages ?? [];
   if (known.length === 0) return part;
+  if (part.view.messages.length === 0) return { ...part, view: { ...part.view, messages: known } };
   const changed = new Map(part.view.messages.map((message) => [message.id, message]));
   const kept = known.map((message) => {
     const next = changed.get(message.id);
