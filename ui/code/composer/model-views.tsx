@@ -2,6 +2,7 @@ import type { ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-recor
 import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
+import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
@@ -34,12 +35,9 @@ export function ModelList({ current, models, hasImages, choose, showInfo }: Mode
   }, [query, family]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
-    if (event.nativeEvent.isComposing || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
-    event.preventDefault();
-    const rows = Array.from(event.currentTarget.querySelectorAll<HTMLElement>('.model-row > .row:enabled'));
-    const at = rows.findIndex((row) => row === document.activeElement);
-    const next = event.key === 'ArrowDown' ? at + 1 : at < 0 ? rows.length - 1 : at - 1;
-    rows[(next + rows.length) % rows.length]?.focus();
+    if (event.nativeEvent.isComposing) return;
+    const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('.model-row > .row:enabled')];
+    if (stepFocus(rows, event.key)) event.preventDefault();
   };
 
   return (

@@ -1,5 +1,6 @@
 import type { PermissionAction, PermissionProfile, PermissionRule } from '@varnok/desktop/shared/session-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { stepFocus } from '@varnok/shell/lib/step-focus';
 import type { KeyboardEvent } from 'react';
 import './permissions-menu.css';
 
@@ -41,9 +42,8 @@ export function PermissionsMenu({ permissions, change, close }: PermissionsMenuP
       event.preventDefault();
       event.stopPropagation();
       close();
-    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+    } else if (stepFocus([...event.currentTarget.querySelectorAll<HTMLElement>('[data-stop]')], event.key)) {
       event.preventDefault();
-      moveFocus(event.currentTarget, event.key === 'ArrowDown' ? 1 : -1);
     }
   };
   return (
@@ -85,12 +85,6 @@ export function PermissionsMenu({ permissions, change, close }: PermissionsMenuP
 }
 
 /** Rows one by one; of each choice only the chosen rule. */
-function moveFocus(menu: HTMLElement, step: number) {
-  const stops = Array.from(menu.querySelectorAll<HTMLElement>('[data-stop]'));
-  const at = stops.findIndex((stop) => stop === document.activeElement);
-  stops[(at + step + stops.length) % stops.length]?.focus();
-}
-
 interface RuleChoiceProps {
   label: string;
   rule: PermissionRule;

@@ -1,6 +1,7 @@
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
+import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -41,11 +42,8 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
   const keys = (event: KeyboardEvent) => {
     if (!open) return;
     const rows = [...(box.current?.querySelectorAll<HTMLElement>('.popover .row') ?? [])];
-    const at = rows.findIndex((row) => row === document.activeElement);
     if (event.key === 'Escape') close();
-    else if (event.key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus();
-    else if (event.key === 'ArrowUp') rows.at(at < 0 ? -1 : at - 1)?.focus();
-    else return;
+    else if (!stepFocus(rows, event.key)) return;
     event.preventDefault();
     event.stopPropagation();
   };

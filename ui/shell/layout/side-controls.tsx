@@ -1,5 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../kit/icon';
+import { stepFocus } from '../lib/step-focus';
 import { useOutsidePress } from '../lib/use-outside-press';
 import { type Product, productRoutes } from './routes';
 import './side-controls.css';
@@ -72,7 +73,6 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
   const [open, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
-  const items = () => [...(box.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])];
 
   useLayoutEffect(() => {
     if (open) box.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
@@ -86,12 +86,9 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
   };
   const keys = (event: KeyboardEvent) => {
     if (!open) return;
-    const rows = items();
-    const at = rows.findIndex((row) => row === document.activeElement);
+    const rows = [...(box.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])];
     if (event.key === 'Escape') close();
-    else if (event.key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus();
-    else if (event.key === 'ArrowUp') rows.at(at < 0 ? -1 : at - 1)?.focus();
-    else return;
+    else if (!stepFocus(rows, event.key)) return;
     event.preventDefault();
   };
   const left = (event: FocusEvent) => {

@@ -2,6 +2,7 @@ import type { RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
 import { SearchField } from '@varnok/shell/kit/search-field';
+import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { AppMark } from '../../apps/app-mark';
 import { CanvasMark, ComputerMark } from '../editor/token-marks';
@@ -51,17 +52,12 @@ export function AddToMessagePopover(props: AddPopoverProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.nativeEvent.isComposing) return;
     const rows = Array.from(event.currentTarget.querySelectorAll<HTMLElement>('.row'));
-    const stops = [field.current, ...rows];
-    const at = stops.findIndex((stop) => stop === document.activeElement);
     if (event.key === 'Escape') {
       event.stopPropagation();
       close();
-    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      const step = event.key === 'ArrowDown' ? 1 : -1;
-      stops[(at + step + stops.length) % stops.length]?.focus();
-    } else if (event.key === 'Enter' && at === 0 && query !== '') {
+    } else if (event.key === 'Enter' && document.activeElement === field.current && query !== '') {
       rows[0]?.click();
-    } else {
+    } else if (!stepFocus([field.current, ...rows], event.key)) {
       return;
     }
     event.preventDefault();
