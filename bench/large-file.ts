@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { startApplication } from '../tests/support/application';
+import { memoryOf, startApplication } from '../tests/support/application';
 
 const PART_BYTES = 64 * 1024 ** 2;
 
@@ -12,13 +12,9 @@ export async function measureLargeFile(): Promise<number> {
   await writeFile(file, '');
   await truncate(file, 1024 ** 3);
   const application = await startApplication();
-  const memory = async () => {
-    const status = await readFile(`/proc/${application.process.pid}/status`, 'utf8');
-    return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
-  };
   try {
     await application.page.evaluate((project) => window.varnokDesktop.code.addFolder(project), folder);
-    const before = await memory();
+    const before = await memoryOf(application);
     let most = before;
     for (let start = 0; start < 1024 ** 3; start += PART_BYTES) {
       const length = await application.page.evaluate(
@@ -29,7 +25,7 @@ export async function measureLargeFile(): Promise<number> {
         [file, `bytes=${start}-${start + PART_BYTES - 1}`] as const,
       );
       if (length !== PART_BYTES) throw new Error(`A range of ${length} bytes`);
-      most = Math.max(most, await memory());
+      most = Math.max(most, await memoryOf(application));
     }
     return most - before;
   } finally {

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +8,7 @@ import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-rec
 import { afterEach, expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
 import { startMcpServer, type TestMcpServer } from './support/mcp-server';
-import { atOnce, folder, startHost, tools } from './support/test-hosts';
+import { atOnce, folder, running, startHost, tools } from './support/test-hosts';
 
 const servers: TestMcpServer[] = [];
 afterEach(async () => {
@@ -26,8 +25,6 @@ async function startServer(options?: Parameters<typeof startMcpServer>[0]): Prom
 
 const program = fileURLToPath(new URL('./support/mcp-program.js', import.meta.url));
 const said = ({ state }: ToolPart) => JSON.stringify(state.content ?? state.error);
-const running = () =>
-  (execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).match(/^sleep 91\.75$/gm) ?? []).length;
 
 const save = (host: CodeHostProcess, name: string, config: object, more: object = {}) =>
   host.call('mcp.save', { directory: folder, name, entry: JSON.stringify({ config, ...more }), replacing: false });
@@ -80,9 +77,9 @@ test('a server that runs as a program: its tools, the question before each use, 
   await host.call('session.interrupt', { directory: folder, session });
   await host.rest(session);
   expect(await readFile(join(host.home, 'config/mcp-servers.json'), 'utf8')).not.toContain('s3cret');
-  expect(running()).toBe(1);
+  expect(running('sleep 91.75')).toBe(1);
   await host.end();
-  expect(running()).toBe(0);
+  expect(running('sleep 91.75')).toBe(0);
 });
 
 test('servers in every state, and what the user does about each', async () => {

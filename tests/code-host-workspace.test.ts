@@ -5,15 +5,11 @@ import { pathToFileURL } from 'node:url';
 import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess } from './support/code-host';
-import { folder, startHost } from './support/test-hosts';
+import { folder, running, startHost } from './support/test-hosts';
 
 const file = (...names: string[]) => join(folder, ...names);
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8' });
-const running = (what: string) =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line === what).length;
 
 async function openTerminal(host: CodeHostProcess) {
   const { id } = await host.call<{ id: string }>('terminal.open', { directory: folder, cols: 80, rows: 20 });

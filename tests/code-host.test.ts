@@ -7,7 +7,7 @@ import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
-import { atOnce, folder, startHost, tools } from './support/test-hosts';
+import { atOnce, folder, running, startHost, tools } from './support/test-hosts';
 
 const start = (steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> =>
   startHost({ script: { turns: [{ steps: atOnce(steps) }] }, ...options });
@@ -183,7 +183,6 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
     { text: 'Working on it.', calls: [{ tool: 'write', input: { path: 'a.txt', content: 'a' } }] },
     { calls: [{ tool: 'shell', input: { command: 'sleep 61.5' } }] },
   ];
-  const running = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes('\nsleep 61.5');
   const first = await start(steps);
   await first.call('session.setPermissions', { directory: folder, profile: YOLO });
   const session = await first.send(folder, 'Do it', { id: 'msg_killed' });
@@ -196,13 +195,13 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
     skills: [],
   });
   await first.until(session, (state) => tools(state)[1]?.state.status === 'running');
-  await expect.poll(running).toBe(true);
+  await expect.poll(() => running('sleep 61.5')).toBeGreaterThan(0);
   first.process.kill('SIGKILL');
 
   const host = await start([{ text: 'Back again.' }], { home: first.home });
   const project = await host.call<ProjectState>('project.open', { directory: folder, session });
   expect(project.current).toBe(session);
-  expect(running()).toBe(false);
+  expect(running('sleep 61.5')).toBe(0);
   const { view, working } = await host.until(session, () => true);
   expect(working).toBe(false);
   expect(view.inbox.map(({ payload }) => payload.text)).toEqual(['And then']);
@@ -263,15 +262,15 @@ test('an interrupt ends a command with all its children at once', async () => {
   await host.call('session.setPermissions', { directory: folder, profile: YOLO });
   const session = await host.send(folder, 'Wait');
   await host.until(session, (state) => tools(state)[0]?.state.status === 'running');
-  const running = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).match(/^sleep 7\d\.23$/gm) ?? [];
-  await expect.poll(running).toHaveLength(3);
+  const children = () => ['sleep 71.23', 'sleep 72.23', 'sleep 73.23'].filter(running);
+  await expect.poll(children).toHaveLength(3);
   const from = performance.now();
   await host.call('session.interrupt', { directory: folder, session });
   const stopped = await host.rest(session);
   expect(performance.now() - from).toBeLessThan(100);
   expect(stopped.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'interrupted' });
   expect(tools(stopped)[0]?.state.status).toBe('error');
-  await expect.poll(running, { timeout: 3000 }).toHaveLength(0);
+  await expect.poll(children, { timeout: 3000 }).toHaveLength(0);
 });
 
 test('without any model the guide looks around and says what it found', async () => {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, stat, truncate, writeFile } from 'node:fs
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Application, startApplication } from './support/application';
+import { type Application, memoryOf, startApplication } from './support/application';
 
 let application: Application;
 let project: string;
@@ -57,11 +57,7 @@ test('a player reads parts of a large file, and the shell holds none of it', asy
   const file = join(project, 'film.mp4');
   await writeFile(file, 'start');
   await truncate(file, 1024 ** 3);
-  const memory = async () => {
-    const status = await readFile(`/proc/${application.process.pid}/status`, 'utf8');
-    return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
-  };
-  const before = await memory();
+  const before = await memoryOf(application);
   const parts = await application.page.evaluate(async (path) => {
     const url = `/local-file?path=${encodeURIComponent(path)}`;
     const first = await fetch(url, { headers: { range: 'bytes=0-4' } });
@@ -76,7 +72,7 @@ test('a player reads parts of a large file, and the shell holds none of it', asy
   expect(parts).toMatchObject({ status: 206, type: 'video/mp4', text: 'start' });
   expect(Number.isFinite(parts.read)).toBe(true);
   // Garbage of the moment counts too; the file itself would be ten times this.
-  expect((await memory()) - before).toBeLessThan(100);
+  expect((await memoryOf(application)) - before).toBeLessThan(100);
 });
 
 test('pasted files are kept under names that every system takes', async () => {

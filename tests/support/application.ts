@@ -162,6 +162,12 @@ export async function connect(port: number): Promise<[Browser, Page]> {
   }
 }
 
+/** Megabytes that the shell's process takes. */
+export async function memoryOf({ process: shell }: Application): Promise<number> {
+  const status = await readFile(`/proc/${shell.pid}/status`, 'utf8');
+  return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
+}
+
 export async function freePort(): Promise<number> {
   // Below the ports that systems give out themselves; else a program started next could be given the same one.
   const port = 20_000 + Math.floor(Math.random() * 12_000);
