@@ -1,7 +1,7 @@
 import { type CodeWorkspace, openCodeWorkspace } from '../tests/support/code-workspace';
 import { startService, type TestService } from '../tests/support/service';
 import { type MenuFigures, measureMenus } from './menus';
-import { longDraft, measurePlainField, measureTyping, type TypingFigures } from './typing';
+import { longDraft, measurePlainField, measureTyping } from './typing';
 
 /** The whole application, for every measurement that needs it. */
 let opened: Promise<{ service: TestService; workspace: CodeWorkspace }> | undefined;
@@ -30,14 +30,15 @@ export async function measureMenusOfChat(): Promise<MenuFigures> {
   return await measureMenus(page);
 }
 
+/** Milliseconds of work for one key press. */
 export interface ComposerFigures {
   /** In a draft of 20,000 characters with 50 tokens. */
-  longDraft: TypingFigures;
+  longDraft: number;
   /** While an answer streams above. */
-  streaming: TypingFigures;
+  streaming: number;
   /** In an empty text field of the same page, without and with that answer. */
-  plain: TypingFigures;
-  plainStreaming: TypingFigures;
+  plain: number;
+  plainStreaming: number;
 }
 
 export async function measureComposer(): Promise<ComposerFigures> {

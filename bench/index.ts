@@ -72,8 +72,8 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   },
   async typing() {
     const { longDraft, plain, streaming, plainStreaming } = await measureComposer();
-    const inDraft = Math.max(0, longDraft.median - plain.median);
-    const whileStreaming = Math.max(0, streaming.median - plainStreaming.median);
+    const inDraft = Math.max(0, longDraft - plain);
+    const whileStreaming = Math.max(0, streaming - plainStreaming);
     return [
       atMost('A key press in a draft of 20,000 characters, beyond one in a plain field', inDraft, KEY, 'ms'),
       atMost('The same while an answer streams above', whileStreaming, KEY, 'ms'),
@@ -100,21 +100,20 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   },
   async workspace() {
     const { change, sidebarRenders, typing, typingWhileStreaming } = await measureWorkspace();
-    const more = Math.max(0, typingWhileStreaming.median - typing.median);
+    const more = Math.max(0, typingWhileStreaming - typing);
     return [
-      atMost('Thread of another of 300 conversations, from its data', change.median, 100, 'ms'),
+      atMost('Thread of another of 300 conversations, from its data', change, 100, 'ms'),
       atMost('Whole renders of the sidebar while ten sessions answer', sidebarRenders, 0, ''),
       atMost('A key press while ten sessions answer, beyond one while none does', more, FRAME, 'ms'),
     ];
   },
   async 'picture-marks'() {
-    const { mouse, pen, fill, parts } = await measurePictureMarks();
-    const longest = Math.max(parts.plain.longest, parts.drawn.longest, parts.zones.longest);
+    const { mouse, pen, fill, standstill } = await measurePictureMarks();
     return [
-      atLeast('Moves of the mouse in the next frame, drawing on 24 megapixels', 100 * mouse.inNextFrame, 95, '%'),
-      atLeast('Moves of a pen, the same', 100 * pen.inNextFrame, 95, '%'),
-      atMost('A flood fill on it, by copying its pixels', fill.next / fill.copy, 4, '×'),
-      atMost('Longest time that the page stands still for eight such pictures', longest, 50, 'ms'),
+      atLeast('Moves of the mouse in the next frame, drawing on 24 megapixels', 100 * mouse, 95, '%'),
+      atLeast('Moves of a pen, the same', 100 * pen, 95, '%'),
+      atMost('A flood fill on it, by copying its pixels', fill, 4, '×'),
+      atMost('Longest time that the page stands still for eight such pictures', standstill, 50, 'ms'),
     ];
   },
   async 'canvas-engine'() {

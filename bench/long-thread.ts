@@ -1,15 +1,11 @@
 import { withBenchPage } from './bench-page';
 
 export interface LongThreadFigures {
-  /** From a session's data to the newest turn on screen, in milliseconds and frames. */
-  open: number;
+  /** From a session's data to the newest turn on screen. */
   openFrames: number;
-  /** Elements in the page then; they must not grow with the session. */
-  openNodes: number;
   /** Work of the page for one update of a streaming answer, up to its picture, in milliseconds. */
   median: number;
   p95: number;
-  longest: number;
   /** Settled turns that were drawn again meanwhile. */
   redrawn: number;
 }

@@ -1,30 +1,16 @@
 import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { withBenchPage } from './bench-page';
-import { percentile } from './measure';
-
-export interface MoveFigures {
-  /** Share of the moves that were on screen in the next frame. */
-  inNextFrame: number;
-  /** Frames that showed one, in milliseconds. */
-  p95: number;
-  longest: number;
-}
 
 export interface PictureMarksFigures {
-  mouse: MoveFigures;
-  /** With pressure. */
-  pen: MoveFigures;
-  /** Milliseconds of a fill, the first and a later one, and of copying the picture's pixels. */
-  fill: { first: number; next: number; copy: number };
-  /** Milliseconds for the parts of a message, and the longest time for which the page stood still meanwhile. */
-  parts: { plain: PartsFigures; drawn: PartsFigures; zones: PartsFigures };
-}
-
-interface PartsFigures {
-  time: number;
-  longest: number;
-  parts: number;
+  /** Share of the moves that were on screen in the next frame. */
+  mouse: number;
+  /** The same, with pressure. */
+  pen: number;
+  /** How many times longer a fill takes than copying the picture's pixels. */
+  fill: number;
+  /** Milliseconds for which the page stands still, at most, while the parts of a message are made. */
+  standstill: number;
 }
 
 const SIZE = { width: 6000, height: 4000 };
@@ -45,17 +31,17 @@ export async function measurePictureMarks(samples = 1000): Promise<PictureMarksF
       mouse: await measureStroke(page, 'mouse', samples),
       pen: await measureStroke(page, 'pen', samples),
       fill: await call('measureFill', photo),
-      parts: {
-        plain: await call('measureParts', photo, 8, 'none'),
-        drawn: await call('measureParts', photo, 4, 'drawing'),
-        zones: await call('measureParts', photo, 2, 'zones'),
-      },
+      standstill: Math.max(
+        await call('measureParts', photo, 8, 'none'),
+        await call('measureParts', photo, 4, 'drawing'),
+        await call('measureParts', photo, 2, 'zones'),
+      ),
     };
   });
 }
 
 /** One long stroke, a sample for each frame. */
-async function measureStroke(page: Page, pointerType: 'mouse' | 'pen', samples: number): Promise<MoveFigures> {
+async function measureStroke(page: Page, pointerType: 'mouse' | 'pen', samples: number): Promise<number> {
   const frames = await page.evaluateHandle(() => (Reflect.get(window, 'watchMoves') as () => number[])());
   const devtools = await page.context().newCDPSession(page);
   const send = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', at: number) =>
@@ -73,11 +59,7 @@ async function measureStroke(page: Page, pointerType: 'mouse' | 'pen', samples: 
   for (let at = 1; at <= samples; at += 1) await send('mouseMoved', at);
   await send('mouseReleased', samples);
   const times = await frames.evaluate((all) => all.splice(0));
-  return {
-    inNextFrame: times.filter((time) => time < 1.5 * FRAME).length / Math.max(1, times.length),
-    p95: percentile(times, 0.95),
-    longest: percentile(times, 1),
-  };
+  return times.filter((time) => time < 1.5 * FRAME).length / Math.max(1, times.length);
 }
 
 /** As large a file as a photo of this size has. */

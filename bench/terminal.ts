@@ -1,10 +1,8 @@
 import { withBenchPage } from './bench-page';
 
 export interface TerminalFigures {
-  /** Milliseconds between two frames of the page while the terminal is flooded. */
-  median: number;
+  /** Milliseconds between two frames of the page while the terminal is flooded, 99 of 100. */
   p99: number;
-  longest: number;
   /** From the last output to the last line on screen, in milliseconds. */
   behind: number;
 }

@@ -1,23 +1,14 @@
 import type { Page } from 'playwright';
-import { median, percentile } from './measure';
-
-export interface TypingFigures {
-  /** Work of the page for one key press, up to its picture, in milliseconds. */
-  median: number;
-  p95: number;
-  longest: number;
-  /** Share of the key presses that were on screen in the next frame. */
-  inNextFrame: number;
-}
+import { median } from './measure';
 
 /** At 60 frames a second. */
 const FRAME = 1000 / 60;
 
 /**
- * Types into whatever has the focus and measures each key press: handling it,
- * then laying out and painting the frame that shows it.
+ * Types into whatever has the focus and measures each key press: handling it, then
+ * laying out and painting the frame that shows it. Milliseconds of the middle one.
  */
-export async function measureTyping(page: Page, keys = 200): Promise<TypingFigures> {
+export async function measureTyping(page: Page, keys = 200): Promise<number> {
   const typing = await page.evaluateHandle(() => {
     const work: number[] = [];
     const stop = new AbortController();
@@ -46,7 +37,7 @@ export async function measureTyping(page: Page, keys = 200): Promise<TypingFigur
     await page.keyboard.press(at % 6 === 5 ? 'Space' : 'e');
     await page.waitForTimeout(2 * FRAME);
   }
-  return figures(
+  return median(
     await typing.evaluate(({ work, stop }) => {
       stop.abort();
       return work;
@@ -55,7 +46,7 @@ export async function measureTyping(page: Page, keys = 200): Promise<TypingFigur
 }
 
 /** The same in an empty text field of the same page: what the machine can do at this moment. */
-export async function measurePlainField(page: Page, keys = 200): Promise<TypingFigures> {
+export async function measurePlainField(page: Page): Promise<number> {
   const field = await page.evaluateHandle(() => {
     const element = document.createElement('textarea');
     element.style.cssText = 'position: fixed; inset: 0 auto auto 0; z-index: 9999';
@@ -64,19 +55,10 @@ export async function measurePlainField(page: Page, keys = 200): Promise<TypingF
     return element;
   });
   try {
-    return await measureTyping(page, keys);
+    return await measureTyping(page);
   } finally {
     await field.evaluate((element) => element.remove());
   }
-}
-
-function figures(work: readonly number[]): TypingFigures {
-  return {
-    median: median(work),
-    p95: percentile(work, 0.95),
-    longest: percentile(work, 1),
-    inNextFrame: work.filter((time) => time <= FRAME).length / Math.max(1, work.length),
-  };
 }
 
 /** A draft as long as the figure asks for: 20,000 characters with 50 tokens, in the form it is stored in. */

@@ -1,16 +1,16 @@
 import { withBenchPage } from './bench-page';
-import { median, percentile } from './measure';
+import { median } from './measure';
 import type { WorkspaceBench } from './pages/workspace';
-import { measureTyping, type TypingFigures } from './typing';
+import { measureTyping } from './typing';
 
 export interface WorkspaceFigures {
   /** From the data of another conversation to its thread on screen, in milliseconds. */
-  change: { median: number; longest: number };
+  change: number;
   /** Whole renders of the sidebar while ten sessions answer for a while; must be 0. */
   sidebarRenders: number;
-  /** Key presses in the composer, first in peace, then while ten sessions answer. */
-  typing: TypingFigures;
-  typingWhileStreaming: TypingFigures;
+  /** Milliseconds of work for a key press in the composer, first in peace, then while ten sessions answer. */
+  typing: number;
+  typingWhileStreaming: number;
 }
 
 /** A full workspace in a page of its own. */
@@ -42,7 +42,7 @@ export async function measureWorkspace(
     await stop.evaluate((end) => end());
 
     return {
-      change: { median: median(times), longest: percentile(times, 1) },
+      change: median(times),
       sidebarRenders,
       typing,
       typingWhileStreaming,

@@ -84,15 +84,12 @@ async function measure(turns: number, steps: number, updates: number) {
     root.render(<Session key={size} first={viewEvent(longSession(size, size * 6))} />);
     await frames(30);
   }
-  const from = performance.now();
   root.render(<Session key="long" first={event} />);
   let openFrames = 0;
   while (!newest()) {
     await frames(1);
     openFrames += 1;
   }
-  const open = performance.now() - from;
-  const openNodes = document.querySelectorAll('*').length;
   await frames(60);
 
   // A new request, then its answer word by word, each as the host sends it.
@@ -123,16 +120,8 @@ async function measure(turns: number, steps: number, updates: number) {
   }
   work.sort((a, b) => a - b);
   const redrawn = [...drawn.keys()].filter((id) => id !== 'msg_new').length;
-  const p95 = work[Math.floor(updates * 0.95)] ?? 0;
-  return {
-    open,
-    openFrames,
-    openNodes,
-    median: work[Math.floor(updates / 2)] ?? 0,
-    p95,
-    longest: work.at(-1) ?? 0,
-    redrawn,
-  };
+  const at = (share: number) => work[Math.floor(updates * share)] ?? 0;
+  return { openFrames, median: at(0.5), p95: at(0.95), redrawn };
 }
 
 Object.assign(window, { measure });

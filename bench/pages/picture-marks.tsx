@@ -68,7 +68,7 @@ function timed(work: () => unknown): number {
 }
 
 const middleOf = (count: number, work: () => unknown) =>
-  Array.from({ length: count }, () => timed(work)).toSorted((a, b) => a - b)[Math.floor(count / 2)];
+  Array.from({ length: count }, () => timed(work)).toSorted((a, b) => a - b)[Math.floor(count / 2)] ?? Number.NaN;
 
 async function measureFill(photo: string) {
   const image = new Image();
@@ -78,7 +78,9 @@ async function measureFill(photo: string) {
   const fill = () =>
     floodFillMask({ image, marks: [], point, style: DEFAULT_MARK_STYLE, tolerance: 128, source: 'image' });
   const pixels = new Uint8ClampedArray(4 * SIZE.width * SIZE.height).fill(7);
-  return { first: timed(fill), next: middleOf(9, fill), copy: middleOf(9, () => pixels.slice()) };
+  // The first one only warms up.
+  fill();
+  return middleOf(9, fill) / middleOf(9, () => pixels.slice());
 }
 
 const MARKS: Readonly<Record<string, MarkItem[]>> = {
@@ -114,12 +116,10 @@ async function measureParts(photo: string, count: number, marks: string) {
     rounds.port2.postMessage(null);
   };
   rounds.port2.postMessage(null);
-  const from = performance.now();
-  const { images } = await buildVisualParts(pictures);
-  const time = performance.now() - from;
+  await buildVisualParts(pictures);
   await soon();
   rounds.port1.close();
-  return { time, longest, parts: images.length };
+  return longest;
 }
 
 Object.assign(window, { show, watchMoves, measureFill, measureParts });

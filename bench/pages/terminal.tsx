@@ -54,7 +54,6 @@ async function measure(megabytes: number): Promise<TerminalFigures> {
   }
   const behind = performance.now() - ended;
   gaps.sort((a, b) => a - b);
-  const at = (share: number) => gaps[Math.floor((gaps.length - 1) * share)] ?? 0;
-  return { median: at(0.5), p99: at(0.99), longest: at(1), behind };
+  return { p99: gaps[Math.floor((gaps.length - 1) * 0.99)] ?? 0, behind };
 }
 Object.assign(window, { measure });
