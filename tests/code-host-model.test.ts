@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -81,7 +81,8 @@ test('a model works with tools, and neither commands nor files ever hold its key
   expect(requests[0]?.authorization).toBe(`Bearer ${KEY}`);
   expect(requests.at(-1)?.body).toContain('VARNOK_CODE_HOME');
   expect(requests.map(({ body }) => body).join()).not.toContain(KEY);
-  expect(() => execFileSync('grep', ['-r', KEY, host.home])).toThrow();
+  // 1 says that it is nowhere; a search that fails would say 2.
+  expect(spawnSync('grep', ['-r', KEY, host.home]).status).toBe(1);
   expect(JSON.stringify(host.events) + host.errors()).not.toContain(KEY);
 });
 
