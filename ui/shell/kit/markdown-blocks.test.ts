@@ -59,15 +59,14 @@ it('renders a text with definitions as one, since they count for all of it', () 
   expect(nextBlocks(NO_BLOCKS, 'See [a].\n\nMore\n\n[a]: https://example.org').blocks).toHaveLength(1);
 });
 
+// Parsed, each would run into the test's time limit.
 it.each([
-  ['an endless line', 'word '.repeat(100_000)],
-  ['thousands of nested quotes', '>'.repeat(4000)],
-  ['signs that never pair', '*a_ '.repeat(20_000)],
+  ['an endless line', 'word '.repeat(1_000_000)],
+  ['thousands of nested quotes', '>'.repeat(40_000)],
+  ['signs that never pair', '*a_ '.repeat(200_000)],
 ])('shows %s as it is written, and the rest as Markdown', (_, hard) => {
-  const start = performance.now();
   const { blocks } = nextBlocks(NO_BLOCKS, `# Before\n\n${hard}\n\n- after\n`);
   expect(blocks.map(({ nodes }) => nodes[0]?.type)).toEqual(['heading', 'paragraph', 'list']);
-  expect(performance.now() - start).toBeLessThan(200);
 });
 
 it('parses long code, which costs little', () => {

@@ -35,8 +35,7 @@ test('effects are named in a fixed order and are no errors', () => {
   expect(warnings[2]).toBe('CSS effect "filter" has no direct native primitive and will be stored as a layer effect.');
 });
 
-test('long hostile texts are read in time', () => {
-  const started = performance.now();
-  for (const part of ['<svg ', '<svg><text>', 'url(   ', 'on', '< ', ' ']) validateHtmlCssSubset(part.repeat(60_000));
-  expect(performance.now() - started).toBeLessThan(1000);
+// Work that grows with the square of the text would run into the test's time limit.
+test.each(['<svg ', '<svg><text>', 'url(   ', 'on', '< ', ' '])('a text full of "%s" is read in one go', (part) => {
+  expect(validateHtmlCssSubset(`${part.repeat(300_000)}<script>`).valid).toBe(false);
 });

@@ -8,8 +8,7 @@ test('a page becomes its words', () => {
   expect(pageText(html)).toBe('## Tea & more\n\nRead this (https://tea.example/a).\n\n- One\n- Two');
 });
 
-test.each(['<script>', '<a href="', '<!--', '<', '&#'])('a page full of %s takes no time', (piece) => {
-  const from = performance.now();
-  pageText(piece.repeat(300_000));
-  expect(performance.now() - from).toBeLessThan(500);
+// Work that grows with the square of the page would run into the test's time limit.
+test.each(['<script>', '<a href="', '<!--', '<', '&#'])('a page full of %s is read in one go', (piece) => {
+  expect(pageText(`<p>Tea</p>${piece.repeat(1_000_000)}`)).toMatch(/^Tea/);
 });

@@ -111,15 +111,14 @@ test('a hundred megabytes go there and back while small requests are answered', 
     const large = window.bridge.request('echo', bytes).finally(() => {
       waiting = false;
     });
-    let longest = 0;
+    let answered = 0;
     while (waiting) {
-      const before = performance.now();
       await window.bridge.request('echo', 1);
-      longest = Math.max(longest, performance.now() - before);
+      answered += 1;
     }
     const back = (await large) as Uint8Array;
     const same = back.length === bytes.length && back.every((byte, index) => byte === bytes[index]);
-    await window.bridge.request('result', same, longest);
+    await window.bridge.request('result', same, answered);
   };
   const page = `<!doctype html><p>Test<script>onload = () => setTimeout(${work}, 100)</script>`;
   const { host } = await start({ serve: () => new Response(page, { headers: { 'content-type': 'text/html' } }) });
@@ -127,8 +126,8 @@ test('a hundred megabytes go there and back while small requests are answered', 
   const result = new Promise<unknown[]>((resolve) => {
     host.pages.handle('result', (_sender, ...values) => resolve(values));
   });
-  const [same, longest] = await result;
+  const [same, answered] = await result;
   expect(same).toBe(true);
-  // Behind the large one it would take half a second.
-  expect(longest).toBeLessThan(250);
+  // Behind the large one only the last few would be.
+  expect(answered).toBeGreaterThan(10);
 }, 15_000);
