@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import { expect, test } from 'vitest';
 import { open } from './support/test-workspace';
@@ -7,9 +8,10 @@ test('a terminal works in the project, lives on out of sight and says when it ha
   await page.keyboard.press('Control+j');
   const screen = page.locator('.term-screen');
   const text = () => screen.locator('.xterm-rows').innerText();
-  await expect.poll(text).toContain(folder.split('/').at(-1));
-  await page.keyboard.type('ls; echo $((40 + 2))\n');
-  await expect.poll(text).toMatch(/cart\.ts[\s\S]*42/);
+  // Any shell's prompt will do: what it shows is the user's own choice.
+  await expect.poll(text).toMatch(/\S/);
+  await page.keyboard.type('basename "$PWD"; ls; echo $((40 + 2))\n');
+  await expect.poll(text).toMatch(new RegExp(`${basename(folder)}[\\s\\S]*cart\\.ts[\\s\\S]*42`));
 
   await page.keyboard.press('Control+j');
   await screen.waitFor({ state: 'hidden' });

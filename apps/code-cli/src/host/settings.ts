@@ -92,9 +92,10 @@ async function findShells(): Promise<CodeHostSettings['shells']> {
         ]
       : [
           process.env.SHELL,
-          ...(await readFile('/etc/shells', 'utf8').catch(() => '')).split('\n').map((line) => line.trim()),
+          // The list of the machine often begins with the plainest shell, so the comfortable ones stand before it.
           '/bin/bash',
           '/bin/zsh',
+          ...(await readFile('/etc/shells', 'utf8').catch(() => '')).split('\n').map((line) => line.trim()),
           '/bin/sh',
         ];
   const shells = new Map<string, CodeHostSettings['shells'][number]>();
