@@ -141,8 +141,13 @@ test('the sign-in page works by keyboard alone, in the dark, with nothing from o
     if (!request.url().startsWith(service.origin)) troubles.push(request.url());
   });
   const heading = () => page.locator('h1').textContent();
+  /** The browser gives the first field its focus only with the first picture it draws. */
+  const openSignIn = async () => {
+    await page.goto((await code()).verification_uri_complete);
+    await page.locator('[autofocus]:focus').waitFor();
+  };
 
-  await page.goto((await code()).verification_uri_complete);
+  await openSignIn();
   expect(await page.evaluate(() => getComputedStyle(document.querySelector('h1') ?? document.body).color)).toBe(
     'rgb(235, 235, 235)',
   );
@@ -157,7 +162,7 @@ test('the sign-in page works by keyboard alone, in the dark, with nothing from o
   await page.keyboard.press('Enter');
   await expect.poll(heading).toBe('You’re signed in');
 
-  await page.goto((await code()).verification_uri_complete);
+  await openSignIn();
   for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
   await expect.poll(heading).toBe('Sign-in denied');
   expect(troubles).toEqual([]);
