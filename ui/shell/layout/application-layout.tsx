@@ -16,7 +16,7 @@ import { useTheme } from '../theme';
 import { clientRouter, currentRoute } from './client-router';
 import { type ApplicationLayoutContext, LayoutContext } from './layout-context';
 import { DiscardDialog, type NavigationGuard } from './navigation-guard';
-import { loadReturnRoutes, rememberChatRoute, rememberRoute, returnRoute } from './return-routes';
+import { rememberChatRoute, rememberRoute, returnRoute } from './return-routes';
 import { pathOf, type SettingsSectionId } from './routes';
 import type { SideControlsProps } from './side-controls';
 import './application-layout.css';
@@ -56,9 +56,6 @@ export function ApplicationLayout(props: ApplicationLayoutProps) {
 
   /** Where a navigation leads that the page has not followed yet. */
   const [target, setTarget] = useState<string | null>(null);
-
-  useLayoutEffect(() => loadReturnRoutes(user.id), [user.id]);
-  useLayoutEffect(() => rememberRoute(route), [route]);
 
   const { confirm } = guard;
   const moves = useMemo(() => {

@@ -112,6 +112,15 @@ test('a temporary chat is come back to while it lives, and its route is never st
   expect(perWindow.read('varnok-chat-return:u1')).toBe('/chat');
 });
 
+test('the last chat is come back to from Code and the settings, though a temporary one lives', async () => {
+  const record = { id: '0b5a3c1e-7f42-4d0a-9c1b-2f6e8d7a9b12', expires: Date.now() + 60_000, pending: false };
+  perWindow.writeJson('varnok-temporary:u1', record);
+  await at(chat);
+  for (const route of ['/code', '/settings/general', '/code']) await settled(() => clientRouter.push(route));
+  await switchTo('Chat');
+  expect(currentRoute()).toBe(chat);
+});
+
 test('a route that is none leads to Chat', async () => {
   await at('/codex');
   expect(currentRoute()).toBe('/chat');

@@ -8,7 +8,7 @@ import { UpdateButton } from '../settings/update-button';
 import { ApplicationLayout } from './application-layout';
 import { clientRouter, useRoute } from './client-router';
 import { useNavigationGuard } from './navigation-guard';
-import { loadReturnRoutes } from './return-routes';
+import { loadReturnRoutes, rememberRoute } from './return-routes';
 import { isAppRoute, type Product, pathOf, productOf, productRoutes, settingsSectionOf } from './routes';
 import { SideControls, type SideControlsProps } from './side-controls';
 
@@ -32,6 +32,7 @@ export function ProductRouter({ user }: { user: AccountUser }) {
   }, [lastProduct]);
 
   useLayoutEffect(() => loadReturnRoutes(user.id), [user.id]);
+  useLayoutEffect(() => rememberRoute(guard.route), [guard.route]);
   useLayoutEffect(() => {
     if (!isAppRoute(pathOf(address))) clientRouter.replace('/chat');
   }, [address]);
