@@ -27,8 +27,8 @@ const { values: options } = parseArgs({
 if (!options.key) throw new Error('Name the private key that signs the release: --key <file>');
 const key = readFileSync(options.key, 'utf8');
 const [app, out] = [resolve(options.app), resolve(options.out)];
-const { compareVersions } = await sharedCode('versions.ts');
-const { updatePlatform } = await sharedCode('manifest.ts');
+const { compareVersions } = await sharedCode('host/versions.ts');
+const { updatePlatform } = await sharedCode('updates/manifest.ts');
 const { version } = JSON.parse(readFileSync(join(app, 'application.json'), 'utf8'));
 const feedFile = `releases.${options.channel}.json`;
 
@@ -95,5 +95,5 @@ function digest(bytes) {
 
 /** The application reads releases with the same rules. */
 async function sharedCode(name) {
-  return (await runnerImport(join(root, 'apps/desktop/src/updates', name))).module;
+  return (await runnerImport(join(root, 'apps/desktop/src', name))).module;
 }

@@ -2,23 +2,17 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:fs';
 import { cp, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { UpdateSource, Updates } from './application-host';
+import type { Updates } from './application-host';
+import { readFeed } from './update-feed';
 import { isInside, unpack } from './update-package';
+import { compareVersions } from './versions';
 
 /*
  * The application is one folder, started by its file `varnok`, and an update replaces it
  * as a whole. The new folder is made beside the old one (so the place must be writable
  * for the user) and takes its name once the application has ended.
- *
- * A feed folder holds `releases.<channel>.json`, {"Assets": [{Type, Version, FileName}]},
- * and packages. "Full" has every file of the application folder; "Delta" only what changed
- * since the version in its `delta.json`, {"from": "1.2.3", "removed": ["programs/old.js"]}.
  */
-interface Release {
-  type: string;
-  version: string;
-  file: string;
-}
+
 /** What `prepare` hands to `applyOnExit`, through the message of a worker. */
 interface Prepared {
   version: string;
@@ -42,25 +36,27 @@ export function createUpdates({ version, folder }: { version: string; folder: st
     },
     installedVersion: () => version,
     async prepare(source) {
-      const releases = await readReleases(source);
-      const full = releases.find(({ type }) => type === 'Full');
-      if (!full || !isWanted(full.version, version, source.allowDowngrade)) return null;
+      const releases = readFeed(await readFile(join(source.folder, `releases.${source.channel}.json`)));
+      const full = releases.find(({ Type }) => Type === 'Full');
+      if (!full || !isWanted(full.Version, version, source.allowDowngrade)) return null;
       await rm(next, { recursive: true, force: true });
-      const deltas = releases.filter(({ type }) => type === 'Delta').sort((a, b) => order(a.version, b.version));
+      const deltas = releases
+        .filter(({ Type }) => Type === 'Delta')
+        .sort((a, b) => compareVersions(a.Version, b.Version));
       if (source.maximumDeltas > 0 && deltas.length > 0 && deltas.length <= source.maximumDeltas) {
         // Copies share their blocks with the old files where the file system can do that.
         await cp(folder, next, { recursive: true, mode: constants.COPYFILE_FICLONE });
         let reached = version;
         for (const delta of deltas) {
-          await applyDelta(join(source.folder, delta.file), next, reached);
-          reached = delta.version;
+          await applyDelta(join(source.folder, delta.FileName), next, reached);
+          reached = delta.Version;
         }
       } else {
-        await unpack(join(source.folder, full.file), next);
+        await unpack(join(source.folder, full.FileName), next);
       }
       const made = await versionOf(next);
-      if (made !== full.version) throw new Error(`The update turned out as version ${made}`);
-      return { version: full.version, folder: next } satisfies Prepared;
+      if (made !== full.Version) throw new Error(`The update turned out as version ${made}`);
+      return { version: full.Version, folder: next } satisfies Prepared;
     },
     applyOnExit(_source, update, restart) {
       if (!('folder' in update) || update.folder !== next) throw new Error('This update was not prepared here');
@@ -69,22 +65,9 @@ export function createUpdates({ version, folder }: { version: string; folder: st
   };
 }
 
-/** Later versions compare greater; "1.10.0" follows "1.9.0". */
-const order = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true });
-
 function isWanted(offered: string, installed: string, allowDowngrade: boolean): boolean {
-  const difference = order(offered, installed);
+  const difference = compareVersions(offered, installed);
   return difference > 0 || (difference < 0 && allowDowngrade);
-}
-
-async function readReleases({ folder, channel }: UpdateSource): Promise<Release[]> {
-  const feed: unknown = JSON.parse(await readFile(join(folder, `releases.${channel}.json`), 'utf8'));
-  const assets = typeof feed === 'object' && feed && 'Assets' in feed && Array.isArray(feed.Assets) ? feed.Assets : [];
-  return assets.map((asset) => ({
-    type: String(asset?.Type),
-    version: String(asset?.Version),
-    file: String(asset?.FileName),
-  }));
 }
 
 async function applyDelta(archive: string, folder: string, version: string): Promise<void> {

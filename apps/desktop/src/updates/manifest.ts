@@ -1,6 +1,6 @@
 import { verify } from 'node:crypto';
+import { versionPattern } from '../host/versions';
 import { isRecord } from '../shared/values';
-import { versionPattern } from './versions';
 
 /** What a release publishes about itself, signed. */
 export interface UpdateManifest {

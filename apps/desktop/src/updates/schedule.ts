@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { compareVersions, versionPattern } from '../host/versions';
 import type { UpdateState } from '../shared/desktop-records';
 import { isRecord } from '../shared/values';
-import { compareVersions, versionPattern } from './versions';
 
 export interface UpdateScheduleOptions {
   /** The running version. */

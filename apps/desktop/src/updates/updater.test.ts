@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import type { UpdateSource, WorkerProcess } from '../host/application-host';
-import type { FeedEntry } from './feed';
+import type { FeedEntry } from '../host/update-feed';
 import { readManifest, updatePlatform } from './manifest';
 import { createUpdater } from './updater';
 

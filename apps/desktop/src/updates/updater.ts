@@ -2,11 +2,12 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { saveJson } from '@varnok/code-cli/shared/atomic-file';
 import type { Application, UpdateSource, Updates } from '../host/application-host';
+import { type FeedEntry, readFeed } from '../host/update-feed';
+import { compareVersions } from '../host/versions';
 import { isRecord, messageOf } from '../shared/values';
 import { downloadInWorker } from './download-in-worker';
-import { type FeedEntry, fetchBytes, prepareFeed, readFeed, sha256 } from './feed';
+import { fetchBytes, prepareFeed, sha256 } from './feed';
 import { MANIFEST_FILE, readManifest, SIGNATURE_FILE, type UpdateManifest, updatePlatform } from './manifest';
-import { compareVersions } from './versions';
 
 export interface UpdaterOptions {
   /** Address or local folder of the feed. */
