@@ -1,7 +1,7 @@
 import type { AppshotStatus } from '@varnok/desktop/shared/desktop-records';
 import type { Preferences } from '@varnok/desktop/shared/preferences';
 import { desktop } from '../bridge';
-import { SegmentedChoice, SettingsGroup, SettingsRow, SettingsSwitch, SettingsWait } from './rows';
+import { SegmentedChoice, SettingsAlert, SettingsGroup, SettingsRow, SettingsSwitch, SettingsWait } from './rows';
 import { usePreferences } from './use-preferences';
 import './appshots.css';
 
@@ -29,20 +29,17 @@ export function appshotStatusText({ state, error }: AppshotStatus, shortcut: App
 }
 
 export function AppshotSettings() {
-  const { prefs, error, change, update } = usePreferences();
+  const { prefs, error, change, apply } = usePreferences();
   if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
   const { appshots } = prefs.preferences;
   const { state } = prefs.appshots;
   const supported = state !== 'unsupported';
   const off = !supported || !appshots.enabled;
   const set = (partial: Partial<Appshots>) => change({ appshots: { ...appshots, ...partial } });
-  const retry = () =>
-    desktop.appshots.retry().then(
-      (status) => update({ appshots: status }),
-      () => {},
-    );
+  const retry = () => apply(async () => ({ appshots: await desktop.appshots.retry() }));
   return (
     <>
+      {error && <SettingsAlert>{error}</SettingsAlert>}
       <div className="card appshots-banner">
         <OverlappingWindows />
         <div>

@@ -26,7 +26,7 @@ beforeEach(() => {
     development: false,
     appshots: { state: 'ready' },
   };
-  bridge.prefs.get = async () => snapshot;
+  bridge.prefs.get = async () => ({ ...snapshot });
   bridge.prefs.set = async (change) => {
     changes.push(change);
     snapshot.preferences = readPreferences(change, snapshot.preferences);
@@ -46,10 +46,28 @@ test('a switch stores its value and shows what is stored', async () => {
   await toggle('Response ready').click();
   await expect.element(toggle('Response ready')).not.toBeChecked();
   expect(changes).toEqual([{ notifications: { ...defaultPreferences().notifications, chat: false } }]);
+});
 
-  bridge.prefs.set = () => Promise.reject(new Error('The disk is full.'));
+test('a change that can’t be saved says why, and the controls show what holds', async () => {
+  const { set } = bridge.prefs;
+  const refuse = () => Promise.reject(new Error('The disk is full.'));
+  // The shell goes by a change although its file takes none.
+  bridge.prefs.set = (change) => set(change).then(refuse);
+  bridge.prefs.setOpenAtLogin = refuse;
+  const alert = page.getByRole('alert');
+  await show(<NotificationSettings />);
+  await toggle('Sound').click();
+  await expect.element(alert).toHaveTextContent('The disk is full.');
+  await expect.element(toggle('Sound')).toBeChecked();
+  bridge.prefs.set = set;
   await toggle('Sound').click();
   await expect.element(toggle('Sound')).not.toBeChecked();
+  expect(alert.query()).toBeNull();
+
+  await show(<GeneralSettings />);
+  await toggle('Open on startup').click();
+  await expect.element(alert).toHaveTextContent('The disk is full.');
+  await expect.element(toggle('Open on startup')).not.toBeChecked();
 });
 
 test('a page whose settings can’t be read says why', async () => {

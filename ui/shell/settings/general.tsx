@@ -1,7 +1,15 @@
 import type { Preferences } from '@varnok/desktop/shared/preferences';
 import { desktop } from '../bridge';
 import { isWindows } from '../lib/platform';
-import { SettingsGroup, SettingsRow, SettingsSelect, SettingsSwitch, SettingsWait, ThemeRow } from './rows';
+import {
+  SettingsAlert,
+  SettingsGroup,
+  SettingsRow,
+  SettingsSelect,
+  SettingsSwitch,
+  SettingsWait,
+  ThemeRow,
+} from './rows';
 import { usePreferences } from './use-preferences';
 
 const products: readonly (readonly [Preferences['startIn'], string])[] = [
@@ -12,16 +20,17 @@ const products: readonly (readonly [Preferences['startIn'], string])[] = [
 ];
 
 export function GeneralSettings() {
-  const { prefs, error, change, update } = usePreferences();
+  const { prefs, error, change, apply } = usePreferences();
   if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
   const { preferences, openAtLogin } = prefs;
   const setOpenAtLogin = (open: boolean) =>
-    desktop.prefs.setOpenAtLogin(open).then(
-      () => update({ openAtLogin: open }),
-      () => {},
-    );
+    apply(async () => {
+      await desktop.prefs.setOpenAtLogin(open);
+      return { openAtLogin: open };
+    });
   return (
     <>
+      {error && <SettingsAlert>{error}</SettingsAlert>}
       <SettingsGroup title="Appearance">
         <ThemeRow />
       </SettingsGroup>

@@ -1,6 +1,6 @@
 import type { Preferences } from '@varnok/desktop/shared/preferences';
 import { isWindows } from '../lib/platform';
-import { SettingsGroup, SettingsRow, SettingsSwitch, SettingsWait } from './rows';
+import { SettingsAlert, SettingsGroup, SettingsRow, SettingsSwitch, SettingsWait } from './rows';
 import { usePreferences } from './use-preferences';
 
 type Row = readonly [field: keyof Preferences['notifications'], title: string, text: string];
@@ -27,17 +27,22 @@ export function NotificationSettings() {
   const { prefs, error, change } = usePreferences();
   if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
   const { notifications } = prefs.preferences;
-  return groups().map(([group, rows]) => (
-    <SettingsGroup key={group} title={group}>
-      {rows.map(([field, title, text]) => (
-        <SettingsRow key={field} title={title} text={text}>
-          <SettingsSwitch
-            on={notifications[field]}
-            label={title}
-            change={(on) => change({ notifications: { ...notifications, [field]: on } })}
-          />
-        </SettingsRow>
+  return (
+    <>
+      {error && <SettingsAlert>{error}</SettingsAlert>}
+      {groups().map(([group, rows]) => (
+        <SettingsGroup key={group} title={group}>
+          {rows.map(([field, title, text]) => (
+            <SettingsRow key={field} title={title} text={text}>
+              <SettingsSwitch
+                on={notifications[field]}
+                label={title}
+                change={(on) => change({ notifications: { ...notifications, [field]: on } })}
+              />
+            </SettingsRow>
+          ))}
+        </SettingsGroup>
       ))}
-    </SettingsGroup>
-  ));
+    </>
+  );
 }

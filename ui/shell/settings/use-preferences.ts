@@ -3,7 +3,7 @@ import type { PreferencesChange } from '@varnok/desktop/shared/preferences';
 import { useCallback, useEffect, useState } from 'react';
 import { desktop, failure } from '../bridge';
 
-/** The desktop's own settings. Controls show what is stored, so a failed change leaves them as they were. */
+/** The desktop's own settings. Controls show what holds, also after a change that failed; `error` tells why it did. */
 export function usePreferences() {
   const [prefs, setPrefs] = useState<PreferencesSnapshot>();
   const [error, setError] = useState('');
@@ -25,15 +25,23 @@ export function usePreferences() {
     };
   }, [update]);
 
-  const change = useCallback(
-    async (partial: PreferencesChange) => {
+  /** Shows what a change answers, or why it came to nothing. */
+  const apply = useCallback(
+    async (action: () => Promise<Partial<PreferencesSnapshot>>) => {
+      setError('');
       try {
-        update({ preferences: await desktop.prefs.set(partial) });
+        update(await action());
       } catch (reason) {
         setError(failure(reason));
+        // The shell goes by some changes although it could not save them.
+        update(await desktop.prefs.get().catch(() => ({})));
       }
     },
     [update],
   );
-  return { prefs, error, change, update };
+  const change = useCallback(
+    (partial: PreferencesChange) => apply(async () => ({ preferences: await desktop.prefs.set(partial) })),
+    [apply],
+  );
+  return { prefs, error, change, apply };
 }

@@ -12,7 +12,7 @@ export function ComputerUseSettings() {
       <SettingsRow
         title="Use Computer when needed"
         text={
-          !prefs && error ? (
+          error ? (
             <span role="alert">{error}</span>
           ) : (
             'Let Code ask to use Windows apps during a task. You approve each app, for the task or always.'
