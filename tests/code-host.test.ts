@@ -219,6 +219,25 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
 });
 
+test('what waits while a conversation is compacted still waits after quitting', async () => {
+  const compaction = { for: 'compaction' as const, steps: [{ wait: 60_000 }] };
+  const first = await start([], { script: { turns: [{ steps: atOnce([{ text: 'Hello.' }]) }, compaction] } });
+  const session = await first.send(folder, 'Hi');
+  await first.rest(session);
+  const at = { directory: folder, session };
+  const compacted = first.call('session.compact', at).catch(() => {});
+  await first.until(session, ({ view }) => view.compacting);
+  await first.call('session.queue', { ...at, text: 'Next', images: [], files: [], skills: [] });
+  expect(await first.end()).toBe(0);
+  await compacted;
+
+  const host = await start([], { home: first.home });
+  await host.call('project.open', at);
+  const { view } = await host.until(session, () => true);
+  expect(view.inbox.map(({ payload }) => payload.text)).toEqual(['Next']);
+  expect(view.messages.map(({ type }) => type)).toEqual(['idle', 'assistant', 'user']);
+});
+
 test('whatever the moment of a kill, every message the host has taken is there', async () => {
   const write = { tool: 'write', input: { path: 'a.txt', content: 'a' } };
   const steps = [

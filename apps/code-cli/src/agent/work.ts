@@ -25,8 +25,10 @@ export interface Work {
   interrupt(session: Session): void;
   runSubagent(session: Session, message: UserMessage, call: ToolCall): Promise<Outcome>;
   compact(session: Session): Promise<void>;
-  /** Leaves all turns so that they can be resumed after the next start. */
+  /** Leaves all turns so that they can be resumed after the next start; no other begins. */
   leave(): void;
+  /** The host is about to end: what waits goes on waiting. */
+  readonly left: boolean;
 }
 
 interface Run {
@@ -42,10 +44,13 @@ class Stopped extends Error {
 
 export function createWork(host: CodeHost, rested: (session: Session) => void): Work {
   const runs = new Map<string, Run>();
+  let left = false;
 
   const start = (session: Session, checkpoints?: Turn['checkpoints'], ended: Run['ended'] = () => {}) => {
     const request = session.visible().findLast((message) => message.type === 'user');
     if (request?.type !== 'user') throw new Error('There is nothing to work on yet. Send a message first.');
+    // The request is kept, and can be resumed like any other that was cut off.
+    if (left) return;
     const run: Run = { session, stop: new AbortController(), ended };
     runs.set(session.id, run);
     // Every call and question of the turn listens to it.
@@ -114,7 +119,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
   /** Gives the first message that waits its turn. */
   const startNext = (session: Session): boolean => {
     const [next, ...others] = session.records.queue;
-    if (!next) return false;
+    if (!next || left) return false;
     try {
       session.keep({ set: { queue: others } }, ...opening({ ...next, time: { created: Date.now() } }));
       start(session);
@@ -127,7 +132,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
 
   const rest = (session: Session) => {
     host.views.flush(session);
-    rested(session);
+    if (!left) rested(session);
   };
 
   return {
@@ -190,7 +195,11 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
         if (!startNext(session)) rest(session);
       }
     },
+    get left() {
+      return left;
+    },
     leave() {
+      left = true;
       for (const { session, stop } of runs.values()) {
         stop.abort(new Stopped());
         runs.delete(session.id);

@@ -55,6 +55,8 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
     try {
       const session = await host.sessions.open(entry.session);
       await mustBeFolder(session.directory);
+      // Found as "sending" after the next start, it is tried again.
+      if (host.work.left) return;
       await deliver(host, session, entry.message, entry.choice);
       await sending;
       await change(entries.filter(({ id }) => id !== entry.id));
