@@ -9,6 +9,9 @@ const resolve = { alias: aliases };
 /** Programs that serve pages import style sheets as texts; others are not looked at. */
 const css = { include: [/\?raw$/] };
 
+/** For machines under load: what is awaited usually comes at once, and only a fault waits so long. */
+const patience = { testTimeout: 60_000, hookTimeout: 90_000, expect: { poll: { timeout: 20_000 } } };
+
 /** Unit tests in Node, component tests in a real browser, then tests that drive the whole application. */
 export default defineConfig({
   test: {
@@ -17,6 +20,7 @@ export default defineConfig({
         resolve,
         plugins: [pageScript()],
         test: {
+          ...patience,
           name: 'unit',
           environment: 'node',
           css,
@@ -31,6 +35,7 @@ export default defineConfig({
         // Found before the first test; a library met later would load a second React.
         optimizeDeps: { entries: ['ui/**/*.{ts,tsx}'], include: ['react/jsx-dev-runtime'] },
         test: {
+          ...patience,
           name: 'browser',
           sequence: { groupOrder: 1 },
           include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],
@@ -47,13 +52,12 @@ export default defineConfig({
       {
         resolve,
         test: {
+          ...patience,
           name: 'application',
           environment: 'node',
           css,
           include: ['tests/*.test.ts'],
           sequence: { groupOrder: 2 },
-          testTimeout: 60_000,
-          hookTimeout: 90_000,
           maxWorkers: 3,
         },
       },

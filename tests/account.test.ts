@@ -24,7 +24,7 @@ afterAll(async () => {
 async function approve(address: string, code: string): Promise<void> {
   const page = await browser.newPage();
   await page.goto(address);
-  expect(await page.getByLabel('Device code').inputValue()).toBe(code);
+  await expect.poll(() => page.getByLabel('Device code').inputValue()).toBe(code);
   await page.getByLabel('Email').fill('ada@example.com');
   await page.getByLabel('Password').fill('correct horse');
   await page.getByRole('button', { name: 'Approve' }).click();
@@ -49,7 +49,7 @@ test('the first e-mail and password make the account, the next start is signed i
   await page.getByRole('button', { name: 'ada account' }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: 'Sign in to Varnok' }).waitFor();
-  expect(await page.getByRole('status').textContent()).toBe('');
+  await expect.poll(() => page.getByRole('status').textContent()).toBe('');
   await signIn(running);
 });
 

@@ -44,7 +44,7 @@ test('deep links: at the start, from a second start, and broken ones', async () 
     expect(await application.startAgain(link)).toBe(0);
   }
   await wait(200);
-  expect(await route(application)).toBe('/create');
+  await expect.poll(() => route(application)).toBe('/create');
 });
 
 test('a broken settings file is kept aside and the defaults hold', async () => {
@@ -74,10 +74,10 @@ test('unsaved changes are asked about before closing and before quitting', async
     window.addEventListener('beforeunload', (event) => event.preventDefault());
   });
   closeWindow(application);
-  expect(await questionText(application.page)).toContain('Discard unsaved changes?');
+  await expect.poll(() => questionText(application.page)).toContain('Discard unsaved changes?');
   await press(application.page, 'Keep editing');
   application.process.kill('SIGTERM');
-  expect(await questionText(application.page)).toContain('Your changes have not been saved.');
+  await expect.poll(() => questionText(application.page)).toContain('Your changes have not been saved.');
   await press(application.page, 'Discard changes');
   await application.ended;
 });
@@ -104,7 +104,7 @@ test('work in progress is asked about before closing', async () => {
     await working;
   }, project);
   closeWindow(application);
-  expect(await questionText(application.page)).toContain('Code is still working');
+  await expect.poll(() => questionText(application.page)).toContain('Code is still working');
   await press(application.page, 'Cancel');
   closeWindow(application);
   await press(application.page, 'Close');

@@ -51,7 +51,7 @@ test('a terminal is a real one: size, colours, bytes, interrupts, floods and its
   await host.call('host.info');
   await terminal.type('\x03');
   await terminal.type('exit\r');
-  await expect.poll(terminal.ended, { timeout: 10_000 }).toBe(true);
+  await expect.poll(terminal.ended).toBe(true);
   await terminal.type('nobody is there');
 });
 

@@ -25,20 +25,20 @@ test('from the first message over a permission to the changed file, and back aga
   await page.getByRole('img', { name: 'Needs your input' }).first().waitFor();
   await page.getByRole('button', { name: /^Allow once/ }).click();
   await page.getByText('The total is two now.').waitFor();
-  expect(await cart(code)).toContain('2');
+  await expect.poll(() => cart(code)).toContain('2');
 
   await composer.click();
   await page.keyboard.type('/undo');
   await page.keyboard.press('Enter');
   // The words come back, and the file is as it was.
   await expect.poll(() => composer.innerText()).toBe('Change the cart');
-  expect(await cart(code)).toContain('1');
+  await expect.poll(() => cart(code)).toContain('1');
   await page.getByRole('button', { name: 'Side panel' }).click();
   await page.getByRole('button', { name: /^Changes/ }).click();
   await page.getByRole('button', { name: 'Redo' }).click();
   await page.getByText('The total is two now.').waitFor();
   await expect.poll(async () => (await composer.innerText()).trim()).toBe('');
-  expect(await cart(code)).toContain('2');
+  await expect.poll(() => cart(code)).toContain('2');
 });
 
 test('a rewind is undone without losing what was typed since; a fork goes its own way', async () => {
@@ -52,24 +52,26 @@ test('a rewind is undone without losing what was typed since; a fork goes its ow
 
   await page.getByRole('button', { name: 'Rewind to this message' }).first().click({ force: true });
   await page.getByText('Rewound to your message and restored 1 file').waitFor();
-  expect(await cart(code)).toContain('1');
+  await expect.poll(() => cart(code)).toContain('1');
   await composer.press('End');
   await page.keyboard.type(' and more');
   await page.getByRole('button', { name: 'Undo', exact: true }).click();
   await page.getByText('Any time.').waitFor();
-  expect(await composer.innerText()).toBe('Change the cart and more');
+  await expect.poll(() => composer.innerText()).toBe('Change the cart and more');
   await composer.press('Control+a');
   await page.keyboard.press('Backspace');
 
   await page.getByRole('button', { name: 'Fork from this message' }).nth(1).click({ force: true });
   await expect.poll(() => composer.innerText()).toBe('Many thanks');
-  expect(await page.getByText('Any time.').count()).toBe(0);
-  expect(
-    await page
-      .getByRole('navigation', { name: 'Projects' })
-      .getByRole('button', { name: /^Change/ })
-      .count(),
-  ).toBe(4);
+  await expect.poll(() => page.getByText('Any time.').count()).toBe(0);
+  await expect
+    .poll(() =>
+      page
+        .getByRole('navigation', { name: 'Projects' })
+        .getByRole('button', { name: /^Change/ })
+        .count(),
+    )
+    .toBe(4);
 });
 
 test('a queued message follows an interrupted one; another session waits for the folder', async () => {
@@ -107,7 +109,7 @@ test('nothing is lost when the page reloads, the Code host dies or the applicati
   await page.keyboard.type('A thought for later');
   await page.reload();
   await page.getByText('word word').waitFor();
-  expect(await composer.innerText()).toBe('A thought for later');
+  await expect.poll(() => composer.innerText()).toBe('A thought for later');
 
   const hosts = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
     .split('\n')
@@ -122,7 +124,7 @@ test('nothing is lost when the page reloads, the Code host dies or the applicati
 
   const again = await restart();
   await again.page.getByRole('heading', { name: 'Count slowly' }).waitFor();
-  expect(await again.composer.innerText()).toBe('A thought for later');
+  await expect.poll(() => again.composer.innerText()).toBe('A thought for later');
 });
 
 test('a conversation without a project, and one whose folder has moved away', async () => {
@@ -145,7 +147,7 @@ test('a conversation without a project, and one whose folder has moved away', as
       .click();
     await code.say('Are you there?');
     await page.getByRole('alert').filter({ hasText: 'no longer exists' }).waitFor();
-    expect(await code.composer.innerText()).toBe('Are you there?');
+    await expect.poll(() => code.composer.innerText()).toBe('Are you there?');
     await page
       .getByRole('button', { name: /^Somewhere else/ })
       .first()

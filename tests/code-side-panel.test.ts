@@ -43,13 +43,13 @@ test('changes are reviewed by turn and by session', async () => {
   const panel = page.getByRole('complementary', { name: 'Side panel' });
   const files = panel.locator('.changed-file > button');
   await expect.poll(() => files.allInnerTexts()).toEqual([expect.stringMatching(/^two\.ts\s+Added\s+\+1\s+−0$/)]);
-  expect(await panel.locator('.diff .added').allInnerTexts()).toEqual(['export const a = 1;']);
+  await expect.poll(() => panel.locator('.diff .added').allInnerTexts()).toEqual(['export const a = 1;']);
   await panel.getByRole('button', { name: 'Session' }).click();
   await expect.poll(() => files.count()).toBe(2);
   // An earlier turn opens in the same tab.
   await page.getByRole('button', { name: 'Review changes' }).click();
   await expect.poll(() => files.allInnerTexts()).toEqual([expect.stringMatching(/^one\.ts/)]);
-  expect(await panel.getByRole('tab').count()).toBe(1);
+  await expect.poll(() => panel.getByRole('tab').count()).toBe(1);
 });
 
 test('a side question is answered while the task goes on, and subagents open in a tab', async () => {
@@ -78,9 +78,9 @@ test('a side question is answered while the task goes on, and subagents open in 
   await panel.getByRole('button', { name: 'Which files are read?' }).click();
   await page.keyboard.press('Enter');
   await panel.getByText('Only those of the cart.').waitFor();
-  expect(await page.getByRole('button', { name: 'Stop', exact: true }).isVisible()).toBe(true);
+  await expect.poll(() => page.getByRole('button', { name: 'Stop', exact: true }).isVisible()).toBe(true);
   // No part of the conversation.
-  expect(await page.locator('.thread').getByText('Which files are read?').count()).toBe(0);
+  await expect.poll(() => page.locator('.thread').getByText('Which files are read?').count()).toBe(0);
 });
 
 test('everything stays within reach in a small window', async () => {

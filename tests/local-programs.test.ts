@@ -99,7 +99,7 @@ test('the core speaks in lines, skips nonsense and ends with its input', async (
     const own = ++id;
     core.stdin.write(`what?\n${JSON.stringify({ jsonrpc: '2.0', id: own, method, params: {} })}\n`);
     const answer = () => output.split('\n').find((line) => line.includes(`"id":${own},`));
-    await expect.poll(answer, { timeout: 5000 }).toBeDefined();
+    await expect.poll(answer).toBeDefined();
     const { result, error } = JSON.parse(answer() ?? '');
     return error ? error.message : result;
   };

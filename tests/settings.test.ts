@@ -72,7 +72,7 @@ test('instructions that were not saved are asked about, and saved ones reach Cod
   await field.fill('Write short sentences.');
   await page.getByRole('button', { name: 'About' }).click();
   await page.getByRole('button', { name: 'Keep editing' }).click();
-  expect(await field.inputValue()).toBe('Write short sentences.');
+  await expect.poll(() => field.inputValue()).toBe('Write short sentences.');
 
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByText('Saved', { exact: true }).waitFor();
@@ -105,7 +105,7 @@ test('an MCP server is added, switched off and on, and removed', async () => {
   await page.getByLabel('URL').fill(server.url);
   await page.keyboard.press('Enter');
   await toggle(page, 'Enable tides').waitFor();
-  expect(await state()).toEqual(['tides connected']);
+  await expect.poll(() => state()).toEqual(['tides connected']);
 
   for (const status of ['disabled', 'connected']) {
     await toggle(page, 'Enable tides').click();
@@ -115,7 +115,7 @@ test('an MCP server is added, switched off and on, and removed', async () => {
   await page.getByRole('menuitem', { name: 'Remove' }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await toggle(page, 'Enable tides').waitFor({ state: 'detached' });
-  expect(await state()).toEqual([]);
+  await expect.poll(() => state()).toEqual([]);
   await server.close();
 });
 
@@ -132,7 +132,7 @@ test('a new name and photo show everywhere, and a file that is no picture nowher
     .getByText(/JPEG, PNG or WebP\b.*\.$/)
     .last()
     .waitFor();
-  expect(await page.locator('footer img').count()).toBe(0);
+  await expect.poll(() => page.locator('footer img').count()).toBe(0);
 
   const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
   await photo.setInputFiles({ name: 'me.png', mimeType: 'image/png', buffer: Buffer.from(pixel, 'base64') });

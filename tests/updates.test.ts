@@ -83,11 +83,13 @@ test(
         const found = await prefs.checkForUpdates();
         return [found, await update.ready()];
       });
-    expect(await page.evaluate(() => window.varnokDesktop.prefs.get())).toMatchObject({
-      version: '1.0.0',
-      development: false,
-      updates: true,
-    });
+    await expect
+      .poll(() => page.evaluate(() => window.varnokDesktop.prefs.get()))
+      .toMatchObject({
+        version: '1.0.0',
+        development: false,
+        updates: true,
+      });
     // The service that came with it is there; it only wants to know who asks.
     expect(await page.evaluate(askService)).toBe(401);
 
@@ -101,10 +103,12 @@ test(
     await browser.close();
 
     const [, newPage] = await connect(port);
-    expect(await newPage.evaluate(() => window.varnokDesktop.prefs.get())).toMatchObject({
-      version: '1.1.0',
-      update: null,
-    });
+    await expect
+      .poll(() => newPage.evaluate(() => window.varnokDesktop.prefs.get()))
+      .toMatchObject({
+        version: '1.1.0',
+        update: null,
+      });
     expect(await newPage.evaluate(askService)).toBe(401);
     const log = await readFile(at('home/.config/Varnok/updates.log'), 'utf8');
     expect(log.replaceAll(/^\S+ /gm, '').trim().split('\n')).toEqual([

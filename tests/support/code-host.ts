@@ -11,7 +11,7 @@ import type { SendReply } from '@varnok/desktop/shared/code-records';
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
 
 const program = fileURLToPath(new URL('../../dist/programs/code.js', import.meta.url));
-const LIMIT_MS = 15_000;
+const LIMIT_MS = 30_000;
 
 export interface HostOptions {
   /** The Code home of an earlier run. */

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CDPSession, Page } from 'playwright';
 
-const LIMIT_MS = 10_000;
+const LIMIT_MS = 30_000;
 
 /*
  * The application draws its own questions over the page, out of reach of the page's

@@ -22,7 +22,7 @@ test('messages both ways, nonsense between them, then the end of the input', asy
   const nonsense = vi.fn();
   const { child, messages, ended } = start(echo, { onNonsense: nonsense });
   child.send({ id: 1 });
-  await vi.waitFor(() => expect(messages).toEqual([{ id: 1 }]));
+  await expect.poll(() => messages).toEqual([{ id: 1 }]);
   expect(nonsense).toHaveBeenCalledWith('starting');
   await child.close();
   expect(await ended).toBeUndefined();
@@ -44,7 +44,7 @@ test('a message that its reader can not take is left out', async () => {
 
 test('a process that ignores the end of its input is killed', async () => {
   const { child, messages } = start(`console.log(1); setInterval(() => {}, 1000)`);
-  await vi.waitFor(() => expect(messages).toEqual([1]));
+  await expect.poll(() => messages).toEqual([1]);
   await child.close(50);
 });
 

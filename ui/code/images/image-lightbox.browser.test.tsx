@@ -54,7 +54,7 @@ async function open(pictures: Partial<LightboxItem>[] = [{}], props: Partial<Ima
   }));
   await show(<Viewer pictures={items} {...props} />);
   await userEvent.click(page.getByRole('button', { name: 'Open' }));
-  await vi.waitFor(() => expect(box().width).toBeGreaterThan(1));
+  await expect.poll(() => box().width).toBeGreaterThan(1);
 }
 
 const box = () =>
@@ -234,7 +234,7 @@ test('keys, wheel and drags move through pictures and around in one', async () =
     deltaX: 0,
     deltaY: -100,
   });
-  await vi.waitFor(() => expect(zoom()).toBe('120 %'));
+  await expect.poll(() => zoom()).toBe('120 %');
   // What was under the pointer still is.
   expect(box().left + 0.45 * box().width).toBeCloseTo(left + 0.45 * width, -0.5);
   await userEvent.keyboard('0-');

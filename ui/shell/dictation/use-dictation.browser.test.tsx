@@ -74,13 +74,13 @@ function Composer() {
 
 const press = (name: string) => page.getByRole('button', { name }).click();
 const state = () => JSON.parse([...document.querySelectorAll('output')].at(-1)?.textContent ?? '{}');
-const phase = (expected: string) => expect.poll(() => state().phase, { timeout: 4000 }).toBe(expected);
+const phase = (expected: string) => expect.poll(() => state().phase).toBe(expected);
 const left = () => dictationAudioStore.newest('code');
 
 async function record(seconds = 0) {
   await press('Start');
   await phase('recording');
-  await expect.poll(() => state().seconds, { timeout: 4000 }).toBe(seconds);
+  await expect.poll(() => state().seconds).toBe(seconds);
   await new Promise((resolve) => setTimeout(resolve, 200));
 }
 

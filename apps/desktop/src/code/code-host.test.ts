@@ -117,7 +117,7 @@ test('an event reaches the page as it was read, parsed once', async () => {
   const { events } = startHost(`
     say({ event: 'ready' });
     for (let i = 0; i < 100; i++) say({ event: 'view', data: { text: 'x'.repeat(10000) } });`);
-  await vi.waitFor(() => expect(events).toHaveLength(100));
+  await expect.poll(() => events).toHaveLength(100);
   expect(parse).toHaveBeenCalledTimes(101);
   parse.mockRestore();
 });

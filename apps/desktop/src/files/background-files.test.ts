@@ -78,7 +78,7 @@ test('a new import takes the place of the last one, also in the folder', async (
   const second = await backgrounds.importBackground();
   expect(second).toMatchObject({ background: 'custom', imported: { name: 'a.webp' } });
   expect(second?.imported?.id).not.toBe(first?.imported?.id);
-  await vi.waitFor(async () => expect(await stored()).toEqual([`${second?.imported?.id}.webp`]));
+  await expect.poll(() => stored()).toEqual([`${second?.imported?.id}.webp`]);
 
   setPreferences.mockRejectedValueOnce(new Error('disk full'));
   await expect(backgrounds.importBackground()).rejects.toThrow('disk full');
@@ -86,5 +86,5 @@ test('a new import takes the place of the last one, also in the folder', async (
   expect(await stored()).toEqual([`${second?.imported?.id}.webp`]);
 
   expect(await backgrounds.resetAppearance()).toMatchObject({ background: 'none', imported: null });
-  await vi.waitFor(async () => expect(await stored()).toEqual([]));
+  await expect.poll(() => stored()).toEqual([]);
 });

@@ -94,9 +94,7 @@ test('a browser left over from a crash does not hold up the next start', async (
   const flags = ['--headless=new', '--no-sandbox', `--user-data-dir=${profile}`, '--remote-debugging-port=0'];
   const old = spawn(program, flags, { stdio: 'ignore' });
   const ended = once(old, 'exit');
-  await expect
-    .poll(() => readlink(join(profile, 'SingletonLock')).catch(() => ''), { timeout: 5000 })
-    .toContain(`-${old.pid}`);
+  await expect.poll(() => readlink(join(profile, 'SingletonLock')).catch(() => '')).toContain(`-${old.pid}`);
   old.kill('SIGSTOP');
   await start({ folder });
   await ended;

@@ -46,7 +46,7 @@ test('a file watch hears its own file in any letter case, and ends once', async 
   expect(changed).toHaveBeenCalledTimes(1);
   stop();
   stop();
-  await vi.waitFor(() => expect(request).toHaveBeenCalledWith('files:unwatch', 7));
+  await expect.poll(() => request).toHaveBeenCalledWith('files:unwatch', 7);
   expect(request).toHaveBeenCalledTimes(2);
 
   request.mockRejectedValueOnce(new Error('refused'));

@@ -39,7 +39,7 @@ test('a capture flies onto its card, once', async () => {
   const notes = shot('Notes', { flight: 7 });
   await show(<AppshotStrip shots={[notes]} remove={() => undefined} />);
   const frame = document.querySelector<HTMLElement>('.appshot > button');
-  await vi.waitFor(() => expect(land).toHaveBeenCalledOnce());
+  await expect.poll(() => land).toHaveBeenCalledOnce();
   const { x, y, width, height } = frame?.getBoundingClientRect() ?? new DOMRect();
   expect([land.mock.calls[0], frame?.checkVisibility({ visibilityProperty: true })]).toEqual([
     [7, { x, y, width, height }],

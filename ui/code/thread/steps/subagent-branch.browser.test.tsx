@@ -54,7 +54,7 @@ test('a failed look keeps the last transcript and can be repeated', async () => 
   await page.getByText('Find other forms').click();
   await expect.element(page.getByText('Look for more', { exact: true })).toBeVisible();
   call.mockRejectedValueOnce(new Error('The host is gone.'));
-  await expect.element(page.getByText('The host is gone.'), { timeout: 4000 }).toBeVisible();
+  await expect.element(page.getByText('The host is gone.')).toBeVisible();
   await expect.element(page.getByText('Look for more', { exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Retry' }).click();
   await expect.element(page.getByText('The host is gone.')).not.toBeInTheDocument();

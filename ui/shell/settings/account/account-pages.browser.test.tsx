@@ -64,12 +64,12 @@ test('a photo is saved without touching the name; one that is too large is not t
   await expect.element(button('Save changes')).toBeDisabled();
 
   await choosePhoto(5 * 1024 * 1024);
-  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(true));
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(true);
   await button('Save changes').click();
   await expect.element(status()).toHaveTextContent('Profile saved.');
   expect(sent('update-user')).toEqual([]);
   expect(sent('avatar').map(({ request }) => request)).toEqual(['POST /api/account/avatar']);
-  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(false));
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
 });
 
 test('a photo that is none is refused in the service’s words, and the new name stays saved', async () => {

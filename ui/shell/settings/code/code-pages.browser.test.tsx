@@ -117,16 +117,16 @@ test('instructions that can’t be saved stay in the field and count as unsaved'
   const field = page.getByRole('textbox', { name: 'Instructions for every session' });
   await expect.element(field).toHaveValue('Be brief.');
   await field.fill('Be kind.');
-  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(true));
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(true);
   await button('Save').click();
   await expect.element(alert()).toHaveTextContent('The file is read-only.');
   await expect.element(field).toHaveValue('Be kind.');
-  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(true));
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(true);
 
   answers['settings.write'] = () => null;
   await button('Save').click();
   await expect.element(page.getByText('Saved', { exact: true })).toBeVisible();
-  await vi.waitFor(() => expect(dirty).toHaveBeenLastCalledWith(false));
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
 });
 
 test('what is always allowed stands under its project until it is taken back', async () => {

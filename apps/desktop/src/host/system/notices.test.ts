@@ -55,17 +55,15 @@ test('a click reaches its notice, whatever else comes over the bus', async () =>
   const desktop = await startDesktop();
   const click = vi.fn();
   notices(desktopBus(desktop.address))({ title: 'Fix\0 it', body: 'a < b', silent: true }, click);
-  await vi.waitFor(() => expect(desktop.calls).toHaveLength(3));
+  await expect.poll(() => desktop.calls).toHaveLength(3);
   const body = desktop.calls.at(-1) ?? Buffer.alloc(0);
   const length = body.readUInt32LE(4);
   expect(readValues('susss', Buffer.from(body.subarray(-length)))).toEqual(['Varnok', 0, '', 'Fix it', 'a &lt; b']);
 
   desktop.signal('ActionInvoked', 'd', Buffer.alloc(8));
   desktop.signal('ActionInvoked', 'us', writeValues('us', [6, 'default']));
-  await vi.waitFor(() => {
-    desktop.signal('ActionInvoked', 'us', writeValues('us', [7, 'default']));
-    expect(click).toHaveBeenCalledOnce();
-  });
+  const press = () => desktop.signal('ActionInvoked', 'us', writeValues('us', [7, 'default']));
+  await expect.poll(() => (press(), click)).toHaveBeenCalledOnce();
   desktop.close();
 });
 

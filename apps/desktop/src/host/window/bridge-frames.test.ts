@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { receiver, send } from './bridge-frames';
 
 /** A connection that takes everything at once. */
@@ -46,7 +46,7 @@ test('messages keep their order, and a large one lets the others pass', async ()
   send(line, { kind: 'request', id: 1, channel: 'save', value: [large] });
   send(line, { kind: 'request', id: 2, channel: 'small', value: 'first' });
   line.bufferedAmount = 0;
-  await vi.waitFor(() => expect(line.sent.reduce((sum, data) => sum + data.length, 0)).toBeGreaterThan(large.length));
+  await expect.poll(() => line.sent.reduce((sum, data) => sum + data.length, 0)).toBeGreaterThan(large.length);
   send(line, { kind: 'request', id: 3, channel: 'small', value: 'last' });
   const take = receiver();
   const messages = line.sent.flatMap((data) => take(data) ?? []);
