@@ -13,6 +13,8 @@ const kinds = tagHighlighter([
   { tag: [tags.keyword, tags.tagName, tags.heading], class: 'word' },
   { tag: [tags.string, tags.number, tags.bool, tags.null, tags.regexp, tags.attributeValue], class: 'text' },
   { tag: [tags.comment, tags.meta], class: 'note' },
+  { tag: tags.inserted, class: 'added' },
+  { tag: tags.deleted, class: 'removed' },
 ]);
 
 /** Longer code stays plain: colours are not worth a pause. */
