@@ -32,7 +32,9 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Answer “Name”.');
-  await userEvent.keyboard('orders{Tab} {ArrowDown}{Tab}growth{Enter}');
+  await userEvent.keyboard('orders');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Tab} {ArrowDown}{Tab}growth{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not now.');
   await userEvent.keyboard('{Enter}');
   const answer = { name: 'orders', kind: 'large', why: 'growth' };

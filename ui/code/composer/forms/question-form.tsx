@@ -100,9 +100,15 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
             field={field}
             named={visible.length > 1}
             answer={answers.get(field.key)}
-            setAnswer={(answer) => setAnswers(new Map(answers).set(field.key, answer))}
+            setAnswer={(answer) => {
+              setAnswers(new Map(answers).set(field.key, answer));
+              setError('');
+            }}
             other={others.get(field.key) ?? ''}
-            setOther={(other) => setOthers(new Map(others).set(field.key, other))}
+            setOther={(other) => {
+              setOthers(new Map(others).set(field.key, other));
+              setError('');
+            }}
           />
         ))}
         {error && (
