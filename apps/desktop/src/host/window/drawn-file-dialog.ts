@@ -46,6 +46,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   const note = draw('span', { class: 'cut', role: 'status' });
   const name = draw('input', { class: 'field', 'aria-label': 'Name of the new folder', placeholder: 'Folder name' });
   const newFolder = drawButton('New folder', 'quiet', () => nameFolder(true));
+  const go = drawButton('Open', 'primary', () => (name.hidden ? accept() : makeFolder()));
   const placeRows = places.map((place) => {
     const row = draw('button', { type: 'button', class: 'row' }, draw('span', { class: 'cut' }, place.name));
     row.addEventListener('click', () => take({ kind: 'open', path: place.path }));
@@ -63,7 +64,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
       name,
       note,
       drawButton('Cancel', '', () => take({ kind: 'cancel' })),
-      drawButton('Open', 'primary', accept),
+      go,
     ),
   );
 
@@ -86,7 +87,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   }
 
   function nameKey(key: string): boolean {
-    if (key === 'Enter') take({ kind: 'make-folder', name: name.value });
+    if (key === 'Enter') makeFolder();
     if (key === 'Escape') nameFolder(false);
     return key === 'Enter' || key === 'Escape';
   }
@@ -163,8 +164,13 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   function nameFolder(asked: boolean): void {
     name.hidden = !asked;
     newFolder.hidden = asked;
+    go.textContent = asked ? 'Create folder' : 'Open';
     name.value = '';
     (asked ? name : list).focus();
+  }
+
+  function makeFolder(): void {
+    take({ kind: 'make-folder', name: name.value });
   }
 
   /** The list shows what the typed path could mean. */
