@@ -123,7 +123,7 @@ function form({ code, email, newEmail, problem, status }: FormState, isFirst = f
           <input class="field" type="email" name="email" value="${email}" autocomplete="username" maxlength="254" required${email ? undefined : focus}>
         </label>
         <label>Password
-          <input class="field" type="password" name="password" autocomplete="${creates ? 'new-password' : 'current-password'}" required${creates ? html` minlength="${String(SHORTEST_PASSWORD)}"` : undefined}${email ? focus : undefined}${invalid}>
+          <input class="field" type="password" name="password" autocomplete="${creates ? 'new-password' : 'current-password'}" required${creates ? html` minlength="${String(SHORTEST_PASSWORD)}" placeholder="At least ${String(SHORTEST_PASSWORD)} characters"` : undefined}${email ? focus : undefined}${invalid}>
         </label>
         ${problem ? html`<p class="problem" id="problem" role="alert">${problem}</p>` : undefined}
         <div class="decision">

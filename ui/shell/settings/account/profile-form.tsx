@@ -27,7 +27,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
   const [removed, setRemoved] = useState(false);
   const preview = useObjectUrl(photo) ?? (removed ? undefined : user.image);
   const changed = name !== user.name || photo !== undefined || removed;
-  const { busy, status, setStatus, submit } = useSubmit(form, changed);
+  const { busy, status, failed, setStatus, submit } = useSubmit(form, changed);
 
   const choose = (next: File | undefined, remove: boolean) => {
     setPhoto(next);
@@ -36,7 +36,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
   };
   const take = (file: File | undefined) => {
     if (!file) return;
-    if (file.size > MAX_PHOTO) setStatus(PHOTO_TOO_LARGE);
+    if (file.size > MAX_PHOTO) setStatus(PHOTO_TOO_LARGE, true);
     else choose(file, false);
   };
   const save = async () => {
@@ -93,7 +93,9 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
         />
       </label>
       <div className="actions">
-        <p role="status">{status}</p>
+        <p role="status" data-failed={failed}>
+          {status}
+        </p>
         <button
           type="button"
           className="button"
@@ -115,7 +117,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
 
 function NewEmail(form: AccountFormProps) {
   const [email, setEmail] = useState('');
-  const { busy, status, submit } = useSubmit(form, email !== '');
+  const { busy, status, failed, submit } = useSubmit(form, email !== '');
   const change = async () => {
     throwIfAuthError(await authClient.changeEmail({ newEmail: email, callbackURL: '/chat' }));
     setEmail('');
@@ -141,7 +143,11 @@ function NewEmail(form: AccountFormProps) {
           onChange={(event) => setEmail(event.target.value)}
         />
       </label>
-      {status && <p role="status">{status}</p>}
+      {status && (
+        <p role="status" data-failed={failed}>
+          {status}
+        </p>
+      )}
       <div className="actions">
         <button type="submit" className="button primary" disabled={busy || !email}>
           Change email

@@ -27,7 +27,7 @@ type SectionProps = Omit<SecurityProps, 'section'>;
 function PasswordForm(props: SectionProps) {
   const [current, setCurrent] = useState('');
   const [next, setNext] = useState('');
-  const { busy, status, submit } = useSubmit(props, current !== '' || next !== '');
+  const { busy, status, failed, submit } = useSubmit(props, current !== '' || next !== '');
   const change = async () => {
     const passwords = { currentPassword: current, newPassword: next };
     throwIfAuthError(await authClient.changePassword({ ...passwords, revokeOtherSessions: true }));
@@ -44,11 +44,14 @@ function PasswordForm(props: SectionProps) {
         change={setNext}
         disabled={busy}
         minLength={8}
+        placeholder="At least 8 characters"
         autoComplete="new-password"
       />
       <p className="field-note">Changing your password signs out your other devices, including Code.</p>
       <div className="actions">
-        <p role="status">{status}</p>
+        <p role="status" data-failed={failed}>
+          {status}
+        </p>
         <button type="submit" className="button primary" disabled={busy}>
           Change password
         </button>
@@ -60,7 +63,7 @@ function PasswordForm(props: SectionProps) {
 function DeletionForm(props: SectionProps) {
   const { user, dirty } = props;
   const [password, setPassword] = useState('');
-  const { busy, status, submit } = useSubmit(props, password !== '');
+  const { busy, status, failed, submit } = useSubmit(props, password !== '');
   const remove = async () => {
     const operation = deletionOperation(user);
     try {
@@ -81,7 +84,9 @@ function DeletionForm(props: SectionProps) {
       <p className="field-note">Code history stored on your computer stays there.</p>
       <PasswordField label="Confirm with your current password" value={password} change={setPassword} disabled={busy} />
       <div className="actions">
-        <p role="status">{status}</p>
+        <p role="status" data-failed={failed}>
+          {status}
+        </p>
         <button type="submit" className="button danger" disabled={busy}>
           {busy ? 'Deleting...' : 'Permanently delete account'}
         </button>
@@ -95,7 +100,7 @@ function Devices(props: SectionProps) {
   const [devices, setDevices] = useState<readonly DeviceSession[]>();
   const [stale, setStale] = useState(false);
   const [password, setPassword] = useState('');
-  const { busy, status, setStatus, submit } = useSubmit(props, password !== '');
+  const { busy, status, failed, setStatus, submit } = useSubmit(props, password !== '');
 
   /** Answers what keeps the list away. */
   const load = useCallback(async (): Promise<string> => {
@@ -133,7 +138,11 @@ function Devices(props: SectionProps) {
   return (
     <div className="account-form">
       {!devices && !status && <DelayedStatus>Loading devices…</DelayedStatus>}
-      {status && <p role="status">{status}</p>}
+      {status && (
+        <p role="status" data-failed={failed}>
+          {status}
+        </p>
+      )}
       {status && stale && (
         <SecurityForm submit={() => void submit(signIn)}>
           <PasswordField label="Password" value={password} change={setPassword} disabled={busy} />
@@ -159,7 +168,7 @@ function Devices(props: SectionProps) {
                 <strong>{deviceLabel(userAgent)}</strong>
                 <div className="setting-text">
                   {token === session && 'Current session · '}
-                  Signed in {new Date(createdAt).toLocaleString()}
+                  Signed in {signInTime(createdAt)}
                 </div>
               </div>
               <button
@@ -193,6 +202,9 @@ function SecurityForm({ name, submit, children }: { name?: string; submit: () =>
   );
 }
 
+const signInTime = (time: string) =>
+  new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
 /** Nothing when the answer is no list, such as an error page. */
 function readDevices(answer: unknown): DeviceSession[] | undefined {
   if (!Array.isArray(answer)) return undefined;
@@ -202,7 +214,8 @@ function readDevices(answer: unknown): DeviceSession[] | undefined {
   });
 }
 
-interface PasswordFieldProps extends Pick<ComponentProps<'input'>, 'disabled' | 'minLength' | 'autoComplete'> {
+interface PasswordFieldProps
+  extends Pick<ComponentProps<'input'>, 'disabled' | 'minLength' | 'placeholder' | 'autoComplete'> {
   label: string;
   value: string;
   change: (value: string) => void;

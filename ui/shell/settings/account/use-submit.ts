@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useFocusAfter } from '../../lib/use-focus-after';
 import { FAILED } from './account-requests';
 
@@ -13,7 +13,10 @@ export interface AccountFormProps {
 /** Runs one request of a form at a time and says how it ended. */
 export function useSubmit({ dirty, busy: report }: AccountFormProps, changed: boolean) {
   const [busy, setBusy] = useState(false);
-  const [status, setStatus] = useState('');
+  const [{ status, failed }, setOutcome] = useState({ status: '', failed: false });
+  const setStatus = useCallback((text: string, isFailure = false) => {
+    setOutcome({ status: text, failed: isFailure });
+  }, []);
   useFocusAfter(busy);
   useEffect(() => dirty(changed), [dirty, changed]);
 
@@ -25,10 +28,10 @@ export function useSubmit({ dirty, busy: report }: AccountFormProps, changed: bo
     try {
       setStatus(await work());
     } catch (error) {
-      setStatus((error instanceof Error && error.message) || FAILED);
+      setStatus((error instanceof Error && error.message) || FAILED, true);
     }
     setBusy(false);
     report(false);
   };
-  return { busy, status, setStatus, submit };
+  return { busy, status, failed, setStatus, submit };
 }

@@ -65,7 +65,7 @@ export function McpForm({ first, busy, submit, cancel }: McpFormProps) {
             className="field"
             autoFocus
             required
-            pattern="[a-z][a-z0-9-]{0,47}"
+            pattern="[a-z][a-z0-9\-]{0,47}"
             title="A lower-case letter, then lower-case letters, digits or hyphens, at most 48 in all"
             placeholder="github"
             autoComplete="off"
