@@ -15,6 +15,7 @@ import { CodeSettings } from './code/code-page';
 import { InstructionsSettings } from './code/instructions';
 import { McpSettings } from './code/mcp-page';
 import { SavedPermissions } from './code/saved-permissions';
+import { showFieldProblems } from './field-problems';
 import { GeneralSettings } from './general';
 import { NotificationSettings } from './notifications';
 import { type SettingsItem, type SettingsItems, searchSections, settingsSections, settingsTitle } from './sections';
@@ -72,6 +73,7 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
   const heading = useRef<HTMLHeadingElement>(null);
   const row = useRef<HTMLButtonElement>(null);
   const found = searchSections(groups, search);
+  useEffect(showFieldProblems, []);
 
   // A screen reader tells the new page, and Tab goes on inside it.
   useEffect(() => {

@@ -66,7 +66,7 @@ export function McpForm({ first, busy, submit, cancel }: McpFormProps) {
             autoFocus
             required
             pattern="[a-z][a-z0-9\-]{0,47}"
-            title="A lower-case letter, then lower-case letters, digits or hyphens, at most 48 in all"
+            data-format="Use lower-case letters, digits and hyphens, beginning with a letter; at most 48."
             placeholder="github"
             autoComplete="off"
             spellCheck={false}
