@@ -280,6 +280,7 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await show();
   await expect.poll(() => pictures.elements().length).toBe(8);
   await userEvent.click(page.getByRole('button', { name: 'Send' }));
+  await expect.element(field).toHaveFocus();
   await expect.poll(() => send.mock.calls[0]?.[2].images.length).toBe(8);
 });
 

@@ -380,8 +380,15 @@ export function ComposerDock(props: ComposerDockProps) {
             onChange={draft.change}
             onQuery={mentions.report}
             onKeyDown={onKeyDown}
-            submit={() => void submit()}
-            stop={stop}
+            submit={() => {
+              // The button goes out of use, and the user goes on writing. At once, as the draft changes now.
+              composer.current?.querySelector<HTMLElement>('[contenteditable]')?.focus();
+              void submit();
+            }}
+            stop={() => {
+              editor()?.focus();
+              stop();
+            }}
             addButton={
               <button
                 ref={addButton}
