@@ -11,6 +11,8 @@ let availability: Promise<boolean> | undefined;
 function checkDictationAvailable(): Promise<boolean> {
   availability ??= fetch('/api/chat/models', { cache: 'no-store' })
     .then(async (answer) => {
+      // How the shell answers when it can't reach the service.
+      if (answer.status === 503) throw new Error('Lost connection');
       if (!answer.ok) return false;
       const models: unknown = await answer.json();
       return isPlainObject(models) && Boolean(models.dictationAvailable);
