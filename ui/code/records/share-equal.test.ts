@@ -16,5 +16,16 @@ it('keeps what did not change as the same objects', () => {
   expect(shared).toEqual(newer);
   expect(shared.messages[1]).toBe(older.messages[0]);
   expect(shared.messages[2]).toBe(older.messages[1]);
+
+  // Messages come first in their list, the parts of a message last in theirs.
+  const [one, two, three] = [
+    { id: 1, text: ['a'] },
+    { id: 2, text: ['b'] },
+    { id: 3, text: ['c'] },
+  ];
+  const grown = shareEqual([one, two], structuredClone([one, two, three])) as unknown[];
+  expect([grown[0], grown[1]]).toEqual([one, two]);
+  expect(grown[0]).toBe(one);
+  expect(grown[1]).toBe(two);
   expect(shareEqual({ a: 1, b: undefined }, { a: 1 })).toEqual({ a: 1 });
 });

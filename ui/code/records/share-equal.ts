@@ -8,10 +8,11 @@ import { isPlainObject } from './messages';
 export function shareEqual(older: unknown, newer: unknown): unknown {
   if (Object.is(older, newer)) return older;
   if (Array.isArray(older) && Array.isArray(newer)) {
-    // Lists of messages grow at their front; compared from the end, the old ones meet.
-    const shift = newer.length - older.length;
+    const grown = newer.length - older.length;
+    // Lists of messages grow at their front, the parts of a message at the end.
+    const shift = hasSameId(older[0], newer[0]) ? 0 : grown;
     const shared = newer.map((item, at) => shareEqual(older[at - shift], item));
-    return shift === 0 && shared.every((item, at) => Object.is(item, older[at])) ? older : shared;
+    return grown === 0 && shared.every((item, at) => Object.is(item, older[at])) ? older : shared;
   }
   if (isPlainObject(older) && isPlainObject(newer)) {
     const keys = Object.keys(newer);
@@ -24,4 +25,8 @@ export function shareEqual(older: unknown, newer: unknown): unknown {
     return equal ? older : shared;
   }
   return newer;
+}
+
+function hasSameId(older: unknown, newer: unknown): boolean {
+  return isPlainObject(older) && isPlainObject(newer) && older.id !== undefined && older.id === newer.id;
 }

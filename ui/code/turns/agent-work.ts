@@ -6,7 +6,8 @@ import { canvasToolAction } from '../steps/tool-vocabulary';
 /*
  * Turns what an agent did in one message into texts and steps. A session of
  * thousands of steps is told anew with every word of an answer, so the result
- * is kept as long as what it came from stays the same.
+ * is kept as long as what it came from stays the same, and so is each step of a
+ * message that goes on.
  */
 
 /** A text or a step, in the order of the message. */
@@ -84,11 +85,11 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
   let final: string | undefined;
   partsOf(raw).forEach((value, at) => {
     const part = readMessagePart(value);
-    if (part?.type !== 'text' && part?.type !== 'tool') return;
+    if (!isPlainObject(value) || (part?.type !== 'text' && part?.type !== 'tool')) return;
     const id = partKey(message, part, at);
     final = undefined;
     if (part.type === 'tool') {
-      pieces.push(toolStep(part, id, context));
+      pieces.push(toolStep(value, part, id, context));
       return;
     }
     const text = grownText(part.text ?? '', context.liveText[id]);
@@ -104,10 +105,23 @@ function grownText(stored: string, live: unknown): string {
   return typeof live === 'string' && live.length > stored.length && live.startsWith(stored) ? live : stored;
 }
 
-function toolStep(part: CodePart, id: string, context: WorkContext): ToolStep {
-  const step = toolPartToStep(part, id, { ...context, progress: context.progress[id] });
-  const ending = step.child === undefined ? undefined : context.endings.get(step.child);
-  return ending === undefined ? step : { ...step, childOutcome: ending };
+/** By the part as it came: the step it reads as, and the same with what became of its subagent. */
+const knownSteps = new WeakMap<object, { inputs: readonly unknown[]; read: ToolStep; step: ToolStep }>();
+
+function toolStep(raw: object, part: CodePart, id: string, context: WorkContext): ToolStep {
+  const { folder, app, names, progress, endings } = context;
+  const inputs = [id, folder, app?.id, names, progress[id]];
+  const last = knownSteps.get(raw);
+  const read =
+    last && sameItems(last.inputs, inputs)
+      ? last.read
+      : toolPartToStep(part, id, { folder, app, names, progress: progress[id] });
+  const ending = read.child === undefined ? undefined : endings.get(read.child);
+  const childOutcome = ending ?? read.childOutcome;
+  if (last?.read === read && last.step.childOutcome === childOutcome) return last.step;
+  const step = ending === undefined ? read : { ...read, childOutcome };
+  knownSteps.set(raw, { inputs, read, step });
+  return step;
 }
 
 const scanned = new WeakMap<object, { usesCanvas: boolean; subagents: readonly string[] }>();

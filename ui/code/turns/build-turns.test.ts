@@ -224,6 +224,25 @@ describe('from one view to the next', () => {
     expect(shape(second[1])).toEqual(['Read', 'Hello']);
   });
 
+  it('a step changes only with what is told of it, though its message goes on', () => {
+    const calls = ['a', 'b'].map((path) => called('read', { path }, { status: 'running' }));
+    const message = agent([...calls, said('So')]);
+    const stepsOf = (raw: Raw, more: Raw) => {
+      const block = last(turnsOf([asked, raw], more))?.blocks[0];
+      return block?.kind === 'steps' ? block.steps : [];
+    };
+    const asked = user('Go');
+    const key = (at: number) => `${message.id}:${(message.content as { id: string }[])[at]?.id}`;
+    const first = stepsOf(message, {});
+    expect(first).toHaveLength(2);
+    expect(stepsOf(message, { liveText: { [key(2)]: 'So it' } })).toBe(first);
+
+    const progress = { toolProgress: { [key(1)]: { status: 'x' } } };
+    const second = stepsOf({ ...message }, progress);
+    expect(second[0]).toBe(first[0]);
+    expect(second[1]).not.toBe(first[1]);
+  });
+
   it('a session read piece by piece comes out as one read at once', () => {
     const task = called('subagent', {}, { metadata: { sessionID: 's2' } });
     const messages = [

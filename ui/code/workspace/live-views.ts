@@ -72,7 +72,7 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
       const session = event.view.session?.id;
       const key = conversationKey(event.directory, session);
       const last = views.get(key);
-      const whole = isPart ? last && applyViewPart(last, event) : shareMessages(last, event);
+      const whole = isPart ? last && shareWork(last, applyViewPart(last, event)) : shareWork(last, event);
       if (whole) {
         views.set(key, whole);
         showSoon();
@@ -120,11 +120,15 @@ function readViewEvent(data: unknown): CodeViewEvent | undefined {
   };
 }
 
-/** A session that is opened again brings all its messages anew; equal ones stay the objects that are drawn. */
-function shareMessages(last: CodeViewEvent | undefined, event: CodeViewEvent): CodeViewEvent {
+/**
+ * A message comes whole for a change of one of its steps, and a session that is opened
+ * again brings all its messages anew; what is equal stays the objects that are drawn.
+ */
+function shareWork(last: CodeViewEvent | undefined, event: CodeViewEvent): CodeViewEvent {
   if (!last) return event;
-  const messages = shareEqual(last.view.messages, event.view.messages) as CodeViewEvent['view']['messages'];
-  return { ...event, view: { ...event.view, messages } };
+  const work = ({ view: { messages, toolProgress } }: CodeViewEvent) => ({ messages, toolProgress });
+  const shared = shareEqual(work(last), work(event)) as ReturnType<typeof work>;
+  return { ...event, view: { ...event.view, ...shared } };
 }
 
 function markOf({ view, working }: CodeViewEvent, last: SessionMark | undefined): SessionMark {

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { readDraftImages, writeDraftImages } from '../composer/attachments/image-drafts';
 import { startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
+import { conversationKey } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
 
 const rows: ConversationEntry[] = [
@@ -106,6 +107,26 @@ test('a session keeps the model it is marked with while only words arrive', asyn
   const words = { status: 'ready', session: { id: 'b', title: 'Cart' }, liveText: { 'msg_2:1': 'Done' } };
   host.event('view.part', { directory: '/shop', view: words, working: true });
   expect(store.getState().marks.get('b')).toEqual({ title: 'Cart', working: true, waits: false, model: 'large' });
+});
+
+test('a message that comes again for one of its calls keeps the others as they were', async () => {
+  const host = stubHost({ rows });
+  const { views } = await startWorkspace();
+  const calls = (...statuses: string[]): Message[] => {
+    const content = statuses.map((status, at) => ({ type: 'tool', id: `${at}`, name: 'bash', state: { status } }));
+    return [{ type: 'assistant', id: 'msg_2', content, time: {} } as Message];
+  };
+  const contentOf = () => {
+    const message = views.newest(conversationKey('/shop', 'b'))?.view.messages[0];
+    return message?.type === 'assistant' ? message.content : [];
+  };
+  host.show('b', '/shop', { messages: calls('completed', 'running') });
+  const [done, running] = contentOf();
+  const view = { status: 'ready', session: { id: 'b' }, messages: calls('completed', 'completed', 'streaming') };
+  host.event('view.part', { directory: '/shop', view, working: true });
+  expect(contentOf()).toHaveLength(3);
+  expect(contentOf()[0]).toBe(done);
+  expect(contentOf()[1]).not.toBe(running);
 });
 
 test('what goes away while it is open leaves the user in its project', async () => {
