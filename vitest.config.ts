@@ -11,6 +11,7 @@ const css = { include: [/\?raw$/] };
 
 /** For machines under load: what is awaited usually comes at once, and only a fault waits so long. */
 const patience = { testTimeout: 60_000, hookTimeout: 90_000, expect: { poll: { timeout: 20_000 } } };
+const globalSetup = 'tests/support/new-computer.ts';
 
 /** Unit tests in Node, component tests in a real browser, then tests that drive the whole application. */
 export default defineConfig({
@@ -21,6 +22,7 @@ export default defineConfig({
         plugins: [pageScript()],
         test: {
           ...patience,
+          globalSetup,
           name: 'unit',
           environment: 'node',
           css,
@@ -36,6 +38,7 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/**/*.{ts,tsx}'], include: ['react/jsx-dev-runtime'] },
         test: {
           ...patience,
+          globalSetup,
           name: 'browser',
           sequence: { groupOrder: 1 },
           include: ['ui/**/*.browser.test.{ts,tsx}', 'apps/**/*.browser.test.{ts,tsx}'],
@@ -53,6 +56,7 @@ export default defineConfig({
         resolve,
         test: {
           ...patience,
+          globalSetup,
           name: 'application',
           environment: 'node',
           css,

@@ -8,7 +8,8 @@ import type { CodeViewEvent, ToolPart } from '@varnok/desktop/shared/session-rec
 import { afterEach, expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
 import { startMcpServer, type TestMcpServer } from './support/mcp-server';
-import { atOnce, folder, running, startHost, tools } from './support/test-hosts';
+import { running } from './support/running-programs';
+import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
 const servers: TestMcpServer[] = [];
 afterEach(async () => {

@@ -5,7 +5,8 @@ import { pathToFileURL } from 'node:url';
 import type { ConversationEntry, ProjectState } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess } from './support/code-host';
-import { folder, running, startHost } from './support/test-hosts';
+import { running } from './support/running-programs';
+import { folder, startHost } from './support/test-hosts';
 
 const file = (...names: string[]) => join(folder, ...names);
 const git = (...args: string[]) =>

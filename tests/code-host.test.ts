@@ -7,7 +7,8 @@ import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
-import { atOnce, folder, running, startHost, tools } from './support/test-hosts';
+import { running } from './support/running-programs';
+import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
 const start = (steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> =>
   startHost({ script: { turns: [{ steps: atOnce(steps) }] }, ...options });

@@ -1,9 +1,9 @@
-import { execFileSync } from 'node:child_process';
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import { expect, test } from 'vitest';
 import type { CodeWorkspace } from './support/code-workspace';
+import { runningPrograms } from './support/running-programs';
 import { open, restart } from './support/test-workspace';
 
 const edit: ScriptedTurn = {
@@ -111,12 +111,11 @@ test('nothing is lost when the page reloads, the Code host dies or the applicati
   await page.getByText('word word').waitFor();
   await expect.poll(() => composer.innerText()).toBe('A thought for later');
 
-  const hosts = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/))
-    .filter(([, parent, ...args]) => Number(parent) === application.process.pid && args.includes('desktop-host'));
-  expect(hosts.length).toBe(1);
-  process.kill(Number(hosts[0]?.[0]), 'SIGKILL');
+  const [host, ...others] = runningPrograms().filter(
+    ({ parent, command }) => parent === application.process.pid && command.includes('desktop-host'),
+  );
+  expect(others).toEqual([]);
+  process.kill(host?.id ?? expect.fail('No Code host runs'), 'SIGKILL');
   await page.getByRole('button', { name: 'Resume' }).click();
   await page.getByText('word word').waitFor();
   await page.getByRole('button', { name: 'Stop', exact: true }).click();

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,12 +23,6 @@ export async function startHost(options?: HostOptions): Promise<CodeHostProcess>
   hosts.push(host);
   return host;
 }
-
-/** How many processes of this computer have exactly this command line. */
-export const running = (command: string): number =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line === command).length;
 
 /** Steps whose words come all at once, unless they say otherwise. */
 export const atOnce = (steps: readonly ScriptedStep[]): ScriptedStep[] => steps.map((step) => ({ pace: 0, ...step }));

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process';
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
 
 const MAX_OUTPUT = 256 * 1024 * 1024;
 
@@ -55,10 +57,12 @@ export interface Repository {
 /** The repository a folder belongs to; undefined outside of one and without git. */
 export async function findRepository(directory: string): Promise<Repository | undefined> {
   try {
-    const args = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-dir', '--git-common-dir'];
-    const out = await git([...args, '--show-object-format'], { cwd: directory });
-    const [top, folder, common, objectFormat] = out.toString('utf8').split('\n');
-    if (!top || !folder || !common || !objectFormat) return undefined;
+    const args = ['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
+    const out = await git(args, { cwd: directory });
+    const [top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
+    if (!top || !folder || !shared || !objectFormat) return undefined;
+    // Only newer versions of git can be asked for its absolute path.
+    const common = resolve(await realpath(directory), shared);
     // A project that its surrounding repository ignores is none of that repository's.
     const ignored = await git(['check-ignore', '-q', '--', directory], { cwd: directory }).then(
       () => true,

@@ -30,7 +30,7 @@ test('every diff turns the old text into the new one', async () => {
     const file = join(folder, 'file');
     writeFileSync(file, before);
     const patch = `--- a/file\n+++ b/file\n${unifiedDiff(before, after).patch}`;
-    execFileSync('git', ['apply', '--unidiff-zero', '--allow-empty', '-'], { cwd: folder, input: patch });
+    execFileSync('git', ['apply', '--unidiff-zero', '-'], { cwd: folder, input: patch });
     expect(execFileSync('cat', [file], { encoding: 'utf8' })).toBe(after);
   }
 });

@@ -10,10 +10,11 @@ const MAX_FILES = 50_000;
 /** The files people work on, relative to the folder with slashes: in a repository without what it ignores. */
 export async function projectFiles(directory: string, signal?: AbortSignal): Promise<string[]> {
   if (await findRepository(directory)) {
-    const args = ['ls-files', '--cached', '--others', '--exclude-standard', '--deduplicate', '-z'];
+    const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
     try {
       const listed = (await git(args, { cwd: directory, signal })).toString('utf8').split('\0');
-      return listed.filter(Boolean).slice(0, MAX_FILES);
+      // A file in the middle of a merge is listed once for each side.
+      return [...new Set(listed)].filter(Boolean).slice(0, MAX_FILES);
     } catch {
       signal?.throwIfAborted();
     }

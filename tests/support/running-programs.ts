@@ -1,0 +1,27 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+interface RunningProgram {
+  id: number;
+  parent: number;
+  /** Its arguments, the program's name first. */
+  command: string[];
+}
+
+/** What runs on this computer, as the system itself tells: `ps` cuts lines to the width of a terminal. */
+export const runningPrograms = (): RunningProgram[] =>
+  readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0').slice(0, -1);
+        const parent = /\) \S (\d+)[^)]*$/.exec(readFileSync(`/proc/${id}/stat`, 'utf8'))?.[1];
+        return [{ id: Number(id), parent: Number(parent), command }];
+      } catch {
+        // Ended meanwhile.
+        return [];
+      }
+    });
+
+/** How many processes of this computer have exactly this command line. */
+export const running = (line: string): number =>
+  runningPrograms().filter(({ command }) => command.join(' ') === line).length;
