@@ -324,7 +324,7 @@ function AgentList({ directory, session, agents, openAgent, isOpen, leaveFor }: 
                   void stop(child);
                 }}
               >
-                <Icon name="square" size={14} />
+                <Icon name="square-filled" size={14} />
               </button>
             )}
           </div>
