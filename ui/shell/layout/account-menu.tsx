@@ -1,6 +1,7 @@
-import { type ReactNode, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { failure } from '../bridge';
 import { Icon } from '../kit/icon';
+import { stepFocus } from '../lib/step-focus';
 import { signOut } from '../sign-in/auth-client';
 import './account-menu.css';
 
@@ -35,8 +36,14 @@ export function AccountButton({ name, avatar, children }: AccountButtonProps) {
     }
   };
 
+  const keys = (event: KeyboardEvent) => {
+    const menu = popover.current;
+    if (!menu?.matches(':popover-open')) return;
+    if (stepFocus([...menu.querySelectorAll<HTMLElement>('.row:enabled')], event.key)) event.preventDefault();
+  };
+
   return (
-    <div className="account-menu">
+    <div className="account-menu" onKeyDown={keys}>
       <button
         ref={button}
         type="button"

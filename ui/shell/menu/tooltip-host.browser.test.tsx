@@ -68,14 +68,16 @@ test('the pointer may rest on a tooltip, unless it is on its way to what lies be
   expect(await reach()).toBeNull();
 });
 
-test('keyboard focus shows it at once, Escape hides it, and an opened menu of the button too', async () => {
+test('keyboard focus shows it at once, it says what its button says, and Escape or an opened menu hides it', async () => {
   await render();
   await userEvent.keyboard('{Tab}');
-  expect(tip()?.textContent).toContain('Undo');
+  await expect.poll(() => tip()?.textContent).toContain('Undo');
   await userEvent.keyboard('{Escape}');
   expect(tip()).toBeNull();
   await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}');
-  expect(tip()).not.toBeNull();
+  await expect.poll(tip).not.toBeNull();
+  button('Undo').element().setAttribute('data-tooltip', 'Redo');
+  await expect.poll(() => tip()?.textContent).toContain('Redo');
   button('Undo').element().ariaExpanded = 'true';
   await expect.poll(tip).toBeNull();
 });
@@ -108,7 +110,29 @@ test('a cut label tells its whole text; a label that fits does not', async () =>
   expect(tip()).toBeNull();
   (label.element() as HTMLElement).style.width = '20px';
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab}');
-  expect(tip()?.textContent).toBe('long-name.txt');
+  await expect.poll(() => tip()?.textContent).toBe('long-name.txt');
+});
+
+test('the tooltip of a menu’s button makes room for the menu and comes back after it', async () => {
+  await show(
+    <>
+      <TooltipHost titlebarArea={none} />
+      <button type="button" data-tooltip="Ada" popoverTarget="account">
+        Account
+      </button>
+      <div id="account" popover="auto">
+        <button type="button">Settings</button>
+      </div>
+    </>,
+  );
+  await userEvent.keyboard('{Tab}');
+  await expect.poll(tip).not.toBeNull();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(tip).toBeNull();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(button('Settings')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => tip()?.textContent).toBe('Ada');
 });
 
 test('a tooltip inside a modal dialog lies above the dialog', async () => {

@@ -67,6 +67,9 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
       box.right <= 0 ||
       box.left >= width;
     if (gone) return hide();
+    // It may say what the next press does.
+    const words = anchor.dataset.tooltip?.trim() ?? '';
+    if (text.textContent !== words) text.textContent = words;
     const size = { width: tip.offsetWidth, height: tip.offsetHeight };
     const room = { width, height, titlebar: titlebarArea() };
     const { left, top, below } = placeTooltip(box, size, room, anchor.dataset.tooltipPlacement === 'bottom');
@@ -85,7 +88,6 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     if (!isWanted(anchor) || anchor.getClientRects().length === 0) return;
     // A modal dialog would cover a tooltip that stands outside it.
     (anchor.closest('dialog[open]') ?? document.body).append(tip);
-    text.textContent = anchor.dataset.tooltip?.trim() ?? '';
     chord.textContent = chordText(anchor.dataset.tooltipShortcut ?? '');
     chord.hidden = !chord.textContent;
     tip.style.colorScheme = getComputedStyle(anchor).colorScheme;
@@ -121,8 +123,10 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
   };
   const focusIn = ({ target }: FocusEvent) => {
     if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
-    focused = anchorOf(target);
-    if (focused) show(focused);
+    const anchor = anchorOf(target);
+    focused = anchor;
+    // A menu gives the focus back while it closes, when nothing else can open yet.
+    if (anchor) setTimeout(() => focused === anchor && show(anchor));
   };
   const focusOut = () => {
     focused = null;
@@ -167,9 +171,13 @@ function anchorOf(target: EventTarget | null): HTMLElement | null {
   return target instanceof Element ? target.closest<HTMLElement>('[data-tooltip]') : null;
 }
 
+const isOpen = (anchor: HTMLElement) =>
+  anchor.ariaExpanded === 'true' ||
+  (anchor instanceof HTMLButtonElement && anchor.popoverTargetElement?.matches(':popover-open'));
+
 /** There is something to say, and the element doesn't show it already. */
 function isWanted(anchor: HTMLElement): boolean {
-  if (!anchor.isConnected || !anchor.dataset.tooltip?.trim() || anchor.ariaExpanded === 'true') return false;
+  if (!anchor.isConnected || !anchor.dataset.tooltip?.trim() || isOpen(anchor)) return false;
   if (!('tooltipOverflow' in anchor.dataset)) return true;
   const label = anchor.querySelector('[data-tooltip-label]') ?? anchor;
   return label.scrollWidth > label.clientWidth || label.scrollHeight > label.clientHeight;
