@@ -24,6 +24,16 @@ test('words in a table stay whole, however little room it has', async () => {
   expect(cell.getClientRects()).toHaveLength(1);
 });
 
+test('a sentence beside a long path keeps several words a line', async () => {
+  const path = `${'deeper/'.repeat(8)}file.ts`;
+  await show(`| File | Why |\n|---|---|\n| \`${path}\` | The form forgot what was typed |`);
+  const sentence = page.getByText('The form forgot what was typed');
+  await expect.element(sentence).toBeVisible();
+  const words = document.createRange();
+  words.selectNodeContents(sentence.element());
+  expect(words.getClientRects().length).toBeLessThan(4);
+});
+
 test('a text reads from its own side, and code is copied without the name of its language', async () => {
   await show('مرحبا `a.ts`.\n\n- أول\n\nHello\n\n```ts\nlet a;\n```');
   await expect.element(page.getByText('let a;')).toBeVisible();

@@ -67,4 +67,17 @@ const ownComponents: MarkdownComponents = {
       <table {...props} />
     </div>
   ),
+  td: ({ node, ...props }: React.ComponentProps<'td'> & ExtraProps) => (
+    <td {...props} data-long={node && textLength(node) > LONG_CELL ? '' : undefined} />
+  ),
 };
+
+/** Characters from which a cell needs room for several words a line, where the table is wider than its place. */
+const LONG_CELL = 24;
+
+type TreeNode = NonNullable<ExtraProps['node']>['children'][number];
+
+function textLength(node: TreeNode): number {
+  if (node.type === 'text') return node.value.length;
+  return node.type === 'element' ? node.children.reduce((sum, child) => sum + textLength(child), 0) : 0;
+}
