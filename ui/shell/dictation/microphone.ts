@@ -25,9 +25,13 @@ export async function startAudioCapture(events: CaptureEvents): Promise<AudioCap
   if (!navigator.mediaDevices?.getUserMedia || !globalThis.AudioWorkletNode) {
     throw new Error('Dictation is not supported in this browser. Use HTTPS or localhost.');
   }
-  const stream = await navigator.mediaDevices.getUserMedia({
-    audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true },
-  });
+  const stream = await navigator.mediaDevices
+    .getUserMedia({ audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true } })
+    .catch((error: unknown) => {
+      // The platform says "Requested device not found".
+      const isMissing = error instanceof Error && error.name === 'NotFoundError';
+      throw isMissing ? new Error('No microphone was found. Connect one and try again.') : error;
+    });
   let released = false;
   let context: AudioContext | undefined;
   let node: AudioWorkletNode | undefined;

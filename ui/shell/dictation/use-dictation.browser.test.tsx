@@ -128,11 +128,14 @@ test.each([
   expect(delivered).toEqual(texts);
 });
 
-test('a refused microphone is explained', async () => {
-  vi.mocked(navigator.mediaDevices.getUserMedia).mockRejectedValue(new DOMException('No', 'NotAllowedError'));
+test.each([
+  ['refused', 'NotAllowedError', 'Microphone access was denied. Allow it in your browser to dictate.'],
+  ['missing', 'NotFoundError', 'No microphone was found. Connect one and try again.'],
+])('a %s microphone is explained', async (_, name, text) => {
+  vi.mocked(navigator.mediaDevices.getUserMedia).mockRejectedValue(new DOMException('No', name));
   await show(<Composer />);
   await press('Start');
-  await expect.poll(() => state().error).toBe('Microphone access was denied. Allow it in your browser to dictate.');
+  await expect.poll(() => state().error).toBe(text);
   await phase('idle');
 });
 
