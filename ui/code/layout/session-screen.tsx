@@ -17,9 +17,15 @@ export function SessionScreen() {
   const session = useOpenSession();
   const { viewSession } = session;
   const latest = session.turns.at(-1)?.id;
-  // A new request moves its conversation to the top of the list.
+  const seen = useRef({ viewSession, latest });
+  // A new request moves its conversation to the top of the list; one that was there when it was opened does not.
   useEffect(() => {
-    if (viewSession !== undefined && latest !== undefined) conversations.refreshQuietly();
+    const before = seen.current;
+    seen.current = { viewSession, latest };
+    const isSame = viewSession !== undefined && viewSession === before.viewSession;
+    if (isSame && before.latest !== undefined && latest !== undefined && latest !== before.latest) {
+      conversations.refreshQuietly();
+    }
   }, [conversations, viewSession, latest]);
   const activity = useSessionActivity(session);
   const pane = useRef<HTMLDivElement>(null);

@@ -3,7 +3,7 @@ import { persistent } from '@varnok/shell/lib/storage';
 import { MenuHost } from '@varnok/shell/menu/menu-host';
 import { show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { stubHost, userMessage } from '../testing/stub-host';
 import CodeApp from '../workspace/code-app';
@@ -23,6 +23,8 @@ beforeEach(async () => {
   sessionStorage.clear();
   await page.viewport(1200, 800);
 });
+
+afterEach(() => void vi.useRealTimers());
 
 async function open(active: object = { folder: '/work/shop', session: 'a' }) {
   const host = stubHost({ folders: ['/work/shop', '/work/menu'], rows });
@@ -61,6 +63,21 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
     .click();
   await expect.poll(() => host.asked('session.open').at(-1)).toEqual({ directory: '/work/menu', id: 'b' });
   await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
+});
+
+test('a new request in the open session asks for the list again, showing an old one does not', async () => {
+  // Nor does the list come again by itself, however long this takes.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const host = await open();
+  await composer.click();
+  const before = host.asked('conversations.list').length;
+  const text = 'Keep orders through a restart';
+  const first = userMessage('msg_1', text);
+  host.show('a', '/work/shop', { messages: [first] });
+  await expect.element(page.getByText(text)).toBeVisible();
+  expect(host.asked('conversations.list')).toHaveLength(before);
+  host.show('a', '/work/shop', { messages: [userMessage('msg_2', 'And offline?'), first] });
+  await expect.poll(() => host.asked('conversations.list')).toHaveLength(before + 1);
 });
 
 test('a session is renamed in place and deleted after a question', async () => {
