@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test } from 'vitest';
 import { readEnvironment } from './environment';
 
@@ -12,7 +12,7 @@ const variables = {
 };
 
 test('an installed application has no switches for developers', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'varnok-installed-'));
+  const folder = await testFolder();
   const programs = join(folder, 'programs');
   await mkdir(programs);
   expect(readEnvironment(programs, variables)).toMatchObject({

@@ -1,14 +1,13 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { atomicRename, saveJson, writeFileAtomically } from './atomic-file';
+import { testFolder } from './test-folder';
 
-const folder = () => mkdtemp(join(tmpdir(), 'varnok-atomic-'));
 const permissions = async (file: string) => (await stat(file)).mode & 0o777;
 
 test('JSON lands complete, private and without left-overs', async () => {
-  const base = await folder();
+  const base = await testFolder();
   const file = join(base, 'deep', 'settings.json');
   await Promise.all([saveJson(file, { a: 1 }), saveJson(file, { a: 2 })]);
   expect(['{\n  "a": 1\n}\n', '{\n  "a": 2\n}\n']).toContain(await readFile(file, 'utf8'));
@@ -17,7 +16,7 @@ test('JSON lands complete, private and without left-overs', async () => {
 });
 
 test("a file of the user's keeps its permissions", async () => {
-  const file = join(await folder(), 'run.sh');
+  const file = join(await testFolder(), 'run.sh');
   await writeFile(file, 'old');
   await chmod(file, 0o775);
   await writeFileAtomically(file, 'new', { usersFile: true });
@@ -26,7 +25,7 @@ test("a file of the user's keeps its permissions", async () => {
 });
 
 test('a failed write leaves nothing behind', async () => {
-  const base = await folder();
+  const base = await testFolder();
   await mkdir(join(base, 'taken'));
   await expect(writeFileAtomically(join(base, 'taken'), 'text')).rejects.toThrow();
   expect(await readdir(base)).toEqual(['taken']);

@@ -1,13 +1,13 @@
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test } from 'vitest';
 import { createInterfaceFiles } from './interface-files';
 
 const page = `<html lang="en"><meta content="img-src 'self'; frame-src 'none'">`;
 
 async function serve() {
-  const base = await mkdtemp(join(tmpdir(), 'varnok-page-'));
+  const base = await testFolder();
   const root = join(base, 'page');
   await mkdir(join(root, 'assets'), { recursive: true });
   await writeFile(join(base, 'secret.txt'), 'secret');

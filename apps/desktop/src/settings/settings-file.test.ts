@@ -1,12 +1,12 @@
-import { mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
 import { defaultPreferences } from '../shared/preferences';
 import { loadSettings, readSettings } from './settings-file';
 
 async function file(text?: string) {
-  const folder = await mkdtemp(join(tmpdir(), 'varnok-settings-'));
+  const folder = await testFolder();
   const path = join(folder, 'desktop-settings.json');
   if (text !== undefined) await writeFile(path, text);
   return { folder, path };
