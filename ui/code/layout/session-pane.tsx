@@ -94,13 +94,16 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
             <Icon name="varnok" size={36} />
             <h1>
               What do you want to build
-              {project !== undefined && (
+              {project === undefined ? (
+                '?'
+              ) : (
                 <>
                   {' in '}
-                  <ProjectSwitcher project={project} />
+                  <span className="greeting-project">
+                    <ProjectSwitcher project={project} />?
+                  </span>
                 </>
               )}
-              ?
             </h1>
           </div>
         )
