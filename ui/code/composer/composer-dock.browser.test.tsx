@@ -159,6 +159,16 @@ test('commands run instead of being sent, chosen or typed', async () => {
   ]);
 });
 
+test('a new conversation without a project tells when it has commands, and takes a path as words', async () => {
+  await show({ standaloneDraft: true });
+  await write('/');
+  const commands = page.getByRole('listbox', { name: 'Commands' });
+  await expect.element(commands).toHaveTextContent('Available in a project or after the first message');
+  await userEvent.keyboard('etc{Enter}');
+  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('/etc');
+  await expect.element(commands).not.toBeInTheDocument();
+});
+
 test('a refused message comes back in front of what was typed since, with its tokens', async () => {
   answers['skills.list'] = [{ id: 't', name: 'testing', path: '/t', available: true, disabled: false }];
   const settle = heldSend();

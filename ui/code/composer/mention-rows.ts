@@ -139,6 +139,13 @@ export function skillSections(search: string, skills: CodeList<SkillRecord>): Me
   return options.length > 0 ? [{ title: 'Skills', options }] : [];
 }
 
+/** In place of the commands while there are none: in a new conversation without a project. */
+export const NO_COMMANDS: MentionSection = {
+  title: 'Commands',
+  hint: 'Available in a project or after the first message',
+  options: [],
+};
+
 /** In the order of the keys; the pop-up shows them by group. */
 export function commandOptions(search: string, commands: readonly SlashCommand[]): MentionOption[] {
   return commands

@@ -10,6 +10,7 @@ import {
   type MentionSection,
   mentionSections,
   type NamedCanvas,
+  NO_COMMANDS,
   skillSections,
 } from './mention-rows';
 import { useNewest } from './newest';
@@ -137,6 +138,9 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
 
   return useMemo(() => {
     if (trigger === undefined) return NOTHING;
+    if (trigger === '/' && search === '' && commands.length === 0) {
+      return { ...NOTHING, sections: [NO_COMMANDS], hasHint: true };
+    }
     if (trigger === '/') {
       const options = commandOptions(search, commands);
       return { ...NOTHING, options, sections: commandSections(options) };
