@@ -133,6 +133,7 @@ export function ComposerDock(props: ComposerDockProps) {
     paused: sending || draftPending,
   });
   const { images, documents } = attachments;
+  const fileDrop = useFileDrop(attachments.drop);
 
   const computer = useComputerState();
   const recentApp = useRecentApp({ isMenuOpen: popover === 'add', closeMenu: () => setPopover(undefined), notify });
@@ -316,7 +317,7 @@ export function ComposerDock(props: ComposerDockProps) {
           ref={composer}
           data-picker-anchor=""
           data-rewinding={rewinding ? '' : undefined}
-          {...fileDrop(attachments.drop)}
+          {...fileDrop}
         >
           {mentions.popup && <MentionPopup {...mentions.popup} active={mentions.active} choose={mentions.pick} />}
           {popover === 'permissions' && permissions && (
@@ -433,12 +434,23 @@ function placeholder(working: boolean, hasThread: boolean): string {
   return `${hasThread ? 'Ask a follow-up' : 'Describe a task'}, @ for files, / for commands`;
 }
 
-function fileDrop(drop: (event: DragEvent) => void) {
+/** Tells while files are held over it that they may be dropped. */
+function useFileDrop(drop: (event: DragEvent) => void) {
+  const [isOver, setIsOver] = useState(false);
   return {
+    'data-drop': isOver ? '' : undefined,
     onDragOver(event: DragEvent) {
-      if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+      if (!event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      setIsOver(true);
     },
-    onDrop: drop,
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false);
+    },
+    onDrop(event: DragEvent) {
+      setIsOver(false);
+      drop(event);
+    },
   };
 }
 
