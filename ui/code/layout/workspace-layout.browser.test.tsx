@@ -26,8 +26,8 @@ beforeEach(async () => {
 
 afterEach(() => void vi.useRealTimers());
 
-async function open(active: object = { folder: '/work/shop', session: 'a' }) {
-  const host = stubHost({ folders: ['/work/shop', '/work/menu'], rows });
+async function open(active: object = { folder: '/work/shop', session: 'a' }, folders = ['/work/shop', '/work/menu']) {
+  const host = stubHost({ folders, rows });
   persistent.writeJson('varnok-code-active', active);
   const place = await show(
     <>
@@ -63,6 +63,14 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
     .click();
   await expect.poll(() => host.asked('session.open').at(-1)).toEqual({ directory: '/work/menu', id: 'b' });
   await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
+});
+
+test('a project without sessions says so, and folds like any other', async () => {
+  await open({ folder: '/work/shop', session: null }, ['/work/shop', '/work/till']);
+  const hint = projects.getByText('No sessions yet.');
+  await expect.element(hint).toBeVisible();
+  await projects.getByRole('button', { name: 'till', exact: true }).click();
+  await expect.poll(() => hint.element().closest('.code-side-fold')?.clientHeight).toBe(0);
 });
 
 test('a new request in the open session asks for the list again, showing an old one does not', async () => {

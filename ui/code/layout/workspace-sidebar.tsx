@@ -116,9 +116,10 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
               return (
                 <section key={folder}>
                   <FolderRow folder={folder} sessions={sessions.length} expanded={expanded} fold={fold} ready={ready} />
-                  {sessions.length > 0 && (
-                    <Folding expanded={expanded}>{sessions.map((entry) => row(entry, 'project'))}</Folding>
-                  )}
+                  <Folding expanded={expanded}>
+                    {sessions.map((entry) => row(entry, 'project'))}
+                    {ready && sessions.length === 0 && <p className="code-side-none">No sessions yet.</p>}
+                  </Folding>
                 </section>
               );
             })}
