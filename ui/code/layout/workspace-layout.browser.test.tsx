@@ -77,6 +77,8 @@ test('a new request in the open session asks for the list again, showing an old 
   // Nor does the list come again by itself, however long this takes.
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const host = await open();
+  await expect.element(projects.getByRole('button', { name: /^Keep orders/ }).first()).toBeVisible();
+  // The window has the focus from here on.
   await composer.click();
   const before = host.asked('conversations.list').length;
   const text = 'Keep orders through a restart';
