@@ -239,6 +239,29 @@ test('what waits while a conversation is compacted still waits after quitting', 
   expect(view.messages.map(({ type }) => type)).toEqual(['idle', 'assistant', 'user']);
 });
 
+test('what waits while a conversation is compacted follows the messages that count, not those taken back', async () => {
+  const turn = (text: string) => ({ steps: atOnce([{ text }]) });
+  const compaction = { for: 'compaction' as const, steps: [{ wait: 1000, text: 'Notes.' }] };
+  const host = await start([], { script: { turns: [turn('One.'), turn('Two.'), compaction, turn('Three.')] } });
+  const session = await host.send(folder, 'First');
+  await host.rest(session);
+  await host.send(folder, 'Second', { session });
+  /** Its answer is the last one, and the turn has ended. */
+  const answered = (text: string) =>
+    host.until(session, ({ view, working }) => !working && JSON.stringify(view.messages[1]).includes(text));
+  await answered('Two.');
+
+  const at = { directory: folder, session };
+  await host.call('session.undo', at);
+  const compacted = host.call('session.compact', at);
+  await host.until(session, ({ view }) => view.compacting);
+  await host.call('session.queue', { ...at, text: 'Third', images: [], files: [], skills: [] });
+  await compacted;
+  const { view } = await answered('Three.');
+  expect(view.messages.flatMap((each) => (each.type === 'user' ? [each.text] : []))).toEqual(['Third', 'First']);
+  expect(view.session?.revert).toBeUndefined();
+});
+
 test('whatever the moment of a kill, every message the host has taken is there', async () => {
   const write = { tool: 'write', input: { path: 'a.txt', content: 'a' } };
   const steps = [

@@ -121,7 +121,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const [next, ...others] = session.records.queue;
     if (!next || left) return false;
     try {
-      session.keep({ set: { queue: others } }, ...opening({ ...next, time: { created: Date.now() } }));
+      session.keep({ set: { queue: others } }, ...opening(session, { ...next, time: { created: Date.now() } }));
       start(session);
       return true;
     } catch (error) {
@@ -139,7 +139,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     running: () => [...runs.values()].map(({ session }) => session),
     begin(session, message) {
       if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
-      session.keep(...withoutHidden(session), ...opening(message));
+      session.keep(...opening(session, message));
       start(session);
     },
     resume(session) {
@@ -210,9 +210,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
 }
 
 /** A goal counts from the turn that begins with it, not while its message waits. */
-function opening(message: UserMessage): SessionChange[] {
+function opening(session: Session, message: UserMessage): SessionChange[] {
   const { goal, text } = restoredDraft(message);
-  return [{ message }, ...(goal ? [{ set: { goal: { objective: text, status: 'active' as const } } }] : [])];
+  const begun = goal ? [{ set: { goal: { objective: text, status: 'active' as const } } }] : [];
+  return [...withoutHidden(session), { message }, ...begun];
 }
 
 /** A new message ends the time in which a step back can be undone. */
