@@ -59,6 +59,24 @@ test('what the service has confirmed outlives a kill at any moment', async () =>
   expect((await readdir(join(userData, 'service'))).toSorted()).toEqual(['accounts.json', 'key', 'port']);
 });
 
+test.each(['service', 'desktop', 'code'])('%s says in one sentence that its folder can’t be written', async (name) => {
+  // Nobody may make anything there, the administrator included.
+  const env = {
+    ...process.env,
+    VARNOK_USER_DATA: '/sys/varnok',
+    VARNOK_CODE_HOME: '/sys/varnok',
+    VARNOK_HEADLESS: '1',
+  };
+  const child = spawn(process.execPath, [program(name), 'desktop-host'], { env, stdio: ['pipe', 'ignore', 'pipe'] });
+  children.push(child);
+  let errors = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    errors += text;
+  });
+  expect(await once(child, 'close')).toEqual([1, null]);
+  expect(errors).toBe('Varnok has no permission for /sys. Change its permissions, then try again.\n');
+});
+
 test('one service a folder: a second one leaves it alone and takes its place when it ends', async () => {
   const first = await startProgram();
   const second = await startProgram();

@@ -1,4 +1,5 @@
-import { runDesktopHost, sentence } from './host/desktop-host';
+import { runDesktopHost } from './host/desktop-host';
+import { sentence } from './shared/sentence';
 
 const [command] = process.argv.slice(2);
 if (command === 'desktop-host') {

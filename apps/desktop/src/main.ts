@@ -1,3 +1,4 @@
+import { giveUp } from '@varnok/code-cli/shared/sentence';
 import { deepLink } from './deep-links';
 import { type Environment, readEnvironment, SCHEME } from './environment';
 import { startHost } from './host/start-host';
@@ -43,7 +44,5 @@ process.on('unhandledRejection', (reason) => console.error(reason));
 try {
   await start(readEnvironment(import.meta.dirname));
 } catch (error) {
-  // Plain errors are sentences for the user; the others are mistakes, and show where they were made.
-  console.error(error instanceof Error && error.name === 'Error' ? error.message : error);
-  process.exit(1);
+  giveUp(error);
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { giveUp } from '@varnok/code-cli/shared/sentence';
 import { defaultUserData } from '@varnok/desktop/host/user-data';
 import { takePlace } from './place';
 import { openService, type Seed } from './service';
@@ -12,10 +13,14 @@ if (process.send) {
   process.on('SIGINT', () => {});
 }
 
-const folder = join(process.env.VARNOK_USER_DATA || defaultUserData(), 'service');
-/** An account that is there from the start, as JSON. */
-const seed: Seed | undefined = process.env.VARNOK_SERVICE_SEED && JSON.parse(process.env.VARNOK_SERVICE_SEED);
+try {
+  const folder = join(process.env.VARNOK_USER_DATA || defaultUserData(), 'service');
+  /** An account that is there from the start, as JSON. */
+  const seed: Seed | undefined = process.env.VARNOK_SERVICE_SEED && JSON.parse(process.env.VARNOK_SERVICE_SEED);
 
-const updateVersion = process.env.VARNOK_SERVICE_UPDATE || undefined;
-const open = async (origin: string) => (await openService({ folder, origin, seed, updateVersion })).listener;
-report(await takePlace(folder, open, report));
+  const updateVersion = process.env.VARNOK_SERVICE_UPDATE || undefined;
+  const open = async (origin: string) => (await openService({ folder, origin, seed, updateVersion })).listener;
+  report(await takePlace(folder, open, report));
+} catch (error) {
+  giveUp(error);
+}

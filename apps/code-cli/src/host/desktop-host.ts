@@ -1,6 +1,7 @@
 import { isRecord } from '@varnok/desktop/shared/values';
 import { createLineReader } from '../shared/line-reader';
 import { withoutKey } from '../shared/model-errors';
+import { sentence } from '../shared/sentence';
 import { answerRequest } from './methods';
 import { openCodeHost } from './open-host';
 
@@ -71,16 +72,4 @@ function readRequest(line: string): { id: number; method: string; params: unknow
   } catch {
     return undefined;
   }
-}
-
-/** What the user reads; the system's own texts name functions and codes. */
-export function sentence(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  const code = 'code' in error ? error.code : undefined;
-  if (code === 'ENOSPC') return 'The disk is full. Free some space, then try again.';
-  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
-    const place = 'path' in error && typeof error.path === 'string' ? error.path : 'this place';
-    return `Varnok has no permission for ${place}. Change its permissions, then try again.`;
-  }
-  return error.message;
 }
