@@ -48,6 +48,11 @@ test('questions, a skipped one, and a connection the user declines', async () =>
   const session = await host.send(folder, 'Order');
   const at = { directory: folder, session };
   const first = await host.until(session, ({ view }) => view.forms.length > 0);
+  // A page that has been loaded anew learns who waits for it.
+  host.events.length = 0;
+  await host.call('conversations.views');
+  const marks = { working: true, view: { session: { id: session }, forms: [{ title: 'Order' }] } };
+  await expect.poll(() => listEvents('view.part').at(-1)).toMatchObject(marks);
   expect(first.view.forms[0]).toMatchObject({
     title: 'Order',
     fields: [{ options: [{ label: 'Small', value: 'Small' }, {}] }, { minimum: 1 }],

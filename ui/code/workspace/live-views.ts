@@ -15,7 +15,7 @@ export interface SessionMark {
   working: boolean;
   /** A permission or an answer is asked for. */
   waits: boolean;
-  /** Null when it has none yet; absent while the session isn't ready. */
+  /** Null when it has none yet; absent while the session isn't ready or only a part of it is known. */
   model?: string | null;
 }
 
@@ -55,7 +55,7 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
 
   const mark = (session: string, event: CodeViewEvent, isPart: boolean) => {
     const last = marks.get(session);
-    const next = markOf(event, isPart ? last : undefined);
+    const next = markOf(event, isPart ? last?.model : null);
     const kept = last && sameMark(last, next) ? last : next;
     marks.set(session, kept);
     if (kept !== last) marked(session, kept);
@@ -131,8 +131,8 @@ function shareWork(last: CodeViewEvent | undefined, event: CodeViewEvent): CodeV
   return { ...event, view: { ...event.view, ...shared } };
 }
 
-function markOf({ view, working }: CodeViewEvent, last: SessionMark | undefined): SessionMark {
-  const model = latestVarnokModel(shownMessages(view))?.id ?? last?.model ?? null;
+function markOf({ view, working }: CodeViewEvent, known: SessionMark['model']): SessionMark {
+  const model = latestVarnokModel(shownMessages(view))?.id ?? known;
   return {
     title: view.session?.title ?? '',
     working,

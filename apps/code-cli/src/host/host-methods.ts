@@ -50,10 +50,11 @@ export const hostMethods: MethodGroup = {
   }),
 
   'conversations.list': method(none, (_, { conversations }) => conversations.list()),
-  'conversations.views': method(none, (_, { conversations, waitingSends }) => ({
-    queued: waitingSends.list(),
-    unread: conversations.unread(),
-  })),
+  'conversations.views': method(none, (_, { conversations, waitingSends, work, views }) => {
+    // A page that was loaded anew knows of none, and one that waits for the user changes no more.
+    for (const session of work.running()) views.changed(session, []);
+    return { queued: waitingSends.list(), unread: conversations.unread() };
+  }),
   'conversations.visible': method(v.object({ session: optional(v.string()) }), ({ session }, { conversations }) =>
     conversations.visible(session ?? null),
   ),
