@@ -19,7 +19,7 @@ import { ComposerBar } from './composer-bar';
 import { DictationNotice, useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
-import { isFocusFree, useLeaving, useRoomAbove } from './dock-place';
+import { isCovered, isFocusFree, useLeaving, useRoomAbove } from './dock-place';
 import { BrowserCommentChips, type DraftComment } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
@@ -457,6 +457,6 @@ function useFileDrop(drop: (event: DragEvent) => void) {
 /** Whoever opens a conversation or has answered a question goes on writing. */
 function useComposerFocus(editor: Draft['editor'], isUsable: boolean) {
   useEffect(() => {
-    if (isUsable && isFocusFree()) editor()?.focus();
+    if (isUsable && isFocusFree() && !isCovered()) editor()?.focus();
   }, [editor, isUsable]);
 }

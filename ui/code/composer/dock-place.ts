@@ -57,8 +57,20 @@ export async function writeAfter(opening: Promise<unknown>) {
   if (isFocusFree()) focusComposer();
 }
 
+/** In a narrow window side panels lie over the conversation instead of beside it. */
+export function doPanelsCover(): boolean {
+  const panel = document.querySelector('.side-panel');
+  return panel !== null && getComputedStyle(panel).position === 'absolute';
+}
+
+/** An open side panel lies over the conversation: nothing there takes the keyboard by itself. */
+export function isCovered(): boolean {
+  return document.querySelector('.side-panel[data-open]:not([hidden])') !== null && doPanelsCover();
+}
+
 /** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
 export function isWritingElsewhere(): boolean {
+  if (isCovered()) return true;
   const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
   return !!field && !field.closest('.composer-dock');
 }

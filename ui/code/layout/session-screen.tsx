@@ -1,5 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { type RefObject, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
+import { isCovered } from '../composer/dock-place';
 import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -8,6 +9,7 @@ import { displayTitle } from './session-labels';
 import { SessionPane } from './session-pane';
 import { SidePanels } from './side-panels';
 import { useSummaryPlacement } from './use-summary-placement';
+import { useUncovering } from './use-uncovering';
 
 const MAX_PENDING_TITLE = 80;
 
@@ -30,9 +32,10 @@ export function SessionScreen() {
   const activity = useSessionActivity(session);
   const pane = useRef<HTMLDivElement>(null);
   const summary = useSummaryPlacement(pane, session);
+  useUncovering(pane);
   return (
     <main className="code-main">
-      <SessionHeader session={session} summary={summary} pane={pane} />
+      <SessionHeader session={session} summary={summary} />
       <div className="body">
         <SessionPane ref={pane} session={session} activity={activity} summary={summary} />
         <SidePanels session={session} activity={activity} />
@@ -44,20 +47,18 @@ export function SessionScreen() {
 interface SessionHeaderProps {
   session: OpenSession;
   summary: { visible: boolean; toggle: () => void };
-  pane: RefObject<HTMLElement | null>;
 }
 
-function SessionHeader({ session, summary, pane }: SessionHeaderProps) {
+function SessionHeader({ session, summary }: SessionHeaderProps) {
   const { panels } = useWorkspace();
   const { folder, isLoose } = session;
   const isWorktree = useWorkspaceState(({ active }) => active.project !== undefined);
   const isPanelOpen = useWorkspaceState((state) => Boolean(folder && state.panels.get(folder)?.open));
   const title = headerTitle(session);
   const toggleSummary = () => {
-    // In a narrow window the side panel lies over the pane and would hide the Summary.
-    const isCovered = isPanelOpen && pane.current?.offsetWidth === pane.current?.parentElement?.offsetWidth;
-    if (isCovered) panels.toggle();
-    if (!isCovered || !summary.visible) summary.toggle();
+    const wasCovered = isCovered();
+    panels.uncover();
+    if (!wasCovered || !summary.visible) summary.toggle();
   };
   return (
     <header className="code-header">

@@ -1,5 +1,5 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
-import { persistent } from '@varnok/shell/lib/storage';
+import { persistent, perWindow } from '@varnok/shell/lib/storage';
 import { MenuHost } from '@varnok/shell/menu/menu-host';
 import { show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
@@ -187,6 +187,36 @@ test('links of an agent never open a file: they show where it lies, and addresse
   });
   await page.getByRole('link', { name: 'the cart' }).click();
   await expect.poll(() => shown).toEqual(['/work/shop/src/cart.ts']);
+});
+
+test('nobody writes behind a side panel that covers the conversation', async () => {
+  await page.viewport(720, 520);
+  const panel = page.getByRole('complementary', { name: 'Side panel' });
+  const tabs = [{ id: 'tab_1', kind: 'new' }];
+  perWindow.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
+  await open({ folder: '/work/shop', session: null });
+  // It was there before the page was loaded anew, and stays.
+  await expect.element(panel).toBeVisible();
+  await expect.element(composer).not.toHaveFocus();
+  await button('New session in shop').click({ force: true });
+  await expect.element(panel).not.toBeVisible();
+  await expect.element(composer).toHaveFocus();
+
+  await button('Side panel').click();
+  await expect.element(panel).toBeVisible();
+  // Its beginning still looks out.
+  await composer.click({ position: { x: 4, y: 4 } });
+  await expect.element(panel).not.toBeVisible();
+
+  await page.viewport(1200, 800);
+  await button('Side panel').click();
+  await expect.element(panel).toBeVisible();
+  await composer.click();
+  await page.viewport(720, 520);
+  await expect.element(panel).toBeVisible();
+  await userEvent.keyboard('a');
+  await expect.element(panel).not.toBeVisible();
+  await expect.element(composer).toHaveTextContent('a');
 });
 
 test('keys close tabs and put panel and sidebar away, but leave text fields alone', async () => {

@@ -2,7 +2,7 @@ import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
-import { focusComposer } from '../composer/dock-place';
+import { focusComposer, isCovered } from '../composer/dock-place';
 import type { SubagentAnimal } from '../records/subagents';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
 import type { ReviewedSession } from './changes-review';
@@ -59,15 +59,21 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   useLayoutEffect(() => {
     const element = panel.current;
     return () => {
-      if (element?.contains(document.activeElement)) focusComposer();
+      if (element?.contains(document.activeElement) && !isCovered()) focusComposer();
     };
+  }, [shown]);
+  const focusTab = () =>
+    panel.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
+  // Nobody goes on writing behind it.
+  useEffect(() => {
+    if (shown && document.activeElement?.closest('.pane') && isCovered()) focusTab();
   }, [shown]);
   /** The keyboard is in the panel. */
   const isUsed = useRef(false);
   useEffect(() => {
     if (!isUsed.current || document.activeElement !== document.body) return;
     // What had the focus went with its tab.
-    panel.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
+    focusTab();
   }, [tabs.length]);
 
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));

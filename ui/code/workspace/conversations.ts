@@ -12,10 +12,12 @@ interface ConversationsOptions {
   models: Pick<ModelChoices, 'copy'>;
   /** Shows the views that have arrived, before a conversation is switched to. */
   showViews: () => void;
+  /** Puts away what lies over the conversation. */
+  uncover: () => void;
 }
 
 /** The list of conversations, and all that changes which one is open. */
-export function createConversations({ store, projects, models, showViews }: ConversationsOptions) {
+export function createConversations({ store, projects, models, showViews, uncover }: ConversationsOptions) {
   const { run } = store;
   let listings = 0;
   let openings = 0;
@@ -56,13 +58,18 @@ export function createConversations({ store, projects, models, showViews }: Conv
     showViews();
     store.setState({ active });
   };
+  /** Whoever goes to a conversation wants to see it. */
+  const goTo = (active: ActiveConversation) => {
+    setActive(active);
+    uncover();
+  };
 
   const open = (folder: string, session: string) =>
     run(async () => {
       const isLatest = begin();
       store.setState({ page: undefined });
       await projects.show(folder, session);
-      if (isLatest()) setActive(placeOf(folder, session, store.getState().conversations));
+      if (isLatest()) goTo(placeOf(folder, session, store.getState().conversations));
     });
 
   /** Begins a conversation in a folder, or without a project; `keepDraft` takes the words being written along. */
@@ -79,7 +86,7 @@ export function createConversations({ store, projects, models, showViews }: Conv
       if (!keepDraft) madeFolder = undefined;
       if (!isLatest()) return;
       const draftFrom = keepDraft ? currentPlace(store.getState()).draftKey || undefined : undefined;
-      setActive({ folder: folder ?? null, session: null, ...(draftFrom && { draftFrom }) });
+      goTo({ folder: folder ?? null, session: null, ...(draftFrom && { draftFrom }) });
     } finally {
       store.setState({ creating: false });
     }
@@ -156,7 +163,7 @@ export function createConversations({ store, projects, models, showViews }: Conv
         if (typeof copy === 'string') models.copy(id, copy);
         if (typeof copy === 'string' && isLatest()) {
           store.setState({ page: undefined });
-          setActive({ ...placeOf(folder, id, store.getState().conversations), session: copy });
+          goTo({ ...placeOf(folder, id, store.getState().conversations), session: copy });
         }
         await refresh();
       }),

@@ -1,4 +1,5 @@
 import { perWindow } from '@varnok/shell/lib/storage';
+import { doPanelsCover } from '../composer/dock-place';
 import { isPlainObject } from '../records/messages';
 import {
   closeSidePanelTab,
@@ -90,6 +91,11 @@ export function createPanels(store: WorkspaceStore) {
       if (!folder) return;
       if (panel.open || panel.tabs.length > 0) update(folder, (last) => ({ ...last, open: !last.open }));
       else openTab({ kind: 'new' });
+    },
+    /** Brings the conversation forward when the panel lies over it. */
+    uncover: () => {
+      const { folder, panel } = current();
+      if (folder && panel.open && doPanelsCover()) update(folder, (last) => ({ ...last, open: false }));
     },
     toggleTerminal: () => {
       const { folder, panel } = current();

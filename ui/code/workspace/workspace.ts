@@ -35,10 +35,16 @@ export function createWorkspace() {
   });
   const projects = createProjects(store);
   const models = createModelChoices(store);
-  const conversations = createConversations({ store, projects, models, showViews: views.show });
+  const panels = createPanels(store);
+  const conversations = createConversations({
+    store,
+    projects,
+    models,
+    showViews: views.show,
+    uncover: panels.uncover,
+  });
   const history = createHistoryActions({ store, views, conversations, models });
   const sending = createSending({ store, views, projects, conversations, models });
-  const panels = createPanels(store);
   const captures = createDraftCaptures(store);
   const prepared = createPreparedSessions({ store, conversations, history });
 
