@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs';
-import { lstat, open, readFile, realpath, stat } from 'node:fs/promises';
+import { lstatSync, realpathSync } from 'node:fs';
+import { open, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
 import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
 import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
@@ -53,15 +53,16 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
     return resolve(file);
   }
 
-  /** A linked file is written where it really lies, if that place is allowed too. */
-  async function writeTarget(path: string): Promise<string> {
-    const stats = await lstat(path).catch(() => undefined);
-    if (!stats?.isSymbolicLink()) return path;
-    const target = await realpath(path);
+  /**
+   * A linked file is written where it really lies, if that place is allowed too.
+   * Found at once: while it was awaited, a later save could overtake an earlier one.
+   */
+  function writeTarget(path: string): string {
+    if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path;
+    const target = realpathSync(path);
     if (allowed(target)) return target;
     // The folders themselves may be reached through links.
-    const real = await Promise.all(folders().map((folder) => realpath(folder).catch(() => folder)));
-    if (real.some((folder) => isWithin(keyOf(folder), keyOf(target)))) return target;
+    if (folders().some((folder) => isWithin(keyOf(realFolder(folder)), keyOf(target)))) return target;
     throw new Error(REFUSED);
   }
 
@@ -84,7 +85,7 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
     async writeText(file, text) {
       const path = check(file);
       if (typeof text !== 'string') throw new Error('Invalid text');
-      const target = await writeTarget(path);
+      const target = writeTarget(path);
       return writes.run(keyOf(target), async () => {
         // A file may be new, but not the folder: that one was deleted or has moved.
         await stat(dirname(target));
@@ -98,6 +99,14 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
       return watchFile(path, () => changed(path));
     },
   };
+}
+
+function realFolder(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return folder;
+  }
 }
 
 /** Is the file the folder itself or inside it? */
