@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
@@ -124,6 +124,28 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
     { file: 'sub.txt', status: 'added' },
   ]);
   expect((await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id)).toEqual([session]);
+});
+
+test('subagents that change one file at the same moment keep each other’s changes', async () => {
+  const list = join(folder, 'list.txt');
+  const fruits = ['apple', 'pear', 'plum'];
+  await writeFile(list, fruits.join('\n'));
+  await start(
+    [{ calls: fruits.map((fruit) => ({ tool: 'subagent', input: { description: fruit, prompt: fruit } })) }, {}],
+    ...fruits.map((fruit): ScriptedTurn => {
+      const input = { path: 'list.txt', old: fruit, new: `ripe ${fruit}` };
+      return { for: 'subagent', asked: fruit, steps: [{ calls: [{ tool: 'edit', input }] }, {}] };
+    }),
+  );
+  const session = await host.send(folder, 'Ripen');
+  const at = { directory: folder, session };
+  const waiting = async () => (await host.call<SubagentSummary[]>('session.children', at)).map((each) => each.waiting);
+  await expect.poll(waiting).toEqual(fruits.map(() => 'approval'));
+  // Answers all of them at once.
+  const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' };
+  await host.call('session.setPermissions', { ...at, profile: { mode: 'yolo', custom } });
+  await host.rest(session);
+  expect(await readFile(list, 'utf8')).toBe('ripe apple\nripe pear\nripe plum');
 });
 
 test('a goal goes on by itself until it is met, and stops with the user', async () => {

@@ -3,6 +3,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
 import { fileDiff } from '../sessions/snapshots';
 import { writeFileAtomically } from '../shared/atomic-file';
+import { createSerialQueue } from '../shared/serial-queue';
 import { closestLines } from './closest-lines';
 import { fileError, isText, reachFile, shownPath } from './file-access';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from './tool';
@@ -137,6 +138,14 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
   // "write" asks whether a file may be created.
   const isRewrite = action === 'write' && planned.every(({ before }) => before !== null);
   await call.allow({ action: isRewrite ? 'edit' : action, resources: [...files.keys()] });
+  return writes.run('files', () => rewriteFiles(action, files, call));
+}
+
+/** Agents that work side by side may change the same file: each reads it when the one before has written. */
+const writes = createSerialQueue();
+
+async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: ToolCall): Promise<ToolResult> {
+  const directory = call.session.directory;
   const texts = await newTexts(directory, files);
   const diffs = [];
   for (const { target, before, text } of texts) {
