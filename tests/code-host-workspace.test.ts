@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -157,6 +158,30 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
     (now) => !now.working && now.view.messages[0]?.type === 'idle' && now.view.messages.length > 3,
   );
   expect(JSON.stringify(view.messages)).toContain('1  untracked');
+});
+
+test('a session that begins to work during a long checkout stays where it is', async () => {
+  git('init', '-q');
+  await writeFile(file('large.txt'), 'large');
+  await writeFile(file('.gitattributes'), 'large.txt filter=slow');
+  git('add', '.');
+  git('commit', '-q', '-m', 'first');
+  // As large files are fetched: by a program in the user's own settings.
+  const home = file('home');
+  await mkdir(home);
+  const fetching = `touch ${file('begun')}; until [ -e ${file('fetched')} ]; do sleep 0.05; done; cat`;
+  git('config', '--file', join(home, '.gitconfig'), 'filter.slow.smudge', fetching);
+
+  const turns = [{ steps: [{ pace: 0, text: 'Hello.' }] }, { steps: [{ wait: 60_000 }] }];
+  const host = await startHost({ env: { HOME: home }, script: { turns } });
+  const session = await host.send(folder, 'Hi');
+  await host.rest(session);
+  const moved = host.call('project.worktree', { directory: folder, session }).catch(String);
+  await expect.poll(() => existsSync(file('begun'))).toBe(true);
+  await host.send(folder, 'Work here', { session });
+  await writeFile(file('fetched'), '');
+  expect(await moved).toContain('Stop the task first');
+  expect(await host.call('conversations.list')).toMatchObject([{ id: session, directory: folder }]);
 });
 
 test('worktrees of deleted sessions go, unless work would be lost with them', async () => {

@@ -9,6 +9,7 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { attachedFile, directory, list, type MethodGroup, method, optional, skillRef } from '../host/method';
 import { mustBeFolder } from '../host/projects';
 import { findRepository, git, type Repository } from '../sessions/git';
+import type { Session } from '../sessions/session';
 import { isInside } from '../tools/file-access';
 import type { ToolProvider } from '../tools/tool';
 import { isCommitted } from './version-control';
@@ -42,7 +43,7 @@ const handedOut = perHost(() => new Set<string>());
 async function moveToWorktree(host: CodeHost, { directory, session: id, files, skills }: Request): Promise<Moved> {
   await mustBeFolder(directory);
   const session = id ? await host.sessions.open(id) : undefined;
-  if (session?.live.working) throw new Error('Stop the task first, then run it in a worktree.');
+  mustRest(session);
   const repository = await findRepository(directory);
   if (!repository) throw new Error('A worktree needs a Git repository, and this folder belongs to none.');
   if (!(await isCommitted(directory))) {
@@ -55,6 +56,8 @@ async function moveToWorktree(host: CodeHost, { directory, session: id, files, s
 
   const target = join(folder, relative(repository.top, await realpath(directory)));
   const project = host.folders.projectOf(directory);
+  // A message that waited may have begun during a long checkout.
+  mustRest(session);
   host.folders.useWorktree(target, project, session);
   /** Where a path of the project lies in the worktree; what isn't committed stays where it is. */
   const moved = async (path: string) => {
@@ -76,6 +79,10 @@ async function moveToWorktree(host: CodeHost, { directory, session: id, files, s
       skills.map(async (skill) => (skill.path ? { ...skill, path: await moved(skill.path) } : skill)),
     ),
   };
+}
+
+function mustRest(session: Session | undefined): void {
+  if (session?.live.working) throw new Error('Stop the task first, then run it in a worktree.');
 }
 
 async function checkOut({ top }: Repository, folder: string, noHooks: string): Promise<void> {
