@@ -137,7 +137,9 @@ export function createConversations({ store, projects, models, showViews, uncove
       run(async () => {
         const folder = await code.pickFolder();
         if (!folder) return;
-        store.setState({ folders: await code.projects() });
+        const own = await code.projects();
+        // Those that only the host knows stay behind them.
+        store.setState(({ folders = [] }) => ({ folders: [...new Set([...own, ...folders])] }));
         await begins(folder, keepDraft);
       }),
     removeFolder: (folder: string) =>

@@ -81,6 +81,17 @@ test('late answers never undo a newer choice', async () => {
   expect(store.getState().conversations.map(({ id }) => id)).toEqual(['new']);
 });
 
+test('opening a folder keeps the projects that only the host knows', async () => {
+  stubHost({ rows });
+  bridge.code.knownProjects = async () => ['/bakery'];
+  const { store, conversations } = await startWorkspace();
+  await expect.poll(() => store.getState().folders).toEqual(['/shop', '/bakery']);
+  bridge.code.pickFolder = async () => '/garden';
+  bridge.code.projects = async () => ['/garden', '/shop'];
+  await conversations.addFolder();
+  expect(store.getState().folders).toEqual(['/garden', '/shop', '/bakery']);
+});
+
 test('the end of work refreshes the list once; two quick presses make one conversation', async () => {
   const host = stubHost({ rows });
   const { conversations } = await startWorkspace();
