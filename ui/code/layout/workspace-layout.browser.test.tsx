@@ -204,6 +204,7 @@ test('nobody writes behind a side panel that covers the conversation', async () 
 
   await button('Side panel').click();
   await expect.element(panel).toBeVisible();
+  await expect.element(panel.getByRole('tab')).toHaveFocus();
   // Its beginning still looks out.
   await composer.click({ position: { x: 4, y: 4 } });
   await expect.element(panel).not.toBeVisible();

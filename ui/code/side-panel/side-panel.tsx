@@ -64,9 +64,10 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   }, [shown]);
   const focusTab = () =>
     panel.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
-  // Nobody goes on writing behind it.
+  // Where it covers the conversation, the keyboard goes on in the panel: the way to it leads through what lies below.
   useEffect(() => {
-    if (shown && document.activeElement?.closest('.pane') && isCovered()) focusTab();
+    const { activeElement, body } = document;
+    if (shown && activeElement !== body && !panel.current?.contains(activeElement) && isCovered()) focusTab();
   }, [shown]);
   /** The keyboard is in the panel. */
   const isUsed = useRef(false);
