@@ -114,7 +114,10 @@ function useIdeas(folder: string, { items, session, suggestionTurn }: SideQuesti
   useEffect(() => {
     if (!isDue || asked.current === suggestionTurn) return;
     asked.current = suggestionTurn;
-    void suggestSideQuestions(folder, session).then((ideas) => setFound({ turn: suggestionTurn, ideas }));
+    void suggestSideQuestions(folder, session).then((ideas) => {
+      // Those for an earlier turn may come after those for the latest one.
+      if (asked.current === suggestionTurn) setFound({ turn: suggestionTurn, ideas });
+    });
   }, [isDue, folder, session, suggestionTurn]);
   if (!isDue) return undefined;
   return found?.turn === suggestionTurn ? found.ideas : 'loading';
