@@ -130,6 +130,8 @@ export function FillPanel({ settings, change, marks }: PanelProps & { marks: rea
             aria-label="Fill reference"
             value={source}
             onChange={(event) => change({ source: event.target.value as FillReference })}
+            // While the choices are open, one of them has the keyboard: no key there is meant for the viewer.
+            onKeyDown={(event) => event.target !== event.currentTarget && event.stopPropagation()}
           >
             <option value="drawing">Drawing layer</option>
             <option value="image">Image and drawing</option>

@@ -224,6 +224,20 @@ test('colours and widths are typed, and Escape closes only their panel', async (
   expect(marks?.[1]?.style?.color).toBe('#00ff00');
 });
 
+// Elsewhere the browser draws the choices, and their keys never reach the page.
+const drawsChoices = CSS.supports('appearance', 'base-select');
+test.runIf(drawsChoices)('keys in an open list of choices are not meant for the picture', async () => {
+  await open();
+  await userEvent.keyboard('3');
+  await userEvent.click(button('Fill'));
+  const reference = page.getByRole('combobox', { name: 'Fill reference' });
+  await userEvent.click(reference);
+  await expect.element(page.getByRole('option', { name: 'Drawing layer' })).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}b{Escape}');
+  await expect.element(reference).toHaveFocus();
+  await expect.element(button('Fill')).toHaveAttribute('aria-pressed', 'true');
+});
+
 test('keys, wheel and drags move through pictures and around in one', async () => {
   await open([{}, { name: 'b.png' }]);
   expect(zoom()).toBe('100 %');
