@@ -68,7 +68,7 @@ test('the pointer may rest on a tooltip, unless it is on its way to what lies be
   expect(await reach()).toBeNull();
 });
 
-test('keyboard focus shows it at once, it says what its button says, and Escape or an opened menu hides it', async () => {
+test('keyboard focus shows it at once, Escape hides it, and an opened menu of the button too', async () => {
   await render();
   await userEvent.keyboard('{Tab}');
   await expect.poll(() => tip()?.textContent).toContain('Undo');
@@ -76,8 +76,6 @@ test('keyboard focus shows it at once, it says what its button says, and Escape 
   expect(tip()).toBeNull();
   await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}');
   await expect.poll(tip).not.toBeNull();
-  button('Undo').element().setAttribute('data-tooltip', 'Redo');
-  await expect.poll(() => tip()?.textContent).toContain('Redo');
   button('Undo').element().ariaExpanded = 'true';
   await expect.poll(tip).toBeNull();
 });

@@ -67,9 +67,6 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
       box.right <= 0 ||
       box.left >= width;
     if (gone) return hide();
-    // It may say what the next press does.
-    const words = anchor.dataset.tooltip?.trim() ?? '';
-    if (text.textContent !== words) text.textContent = words;
     const size = { width: tip.offsetWidth, height: tip.offsetHeight };
     const room = { width, height, titlebar: titlebarArea() };
     const { left, top, below } = placeTooltip(box, size, room, anchor.dataset.tooltipPlacement === 'bottom');
@@ -88,6 +85,7 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     if (!isWanted(anchor) || anchor.getClientRects().length === 0) return;
     // A modal dialog would cover a tooltip that stands outside it.
     (anchor.closest('dialog[open]') ?? document.body).append(tip);
+    text.textContent = anchor.dataset.tooltip?.trim() ?? '';
     chord.textContent = chordText(anchor.dataset.tooltipShortcut ?? '');
     chord.hidden = !chord.textContent;
     tip.style.colorScheme = getComputedStyle(anchor).colorScheme;
