@@ -78,9 +78,9 @@ test('a server that runs as a program: its tools, the question before each use, 
   await host.call('session.interrupt', { directory: folder, session });
   await host.rest(session);
   expect(await readFile(join(host.home, 'config/mcp-servers.json'), 'utf8')).not.toContain('s3cret');
-  expect(running('sleep 91.75')).toBe(1);
+  expect(running('sleep 91.75', folder)).toBe(1);
   await host.end();
-  expect(running('sleep 91.75')).toBe(0);
+  expect(running('sleep 91.75', folder)).toBe(0);
 });
 
 test('servers in every state, and what the user does about each', async () => {

@@ -64,12 +64,12 @@ test('what was started in a terminal ends with it, and with the host', async () 
     `nohup sleep ${seconds} >/dev/null & setsid sleep ${seconds} & sleep ${seconds}\r`;
   await first.type(command(81.25));
   await second.type(command(82.25));
-  await expect.poll(() => [running('sleep 81.25'), running('sleep 82.25')]).toEqual([3, 3]);
+  await expect.poll(() => [running('sleep 81.25', folder), running('sleep 82.25', folder)]).toEqual([3, 3]);
   await host.call('terminal.close', { id: first.id });
-  await expect.poll(() => running('sleep 81.25')).toBe(0);
-  expect(running('sleep 82.25')).toBe(3);
+  await expect.poll(() => running('sleep 81.25', folder)).toBe(0);
+  expect(running('sleep 82.25', folder)).toBe(3);
   expect(await host.end()).toBe(0);
-  expect(running('sleep 82.25')).toBe(0);
+  expect(running('sleep 82.25', folder)).toBe(0);
 });
 
 test('a busy folder, and a worktree for the task; the repository stays as it was', async () => {

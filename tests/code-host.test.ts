@@ -196,13 +196,13 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
     skills: [],
   });
   await first.until(session, (state) => tools(state)[1]?.state.status === 'running');
-  await expect.poll(() => running('sleep 61.5')).toBeGreaterThan(0);
+  await expect.poll(() => running('sleep 61.5', folder)).toBeGreaterThan(0);
   first.process.kill('SIGKILL');
 
   const host = await start([{ text: 'Back again.' }], { home: first.home });
   const project = await host.call<ProjectState>('project.open', { directory: folder, session });
   expect(project.current).toBe(session);
-  expect(running('sleep 61.5')).toBe(0);
+  expect(running('sleep 61.5', folder)).toBe(0);
   const { view, working } = await host.until(session, () => true);
   expect(working).toBe(false);
   expect(view.inbox.map(({ payload }) => payload.text)).toEqual(['And then']);
@@ -305,14 +305,14 @@ test('an interrupt ends a command with all its children at once', async () => {
   await host.call('session.setPermissions', { directory: folder, profile: YOLO });
   const session = await host.send(folder, 'Wait');
   await host.until(session, (state) => tools(state)[0]?.state.status === 'running');
-  const children = () => ['sleep 71.23', 'sleep 72.23', 'sleep 73.23'].filter(running);
+  const children = () => ['sleep 71.23', 'sleep 72.23', 'sleep 73.23'].filter((line) => running(line, folder));
   await expect.poll(children).toHaveLength(3);
   // Left alone, the command would outlast this test.
   await host.call('session.interrupt', { directory: folder, session });
   const stopped = await host.rest(session);
   expect(stopped.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'interrupted' });
   expect(tools(stopped)[0]?.state.status).toBe('error');
-  await expect.poll(children, { timeout: 3000 }).toHaveLength(0);
+  await expect.poll(children).toHaveLength(0);
 });
 
 test('without any model the guide looks around and says what it found', async () => {

@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 interface RunningProgram {
   id: number;
   parent: number;
+  /** Where it was started. */
+  folder: string;
   /** Its arguments, the program's name first. */
   command: string[];
 }
@@ -15,13 +17,13 @@ export const runningPrograms = (): RunningProgram[] =>
       try {
         const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0').slice(0, -1);
         const parent = /\) \S (\d+)[^)]*$/.exec(readFileSync(`/proc/${id}/stat`, 'utf8'))?.[1];
-        return [{ id: Number(id), parent: Number(parent), command }];
+        return [{ id: Number(id), parent: Number(parent), folder: readlinkSync(`/proc/${id}/cwd`), command }];
       } catch {
         // Ended meanwhile.
         return [];
       }
     });
 
-/** How many processes of this computer have exactly this command line. */
-export const running = (line: string): number =>
-  runningPrograms().filter(({ command }) => command.join(' ') === line).length;
+/** How many processes with exactly this command line were started in the folder. */
+export const running = (line: string, folder: string): number =>
+  runningPrograms().filter((program) => program.folder === folder && program.command.join(' ') === line).length;
