@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { isCovered } from '../side-panel/covering';
 import { useNewest } from './newest';
 
 /** Between the composer, what floats above it and the top of the pane. */
@@ -55,17 +56,6 @@ export async function writeAfter(opening: Promise<unknown>) {
   await opening;
   // A new composer takes the keyboard by itself, but this may be the one that was there.
   if (isFocusFree()) focusComposer();
-}
-
-/** In a narrow window side panels lie over the conversation instead of beside it. */
-export function doPanelsCover(): boolean {
-  const panel = document.querySelector('.side-panel');
-  return panel !== null && getComputedStyle(panel).position === 'absolute';
-}
-
-/** An open side panel lies over the conversation: nothing there takes the keyboard by itself. */
-export function isCovered(): boolean {
-  return document.querySelector('.side-panel[data-open]:not([hidden])') !== null && doPanelsCover();
 }
 
 /** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */

@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useRef } from 'react';
-import { isCovered } from '../composer/dock-place';
+import { isCovered } from '../side-panel/covering';
 import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';

@@ -2,10 +2,11 @@ import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
-import { focusComposer, isCovered } from '../composer/dock-place';
+import { focusComposer } from '../composer/dock-place';
 import type { SubagentAnimal } from '../records/subagents';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
 import type { ReviewedSession } from './changes-review';
+import { isCovered } from './covering';
 import type { BackgroundItem } from './launch-page';
 import {
   closeSidePanelTab,

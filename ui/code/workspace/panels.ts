@@ -1,6 +1,6 @@
 import { perWindow } from '@varnok/shell/lib/storage';
-import { doPanelsCover } from '../composer/dock-place';
 import { isPlainObject } from '../records/messages';
+import { doPanelsCover } from '../side-panel/covering';
 import {
   closeSidePanelTab,
   EMPTY_SIDE_PANEL,
