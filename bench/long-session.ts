@@ -1,3 +1,4 @@
+import { draftEvent } from '@varnok/code-cli/sessions/session-view';
 import type {
   AssistantMessage,
   CodeViewEvent,
@@ -64,22 +65,7 @@ One thing is yours to decide: orders older than a day still wait. Should the for
 
 export function viewEvent(messages: Message[], more: Partial<SessionView> = {}, working = false): CodeViewEvent {
   const custom = { edit: 'ask', shell: 'ask', external_directory: 'ask' } as const;
-  const view: SessionView = {
-    status: 'ready',
-    session: { id: 's', title: 'Long' },
-    messages,
-    liveText: {},
-    liveReasoning: {},
-    toolProgress: {},
-    permissions: [],
-    forms: [],
-    inbox: [],
-    retrying: false,
-    compacting: false,
-    compactionFailed: false,
-    executionFailed: false,
-    admissionUncertain: false,
-    ...more,
-  };
-  return { directory: '/work', view, working, busy: working, mode: 'build', permissions: { mode: 'ask', custom } };
+  const { view, ...event } = draftEvent('/work', 'build', { mode: 'ask', custom });
+  const session = { id: 's', title: 'Long' };
+  return { ...event, view: { ...view, session, messages, ...more }, working, busy: working };
 }
