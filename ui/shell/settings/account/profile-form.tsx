@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { Avatar } from '../../kit/avatar';
 import { authClient, throwIfAuthError } from '../../sign-in/auth-client';
 import { accountRequest, PHOTO_TOO_LARGE } from './account-requests';
+import { SubmitStatus } from './submit-status';
 import { type AccountFormProps, useSubmit } from './use-submit';
 
 const MAX_PHOTO = 5 * 1024 * 1024;
@@ -27,7 +28,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
   const [removed, setRemoved] = useState(false);
   const preview = useObjectUrl(photo) ?? (removed ? undefined : user.image);
   const changed = name !== user.name || photo !== undefined || removed;
-  const { busy, status, failed, setStatus, submit } = useSubmit(form, changed);
+  const { busy, outcome, setStatus, submit } = useSubmit(form, changed);
 
   const choose = (next: File | undefined, remove: boolean) => {
     setPhoto(next);
@@ -93,9 +94,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
         />
       </label>
       <div className="actions">
-        <p role="status" data-failed={failed}>
-          {status}
-        </p>
+        <SubmitStatus {...outcome} />
         <button
           type="button"
           className="button"
@@ -117,7 +116,7 @@ function NameAndPhoto({ user, changed: publish, ...form }: Omit<ProfileFormProps
 
 function NewEmail(form: AccountFormProps) {
   const [email, setEmail] = useState('');
-  const { busy, status, failed, submit } = useSubmit(form, email !== '');
+  const { busy, outcome, submit } = useSubmit(form, email !== '');
   const change = async () => {
     throwIfAuthError(await authClient.changeEmail({ newEmail: email, callbackURL: '/chat' }));
     setEmail('');
@@ -143,11 +142,7 @@ function NewEmail(form: AccountFormProps) {
           onChange={(event) => setEmail(event.target.value)}
         />
       </label>
-      {status && (
-        <p role="status" data-failed={failed}>
-          {status}
-        </p>
-      )}
+      {outcome.text && <SubmitStatus {...outcome} />}
       <div className="actions">
         <button type="submit" className="button primary" disabled={busy || !email}>
           Change email

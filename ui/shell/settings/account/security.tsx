@@ -6,6 +6,7 @@ import { clearChatSessionKeys } from '../../lib/chat-session';
 import { authClient, throwIfAuthError } from '../../sign-in/auth-client';
 import { deletionOperation, finishAccountDeletion } from './account-deletion';
 import { accountRequest, deletionState, deviceLabel } from './account-requests';
+import { SubmitStatus } from './submit-status';
 import { type AccountFormProps, useSubmit } from './use-submit';
 
 interface SecurityProps extends AccountFormProps {
@@ -27,7 +28,7 @@ type SectionProps = Omit<SecurityProps, 'section'>;
 function PasswordForm(props: SectionProps) {
   const [current, setCurrent] = useState('');
   const [next, setNext] = useState('');
-  const { busy, status, failed, submit } = useSubmit(props, current !== '' || next !== '');
+  const { busy, outcome, submit } = useSubmit(props, current !== '' || next !== '');
   const change = async () => {
     const passwords = { currentPassword: current, newPassword: next };
     throwIfAuthError(await authClient.changePassword({ ...passwords, revokeOtherSessions: true }));
@@ -49,9 +50,7 @@ function PasswordForm(props: SectionProps) {
       />
       <p className="field-note">Changing your password signs out your other devices, including Code.</p>
       <div className="actions">
-        <p role="status" data-failed={failed}>
-          {status}
-        </p>
+        <SubmitStatus {...outcome} />
         <button type="submit" className="button primary" disabled={busy}>
           Change password
         </button>
@@ -63,7 +62,7 @@ function PasswordForm(props: SectionProps) {
 function DeletionForm(props: SectionProps) {
   const { user, dirty } = props;
   const [password, setPassword] = useState('');
-  const { busy, status, failed, submit } = useSubmit(props, password !== '');
+  const { busy, outcome, submit } = useSubmit(props, password !== '');
   const remove = async () => {
     const operation = deletionOperation(user);
     try {
@@ -84,9 +83,7 @@ function DeletionForm(props: SectionProps) {
       <p className="field-note">Code history stored on your computer stays there.</p>
       <PasswordField label="Confirm with your current password" value={password} change={setPassword} disabled={busy} />
       <div className="actions">
-        <p role="status" data-failed={failed}>
-          {status}
-        </p>
+        <SubmitStatus {...outcome} />
         <button type="submit" className="button danger" disabled={busy}>
           {busy ? 'Deleting...' : 'Permanently delete account'}
         </button>
@@ -100,7 +97,7 @@ function Devices(props: SectionProps) {
   const [devices, setDevices] = useState<readonly DeviceSession[]>();
   const [stale, setStale] = useState(false);
   const [password, setPassword] = useState('');
-  const { busy, status, failed, setStatus, submit } = useSubmit(props, password !== '');
+  const { busy, outcome, setStatus, submit } = useSubmit(props, password !== '');
 
   /** Answers what keeps the list away. */
   const load = useCallback(async (): Promise<string> => {
@@ -137,13 +134,9 @@ function Devices(props: SectionProps) {
   };
   return (
     <div className="account-form">
-      {!devices && !status && <DelayedStatus>Loading devices…</DelayedStatus>}
-      {status && (
-        <p role="status" data-failed={failed}>
-          {status}
-        </p>
-      )}
-      {status && stale && (
+      {!devices && !outcome.text && <DelayedStatus>Loading devices…</DelayedStatus>}
+      {outcome.text && <SubmitStatus {...outcome} />}
+      {outcome.text && stale && (
         <SecurityForm submit={() => void submit(signIn)}>
           <PasswordField label="Password" value={password} change={setPassword} disabled={busy} />
           <div className="actions">
@@ -153,7 +146,7 @@ function Devices(props: SectionProps) {
           </div>
         </SecurityForm>
       )}
-      {status && !stale && (
+      {outcome.text && !stale && (
         <div className="actions">
           <button type="button" className="button" disabled={busy} onClick={() => void submit(load)}>
             Retry

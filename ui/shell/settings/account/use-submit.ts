@@ -10,12 +10,18 @@ export interface AccountFormProps {
   busy: (busy: boolean) => void;
 }
 
+export interface Outcome {
+  /** Empty before the first request and while one is out. */
+  text: string;
+  failed: boolean;
+}
+
 /** Runs one request of a form at a time and says how it ended. */
 export function useSubmit({ dirty, busy: report }: AccountFormProps, changed: boolean) {
   const [busy, setBusy] = useState(false);
-  const [{ status, failed }, setOutcome] = useState({ status: '', failed: false });
-  const setStatus = useCallback((text: string, isFailure = false) => {
-    setOutcome({ status: text, failed: isFailure });
+  const [outcome, setOutcome] = useState<Outcome>({ text: '', failed: false });
+  const setStatus = useCallback((text: string, failed = false) => {
+    setOutcome({ text, failed });
   }, []);
   useFocusAfter(busy);
   useEffect(() => dirty(changed), [dirty, changed]);
@@ -33,5 +39,5 @@ export function useSubmit({ dirty, busy: report }: AccountFormProps, changed: bo
     setBusy(false);
     report(false);
   };
-  return { busy, status, failed, setStatus, submit };
+  return { busy, outcome, setStatus, submit };
 }
