@@ -33,21 +33,25 @@ interface ChangesReviewProps {
   turn?: string;
   /** Shown unfolded, the others folded. */
   file?: string;
+  active: boolean;
 }
 
 /** The changes of a turn or of the whole session, file by file. */
-export function ChangesReview({ folder, changes, turn, file }: ChangesReviewProps) {
+export function ChangesReview({ folder, changes, turn, file, active }: ChangesReviewProps) {
   const { session, first, latest, hasTurn, revision, result, undo, redo } = changes;
   const [mode, setMode] = useState<'turn' | 'session'>('turn');
   const [chosen, setChosen] = useState<readonly string[] | undefined>(file === undefined ? undefined : [file]);
   const reviewed = turn !== undefined && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
+  // Out of sight it doesn't ask after every step: comparing a whole session is much work.
+  const seen = useRef(revision);
+  if (active) seen.current = revision;
   const own = useSessionDiff(
     folder,
     isShared ? undefined : session,
     mode === 'turn' ? reviewed : first,
     mode === 'turn' ? undefined : latest,
-    revision,
+    seen.current,
   );
   const shown = isShared ? result : own;
   const files = shown?.value;

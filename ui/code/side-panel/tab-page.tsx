@@ -56,6 +56,7 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
           changes={changes}
           turn={tab.turn}
           file={tab.file}
+          active={active}
         />
       );
     case 'agent':

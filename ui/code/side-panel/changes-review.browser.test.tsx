@@ -1,0 +1,34 @@
+import '@varnok/shell/testing/set-up';
+import { settled } from '@varnok/shell/testing/show';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { stubHost } from '../testing/stub-host';
+import { ChangesReview } from './changes-review';
+
+test('what a session has changed is compared anew once it is looked at again, not after every step', async () => {
+  const host = stubHost();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const showAt = (step: string, active: boolean) => {
+    const changes = {
+      session: 'a',
+      first: 'msg_1',
+      latest: 'msg_2',
+      hasTurn: () => true,
+      revision: step,
+      result: undefined,
+      undo: () => undefined,
+      redo: undefined,
+    };
+    return settled(() => root.render(<ChangesReview folder="/shop" changes={changes} active={active} />));
+  };
+  await showAt('1', true);
+  await page.getByRole('button', { name: 'Session' }).click();
+  await expect.element(page.getByText('No changes in this session yet.')).toBeVisible();
+  await showAt('2', false);
+  await showAt('3', false);
+  expect(host.asked('session.diff')).toHaveLength(1);
+  await showAt('3', true);
+  expect(host.asked('session.diff')).toHaveLength(2);
+  await settled(() => root.unmount());
+});
