@@ -7,8 +7,7 @@ import { lineTotals } from '../turns/diff-lines';
 import type { ContextUsage, PlanItem } from '../turns/plan-and-context';
 import { SourcesGallery } from './sources-gallery';
 import { compactTokens, type SessionSource, sourceTitle } from './summary-data';
-import { CloseButton } from './summary-panel';
-import { SourceThumb, SUMMARY_SECTION_TITLES, type SummarySection } from './summary-parts';
+import { CloseButton, SourceThumb, SUMMARY_SECTION_TITLES, type SummarySection } from './summary-parts';
 
 /** All that the Summary knows. */
 export interface SummaryFacts {

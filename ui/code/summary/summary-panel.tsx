@@ -10,7 +10,7 @@ import { contextUsage, planFromTodos } from '../turns/plan-and-context';
 import type { Turn } from '../turns/turn';
 import { completedCount, planHighlight, type SessionSource, sessionSources, sourceTitle } from './summary-data';
 import { SummaryDetails, type SummaryFacts } from './summary-details';
-import { SourceThumb, type SummarySection } from './summary-parts';
+import { CloseButton, SourceThumb, type SummarySection } from './summary-parts';
 import { useSurroundings } from './use-surroundings';
 import './summary-panel.css';
 
@@ -206,19 +206,5 @@ function SummaryHome({ facts, open, close }: SummaryHomeProps) {
         </footer>
       )}
     </>
-  );
-}
-
-export function CloseButton({ close }: { close: () => void }) {
-  return (
-    <button
-      type="button"
-      className="icon-button"
-      aria-label="Close summary"
-      data-tooltip="Close summary"
-      onClick={close}
-    >
-      <Icon name="x" />
-    </button>
   );
 }

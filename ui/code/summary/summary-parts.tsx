@@ -1,4 +1,4 @@
-import { SmallIcon } from '@varnok/shell/kit/icon';
+import { Icon, SmallIcon } from '@varnok/shell/kit/icon';
 import { useMemo } from 'react';
 import { type SessionSource, sourceImageUrl } from './summary-data';
 
@@ -17,4 +17,18 @@ export function SourceThumb({ source: { image, mime } }: { source: Pick<SessionS
   const url = useMemo(() => (image === undefined ? undefined : sourceImageUrl({ image, mime })), [image, mime]);
   if (url === undefined) return <SmallIcon n="app-window" />;
   return <img src={url} alt="" loading="lazy" decoding="async" />;
+}
+
+export function CloseButton({ close }: { close: () => void }) {
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label="Close summary"
+      data-tooltip="Close summary"
+      onClick={close}
+    >
+      <Icon name="x" />
+    </button>
+  );
 }
