@@ -1,5 +1,6 @@
 import type { ComputerState, RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { desktop, failure } from '@varnok/shell/bridge';
+import { useNewestAnswer } from '@varnok/shell/lib/newest-answer';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useNewest } from './newest';
@@ -17,7 +18,7 @@ interface RecentAppOwner {
 export function useRecentApp({ isMenuOpen, closeMenu, notify }: RecentAppOwner) {
   const close = useNewest(closeMenu);
   const [recent, setRecent] = useState<RecentApp>();
-  const newest = useRef(0);
+  const begin = useNewestAnswer();
   const isDue = useRef(false);
   const isOpen = useRef(isMenuOpen);
 
@@ -28,11 +29,10 @@ export function useRecentApp({ isMenuOpen, closeMenu, notify }: RecentAppOwner) 
       return;
     }
     isDue.current = false;
-    newest.current += 1;
-    const request = newest.current;
+    const isWanted = begin();
     const found = await desktop.appshots.recent().catch(() => null);
-    if (request === newest.current) setRecent(found ?? undefined);
-  }, []);
+    if (isWanted()) setRecent(found ?? undefined);
+  }, [begin]);
 
   useEffect(() => {
     isOpen.current = isMenuOpen;
@@ -51,7 +51,6 @@ export function useRecentApp({ isMenuOpen, closeMenu, notify }: RecentAppOwner) 
       stop();
       window.removeEventListener('blur', left);
       window.removeEventListener('focus', reload);
-      newest.current += 1;
     };
   }, [load, close]);
 
