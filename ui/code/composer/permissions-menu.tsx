@@ -37,6 +37,7 @@ interface PermissionsMenuProps {
 
 export function PermissionsMenu({ permissions, change, close }: PermissionsMenuProps) {
   const { mode, custom } = permissions;
+  /** Rows one by one; of each choice only the chosen rule. */
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape') {
       event.preventDefault();
@@ -84,7 +85,6 @@ export function PermissionsMenu({ permissions, change, close }: PermissionsMenuP
   );
 }
 
-/** Rows one by one; of each choice only the chosen rule. */
 interface RuleChoiceProps {
   label: string;
   rule: PermissionRule;
