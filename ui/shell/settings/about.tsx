@@ -2,7 +2,7 @@ import type { PreferencesSnapshot, UpdateState } from '@varnok/desktop/shared/de
 import { isRecord } from '@varnok/desktop/shared/values';
 import { useEffect, useState } from 'react';
 import { code, desktop } from '../bridge';
-import { onFirstUse } from '../lib/on-first-use';
+import { timeDistance } from '../lib/time-distance';
 import { SettingsGroup, SettingsRow, SettingsWait } from './rows';
 import { usePreferences } from './use-preferences';
 
@@ -118,12 +118,7 @@ export function updateStatusText(
   return status === 'current' && checkedAt !== null ? `Up to date · ${checkAgeText(now - checkedAt)}` : '';
 }
 
-const relative = onFirstUse(() => new Intl.RelativeTimeFormat('en', { numeric: 'auto' }));
-
 function checkAgeText(age: number): string {
   const minutes = Math.round(age / MINUTE_MS);
-  if (minutes < 1) return 'checked just now';
-  if (minutes < 60) return `checked ${relative().format(-minutes, 'minute')}`;
-  if (minutes < 2160) return `checked ${relative().format(-Math.round(minutes / 60), 'hour')}`;
-  return `checked ${relative().format(-Math.round(minutes / 1440), 'day')}`;
+  return minutes < 1 ? 'checked just now' : `checked ${timeDistance(-minutes * MINUTE_MS)}`;
 }

@@ -1,6 +1,7 @@
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
 import { type CSSProperties, useId } from 'react';
 import { onFirstUse } from '../lib/on-first-use';
+import { timeDistance } from '../lib/time-distance';
 import './usage-ring.css';
 
 /** Whole percent, and tenths for the last one. */
@@ -8,7 +9,7 @@ export function usagePercentLabel(value: number): string {
   return value >= 1 ? `${Math.floor(value)}%` : `${(Math.round(value * 10) / 10).toFixed(1)}%`;
 }
 
-const HOUR = 3_600_000;
+const MINUTE = 60_000;
 const resetTimeFormat = onFirstUse(
   () =>
     new Intl.DateTimeFormat('en-GB', {
@@ -19,22 +20,14 @@ const resetTimeFormat = onFirstUse(
       minute: '2-digit',
     }),
 );
-const fromNow = onFirstUse(() => new Intl.RelativeTimeFormat('en', { numeric: 'auto' }));
 
 /** "Mon 4 May, 09:00 · in 2 days"; without the second part once it has passed. */
 export function formatResetTime(time: string, now = Date.now()): string {
   const at = Date.parse(time);
   if (Number.isNaN(at)) return time;
   const day = resetTimeFormat().format(at);
-  const hours = (at - now) / HOUR;
-  if (hours <= 0) return day;
-  const distance =
-    hours >= 36
-      ? fromNow().format(Math.round(hours / 24), 'day')
-      : hours >= 1
-        ? fromNow().format(Math.round(hours), 'hour')
-        : fromNow().format(Math.max(1, Math.round(hours * 60)), 'minute');
-  return `${day} · ${distance.replaceAll(' ', '\u00a0')}`;
+  if (at <= now) return day;
+  return `${day} · ${timeDistance(Math.max(at - now, MINUTE)).replaceAll(' ', '\u00a0')}`;
 }
 
 /** What is left of the weekly allowance; opens into when it begins anew. */
