@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { iconGlyph, isIconName } from './icon-map';
+import { iconGlyph } from './icon-map';
 
 test('names of the set, old names and own drawings give a glyph that takes its stroke from the wrapper', () => {
   for (const name of ['arrow-left', 'history', 'mountain-flag']) expect(iconGlyph(name)).toMatch(/^<(path|rect|g)/);
@@ -9,6 +9,6 @@ test('names of the set, old names and own drawings give a glyph that takes its s
 });
 
 test('a name nobody drew gives nothing', () => {
-  expect(isIconName('arrow right')).toBe(false);
-  expect(isIconName('constructor')).toBe(false);
+  expect(iconGlyph('arrow right')).toBeUndefined();
+  expect(iconGlyph('constructor')).toBeUndefined();
 });

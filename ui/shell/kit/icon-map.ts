@@ -25,7 +25,3 @@ export function iconGlyph(name: string): string | undefined {
   }
   return glyphs.get(name);
 }
-
-export function isIconName(name: string): name is IconName {
-  return iconGlyph(name) !== undefined;
-}

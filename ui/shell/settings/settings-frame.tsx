@@ -3,7 +3,7 @@ import { Avatar } from '../kit/avatar';
 import { Icon, SmallIcon } from '../kit/icon';
 import { SearchField } from '../kit/search-field';
 import type { SettingsContext } from '../layout/application-layout';
-import { type Product, type SettingsSectionId, settingsSectionOf } from '../layout/routes';
+import type { Product, SettingsSectionId } from '../layout/routes';
 import { authClient } from '../sign-in/auth-client';
 import { AboutSettings } from './about';
 import { AccountSettings } from './account/account-page';
@@ -23,7 +23,7 @@ import './settings.css';
 
 /** The settings page of a route, with the way back to the product the user came from. */
 export function SettingsRouter({ props, product }: { props: SettingsContext; product: Product }) {
-  const section = settingsSectionOf(`/settings/${props.section}`) ?? 'general';
+  const { section } = props;
   return (
     <SettingsFrame
       groups={settingsSections}
@@ -35,7 +35,7 @@ export function SettingsRouter({ props, product }: { props: SettingsContext; pro
       }}
       go={(item) => props.navigate(`/settings/${item.id}`)}
     >
-      <SettingsPage {...props} section={section} />
+      <SettingsPage {...props} />
     </SettingsFrame>
   );
 }
