@@ -1,22 +1,18 @@
-import '../testing/set-up';
-import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { show } from '../testing/show';
 import { Markdown } from './markdown';
 
-const place = document.createElement('div');
-const root = createRoot(place);
-afterEach(() => place.remove());
-
-async function show(text: string) {
+/** Answers what holds the blocks of the text. */
+async function showText(text: string) {
+  const place = await show(<Markdown text={text} />);
   place.className = 'markdown';
   place.style.cssText = 'width: 260px; overflow-wrap: anywhere';
-  document.body.append(place);
-  root.render(<Markdown text={text} />);
+  return place;
 }
 
 test('words in a table stay whole, however little room it has', async () => {
-  await show('| Now | Count |\n|---|---|\n| Sent at the next start, which may take quite a while | 3 |');
+  await showText('| Now | Count |\n|---|---|\n| Sent at the next start, which may take quite a while | 3 |');
   const head = page.getByText('Count');
   await expect.element(head).toBeVisible();
   const cell = document.createRange();
@@ -26,7 +22,7 @@ test('words in a table stay whole, however little room it has', async () => {
 
 test('a sentence beside a long path keeps several words a line', async () => {
   const path = `${'deeper/'.repeat(8)}file.ts`;
-  await show(`| File | Why |\n|---|---|\n| \`${path}\` | The form forgot what was typed |`);
+  await showText(`| File | Why |\n|---|---|\n| \`${path}\` | The form forgot what was typed |`);
   const sentence = page.getByText('The form forgot what was typed');
   await expect.element(sentence).toBeVisible();
   const words = document.createRange();
@@ -35,7 +31,7 @@ test('a sentence beside a long path keeps several words a line', async () => {
 });
 
 test('a text reads from its own side, and code is copied without the name of its language', async () => {
-  await show('مرحبا `a.ts`.\n\n- أول\n\nHello\n\n```ts\nlet a;\n```');
+  const place = await showText('مرحبا `a.ts`.\n\n- أول\n\nHello\n\n```ts\nlet a;\n```');
   await expect.element(page.getByText('let a;')).toBeVisible();
   const sides = Array.from(place.children, (block) => getComputedStyle(block).direction);
   expect(sides).toEqual(['rtl', 'rtl', 'ltr', 'ltr']);

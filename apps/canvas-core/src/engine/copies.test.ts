@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
-import { box, documentWith, frame, text } from '../testing/documents';
+import { box, documentWith, frame, orderOf, text } from '../testing/documents';
 import { CanvasSessionEngine } from './session-engine';
 
 const user = { actor: 'user' } as const;
@@ -14,18 +13,13 @@ const start = () =>
     ),
   );
 const layerOf = (engine: CanvasSessionEngine, id = '') => findLayerInDoc(engine.snapshot(), id);
-const order = (engine: CanvasSessionEngine) =>
-  engine
-    .snapshot()
-    .pages.flatMap(getPageItems)
-    .map((item) => item.id);
 
 test('a copied frame stands beside its source and is no alternative of its batch', () => {
   const engine = start();
   const { frame: copy } = engine.duplicateFrame({ frameId: 'frm_a' }, user).data;
   expect(copy).toMatchObject({ name: 'frm_a copy', x: 432, y: 0, revision: 0 });
   expect(copy).not.toHaveProperty('variant');
-  expect(order(engine).slice(0, 3)).toEqual(['frm_a', copy.id, 'frm_b']);
+  expect(orderOf(engine).slice(0, 3)).toEqual(['frm_a', copy.id, 'frm_b']);
   expect(() => engine.duplicateFrame({ frameId: 'a1' }, user)).toThrow('Frame "a1" not found.');
 });
 
@@ -36,7 +30,7 @@ test('copies stand after their sources; those on the page are moved a little', (
   expect(layerOf(engine, inFlow)).toMatchObject({ index: 1, layer: { name: 'a2 copy' } });
   expect(layerOf(engine, inFlow)?.layer.style).toBeUndefined();
   expect(layerOf(engine, loose)?.layer.style).toEqual({ position: 'relative', x: 26, y: 36 });
-  expect(order(engine)).toEqual(['frm_a', 'frm_b', 'p1', loose, 'p2']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'frm_b', 'p1', loose, 'p2']);
 });
 
 test('a copy outlives the section of its source', () => {
@@ -80,7 +74,7 @@ test('a copy dropped freely into a container is placed by its patch, in one step
   expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.revision).toBe(1);
   engine.undo();
   expect(layerOf(engine, 'a1')?.layer.style).toBeUndefined();
-  expect(order(engine)).toEqual(['frm_a', 'frm_b', 'p1', 'p2']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'frm_b', 'p1', 'p2']);
   expect(() => engine.duplicateLayers({ ids: ['frm_b'], drop: { patch } }, user)).toThrow(
     'A drop must duplicate a single',
   );

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
 import type { LayerNode } from '../document/types';
-import { box, documentWith, frame, path, text } from '../testing/documents';
+import { box, documentWith, frame, orderOf, path, text } from '../testing/documents';
 import { CanvasSessionEngine } from './session-engine';
 
 const agent = { actor: 'agent' } as const;
@@ -10,11 +9,6 @@ const start = () =>
   new CanvasSessionEngine(
     documentWith([frame('frm_a', [box('a1', [text('a2')]), text('a3')])], [text('p1'), text('p2')]),
   );
-const order = (engine: CanvasSessionEngine) =>
-  engine
-    .snapshot()
-    .pages.flatMap(getPageItems)
-    .map((item) => item.id);
 
 test('a layer goes where it was sent, and at an end when the place lies beyond', () => {
   const engine = start();
@@ -27,7 +21,7 @@ test('a layer goes where it was sent, and at an end when the place lies beyond',
 
   const loose = engine.createLayer({ layer: text('', { name: 'Card · title' }) }, agent).data;
   expect(loose).toMatchObject({ frameId: null, pageId: 'pg_1', layer: { name: 'Card title' } });
-  expect(order(engine)).toEqual(['frm_a', 'p1', 'p2', loose.layer.id]);
+  expect(orderOf(engine)).toEqual(['frm_a', 'p1', 'p2', loose.layer.id]);
 });
 
 test.each([
@@ -87,11 +81,11 @@ test('a frame needs real numbers', () => {
 test('what is deleted comes back to its place', () => {
   const engine = start();
   engine.editLayers([{ layerId: 'p2', reorder: { index: 0 } }], agent);
-  const before = order(engine);
+  const before = orderOf(engine);
   const { data } = engine.deleteLayers(['a1', 'a2', 'gone', 'p1', 'p2', 'frm_a', 'p1'], agent);
   expect(data.deletedIds).toEqual(['a1', 'p1', 'p2', 'frm_a']);
-  expect(order(engine)).toEqual([]);
+  expect(orderOf(engine)).toEqual([]);
   engine.undo();
-  expect(order(engine)).toEqual(before);
+  expect(orderOf(engine)).toEqual(before);
   expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.children.map((layer) => layer.id)).toEqual(['a1', 'a3']);
 });

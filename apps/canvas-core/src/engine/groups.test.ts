@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { findLayerInDoc } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
 import type { FieldMap, LayerNode } from '../document/types';
-import { box, documentWith, frame, icon, shape, text } from '../testing/documents';
+import { box, documentWith, frame, icon, orderOf, shape, text } from '../testing/documents';
 import { CanvasSessionEngine } from './session-engine';
 
 const user = { actor: 'user' } as const;
@@ -12,11 +11,6 @@ const at = (x: number, y: number, width: number, height: number, more: FieldMap 
 const engineWith = (inFrame: LayerNode[], onPage: LayerNode[]) =>
   new CanvasSessionEngine(documentWith([frame('frm_a', inFrame)], onPage));
 const styleOf = (engine: CanvasSessionEngine, id: string) => findLayerInDoc(engine.snapshot(), id)?.layer.style;
-const order = (engine: CanvasSessionEngine) =>
-  engine
-    .snapshot()
-    .pages.flatMap(getPageItems)
-    .map((item) => item.id);
 
 test('a group on the page is as large as its layers, which stay where they were', () => {
   const engine = engineWith([], [shape('a', at(100, 40, 50, 20)), text('other'), shape('b', at(200, 90, 30, 30))]);
@@ -30,9 +24,9 @@ test('a group on the page is as large as its layers, which stay where they were'
       { id: 'b', style: { position: 'absolute', x: 100, y: 50 } },
     ],
   });
-  expect(order(engine)).toEqual(['frm_a', 'other', data.group.id]);
+  expect(orderOf(engine)).toEqual(['frm_a', 'other', data.group.id]);
   engine.undo();
-  expect(order(engine)).toEqual(['frm_a', 'a', 'other', 'b']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'a', 'other', 'b']);
   expect(styleOf(engine, 'b')?.x).toBe(200);
 });
 

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
 import type { Actor, CanvasFrame, LayerNode } from '../document/types';
-import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
+import { box, documentWith, frame, icon, orderOf, path, shape, text } from '../testing/documents';
 import type { LayerPatch } from './plan-edits';
 import { CanvasSessionEngine } from './session-engine';
 
@@ -124,22 +123,17 @@ test('layers move between frames, containers and the page', () => {
   const engine = start();
   const move = (layerId: string, reorder: LayerPatch['reorder']) =>
     engine.editLayers([{ layerId, reorder }], { actor: 'user' });
-  const order = () =>
-    engine
-      .snapshot()
-      .pages.flatMap(getPageItems)
-      .map((item) => item.id);
   move('p1', { index: 99 });
-  expect(order()).toEqual(['frm_a', 'plain', 'gradient', 'p2', 'p1']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'plain', 'gradient', 'p2', 'p1']);
   const { revision } = move('p1', { index: 5 });
   expect(revision, 'last is last').toBe(1);
   move('text', { index: 0, frameId: null });
-  expect(order()).toEqual(['text', 'frm_a', 'plain', 'gradient', 'p2', 'p1']);
+  expect(orderOf(engine)).toEqual(['text', 'frm_a', 'plain', 'gradient', 'p2', 'p1']);
   // Agents leave out the index when any place will do.
   move('p2', { frameId: 'plain' } as never);
   expect(findFrameInDoc(engine.snapshot(), 'plain')?.frame).toMatchObject({ revision: 1, children: [{ id: 'p2' }] });
   while (engine.undo());
-  expect(order()).toEqual(['frm_a', 'plain', 'gradient', 'p1', 'p2']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'plain', 'gradient', 'p1', 'p2']);
   expect(findLayerInDoc(engine.snapshot(), 'text')).toMatchObject({ index: 0, parent: { layer: { id: 'box' } } });
 });
 

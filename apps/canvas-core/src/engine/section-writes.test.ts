@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { findFrameInDoc } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
-import { box, documentWith, frame, text } from '../testing/documents';
+import { box, documentWith, frame, orderOf, text } from '../testing/documents';
 import { CanvasSessionEngine } from './session-engine';
 
 const agent = { actor: 'agent', agentId: 'one' } as const;
@@ -61,17 +60,12 @@ test('frame changes, tokens and layers are one step', () => {
 
 test('undo puts loose layers back into a page order that differs from their list', () => {
   const engine = start();
-  const order = () =>
-    engine
-      .snapshot()
-      .pages.flatMap(getPageItems)
-      .map((item) => item.id);
   engine.editLayers([{ layerId: 'p3', reorder: { index: 0 } }], agent);
-  const before = order();
+  const before = orderOf(engine);
   engine.writeSections({ sections: [{ id: 's', layers: [text('new')] }] }, agent);
-  expect(order()).toEqual(['frm_a', 'p2', 'new']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'p2', 'new']);
   engine.undo();
-  expect(order()).toEqual(before);
+  expect(orderOf(engine)).toEqual(before);
 });
 
 test('a retry replays, although compiling again gave other layers', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
 import { findItemInDoc, isFrameLocation } from '../document/find-layer';
-import { getPageItems } from '../document/page-items';
+import { pageOrder } from '../document/page-items';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import { validateCanvasDocument } from '../storage/document-file';
 import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
@@ -100,8 +100,7 @@ function checkDocument(doc: CanvasDocument): void {
     if ('children' in node) node.children.forEach(visit);
   };
   for (const page of doc.pages) {
-    const items = getPageItems(page);
-    if (page.order) expect(page.order).toEqual(items.map((item) => item.id));
+    if (page.order) expect(page.order).toEqual(pageOrder(page));
     page.frames.forEach(visit);
     page.layers?.forEach(visit);
   }
@@ -121,7 +120,7 @@ function contentOf(doc: CanvasDocument): unknown {
   const pages = doc.pages.map((page) => ({
     ...page,
     layers: page.layers ?? [],
-    order: getPageItems(page).map((item) => item.id),
+    order: pageOrder(page),
   }));
   return plain({ ...doc, pages });
 }

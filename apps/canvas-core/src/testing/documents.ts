@@ -1,4 +1,5 @@
 import { createCanvasDocument } from '../document/new-document';
+import { pageOrder } from '../document/page-items';
 import type {
   CanvasDocument,
   CanvasFrame,
@@ -9,6 +10,7 @@ import type {
   ShapeLayerNode,
   TextLayerNode,
 } from '../document/types';
+import type { CanvasSessionEngine } from '../engine/session-engine';
 
 export const text = (id: string, more: Partial<TextLayerNode> = {}): TextLayerNode => ({
   id,
@@ -71,3 +73,6 @@ export function documentWith(frames: readonly CanvasFrame[], layers?: readonly L
     pages: [{ id: 'pg_1', name: 'Page 1', frames, ...(layers && { layers }) }],
   };
 }
+
+/** The ids of the frames and loose layers that an engine holds, in page order. */
+export const orderOf = (engine: CanvasSessionEngine) => engine.snapshot().pages.flatMap(pageOrder);
