@@ -1,6 +1,6 @@
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
 import { landAppshot } from './appshot-landing';
 import './attachment-strip.css';
@@ -12,8 +12,8 @@ interface AppshotStripProps {
   remove: (id: string) => void;
 }
 
-/** The appshots of a draft. */
-export function AppshotStrip({ shots, remove }: AppshotStripProps) {
+/** The appshots of a draft. As long as the pictures, their addresses are not made with every word of an answer. */
+export const AppshotStrip = memo(function AppshotStrip({ shots, remove }: AppshotStripProps) {
   const [open, setOpen] = useState<number>();
   // Gone with the last one, or the next appshot would open by itself.
   if (open !== undefined && !shots[open]) setOpen(undefined);
@@ -33,7 +33,7 @@ export function AppshotStrip({ shots, remove }: AppshotStripProps) {
       )}
     </div>
   );
-}
+});
 
 function appshotLightboxItem({ id, app, title, image, icon, text, complete }: QueuedAppshot): LightboxItem {
   return { id, name: app, title, image, icon, text, complete };
