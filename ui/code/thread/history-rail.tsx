@@ -8,6 +8,8 @@ import './history-rail.css';
 
 interface HistoryRailProps {
   turns: readonly Turn[];
+  /** The turns with the work that was done since the marks were drawn. */
+  newestTurns: () => readonly Turn[];
   scroller: RefObject<HTMLElement | null>;
   /** Its children are the turns, in their order. */
   list: RefObject<HTMLElement | null>;
@@ -20,7 +22,8 @@ const READING = 40;
 const JUMP_GAP = 24;
 
 /** One bar a turn: shows where the reader is and leads to any turn. */
-export const HistoryRail = memo(function HistoryRail({ turns, scroller, list, onJump }: HistoryRailProps) {
+export const HistoryRail = memo(function HistoryRail(props: HistoryRailProps) {
+  const { turns, newestTurns, scroller, list, onJump } = props;
   const rail = useRef<HTMLDivElement>(null);
   const [current, setCurrent] = useState(turns.at(-1)?.id);
   const [hovered, setHovered] = useState<string>();
@@ -82,7 +85,7 @@ export const HistoryRail = memo(function HistoryRail({ turns, scroller, list, on
   };
 
   const at = marks.findIndex(({ id }) => id === previewed);
-  const turn = turns[at];
+  const turn = newestTurns()[at];
   return (
     <nav className="history-rail" aria-label="Turns" onPointerLeave={() => setHovered(undefined)} onKeyDown={press}>
       <div ref={rail} className="history-marks">

@@ -157,6 +157,12 @@ test('leads to any turn by its mark, with the keyboard too', async () => {
   await expect.element(page.getByRole('tooltip')).toHaveTextContent('Request 18Line 1.');
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('tooltip')).not.toBeInTheDocument();
+
+  const newest = asked('new', 'And now?');
+  update([...messages.flat(), newest], true);
+  update([...messages.flat(), newest, wrote('b', 'That is all.'), ended]);
+  await marks.nth(20).hover();
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent('And now?That is all.');
 });
 
 test('offers to go on after a failure, and what can be done with a message only while nothing runs', async () => {

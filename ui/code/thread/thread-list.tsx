@@ -56,7 +56,7 @@ export function ThreadList(props: ThreadListProps) {
   const { isShown, look } = useShownTurns(ids, scroller, list);
   const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
 
-  const newest = useNewest({ openReview, actions });
+  const newest = useNewest({ openReview, actions, all });
   const review = useCallback((turn?: string) => newest().openReview(turn), [newest]);
   const isBusy = working || pending !== undefined;
   const messageActions = useMemo((): MessageActions | undefined => {
@@ -145,6 +145,7 @@ export function ThreadList(props: ThreadListProps) {
           <HistoryRail
             key={view?.session?.id}
             turns={all}
+            newestTurns={() => newest().all}
             scroller={scroller}
             list={list}
             onJump={() => scroller.current && setFollowing(following, scroller.current, false)}
