@@ -88,12 +88,7 @@ async function readFolder(
   const entries = await Promise.all(
     found.map(async (entry) => {
       const full = join(path, entry.name);
-      const folder = entry.isSymbolicLink()
-        ? await stat(full).then(
-            (target) => target.isDirectory(),
-            () => false,
-          )
-        : entry.isDirectory();
+      const folder = entry.isSymbolicLink() ? await isFolder(full) : entry.isDirectory();
       return { name: entry.name, path: full, folder };
     }),
   );
@@ -111,15 +106,14 @@ async function places(): Promise<FileDialogOptions['places']> {
   const home = homedir();
   const usual = ['Desktop', 'Documents', 'Downloads', 'Pictures'].map((name) => ({ name, path: join(home, name) }));
   const known = [{ name: 'Home', path: home }, ...usual, { name: 'Computer', path: parse(home).root }];
-  const exist = await Promise.all(
-    known.map(({ path }) =>
-      stat(path).then(
-        (found) => found.isDirectory(),
-        () => false,
-      ),
-    ),
-  );
+  const exist = await Promise.all(known.map(({ path }) => isFolder(path)));
   return known.filter((_place, index) => exist[index]);
+}
+
+/** Also through a link. */
+async function isFolder(path: string): Promise<boolean> {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isDirectory() ?? false;
 }
 
 function reason(error: unknown): string {
