@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Desktop } from '../host/application-host';
 import { notFound } from '../pages/interface-files';
 import { type BackgroundFormat, backgroundFormats, type CodeAppearance } from '../shared/code-appearance';
 import { oneOf } from '../shared/values';
+import { readStart } from './read-start';
 import { serveFile } from './serve-file';
 import { allOf, anyOf, type ByteTest, isJpeg, isPng, isWebp, spells } from './signatures';
 
@@ -78,19 +79,9 @@ async function checkFormat(source: string): Promise<BackgroundFormat> {
   if (!stats?.isFile() || stats.size === 0 || stats.size > LIMIT_BYTES) {
     throw new Error('Choose a file smaller than 100 MB.');
   }
-  const start = await readStart(source);
+  const start = await readStart(source, SIGNATURE_BYTES);
   if (!signatures[format](start)) throw new Error('This file does not match its format.');
   const animated = isExtendedWebp(start) && (Number(start[SIGNATURE_BYTES - 1]) & ANIMATION_FLAG) !== 0;
   if (format === 'webp' && animated) throw new Error('Choose an MP4 or WebM file for an animated background.');
   return format;
-}
-
-async function readStart(source: string): Promise<Uint8Array> {
-  const file = await open(source);
-  try {
-    const { bytesRead, buffer } = await file.read(Buffer.alloc(SIGNATURE_BYTES), 0, SIGNATURE_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }

@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from 'node:fs';
-import { open, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
 import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
 import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
@@ -7,6 +7,7 @@ import { folderKey } from '../code/folders';
 import { notFound } from '../pages/interface-files';
 import type { FileInfo } from '../shared/desktop-records';
 import { createFileWatches } from './file-watches';
+import { readStart } from './read-start';
 import { serveFile } from './serve-file';
 
 export interface LocalFilesOptions {
@@ -121,19 +122,9 @@ async function readInfo(path: string): Promise<FileInfo> {
   if (stats.isDirectory()) return { ...record, size: 0, kind: 'folder', head: [] };
   // Reading a pipe or a device may never end.
   if (!stats.isFile()) return { ...record, size: 0, kind: 'binary', head: [] };
-  const sample = await readSample(path);
+  const sample = await readStart(path, SAMPLE_BYTES);
   const kind = looksLikeText(sample) ? 'text' : 'binary';
   return { ...record, size: stats.size, kind, head: [...sample.subarray(0, HEAD_BYTES)] };
-}
-
-async function readSample(path: string): Promise<Uint8Array> {
-  const file = await open(path);
-  try {
-    const { bytesRead, buffer } = await file.read(new Uint8Array(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }
 
 function looksLikeText(sample: Uint8Array): boolean {
