@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { DevToolsPipe } from './devtools-pipe';
+import { sandboxFlags } from './sandbox-flags';
 
 export interface Chromium {
   readonly devTools: DevToolsPipe;
@@ -40,9 +41,7 @@ export async function launchChromium(program: string, profile: string, flags: re
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
   if (lock) await endLeftOver(profile, lock);
-  // Chromium refuses to run as root with its sandbox, as in containers.
-  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const child = spawn(program, [...FLAGS, ...sandbox, `--user-data-dir=${profile}`, ...flags], {
+  const child = spawn(program, [...FLAGS, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Out of our process group: Ctrl+C in a terminal is for the application to answer.
     detached: true,

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { sandboxFlags } from '../chromium/sandbox-flags';
 import type { DesktopBus } from './desktop-bus';
 
 /** Some openers stay as long as the application they started; by then it has been handed over. */
@@ -21,8 +22,7 @@ export async function openAddress(url: string, chromium: string | undefined, use
     if (!chromium || !/^https?:/.test(url)) throw error;
     const profile = join(userData, 'outside-pages');
     await mkdir(profile, { recursive: true, mode: 0o700 });
-    const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    await run(chromium, [...sandbox, '--no-first-run', `--user-data-dir=${profile}`, url]);
+    await run(chromium, [...sandboxFlags(), '--no-first-run', `--user-data-dir=${profile}`, url]);
   }
 }
 
