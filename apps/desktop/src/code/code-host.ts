@@ -12,18 +12,15 @@ export interface CodeHostCommand {
 }
 
 /** How this build starts the Code host; fails when a development build finds no Code release. */
-export function codeHostCommand(
-  app: Pick<Application, 'packaged' | 'folder' | 'resources'>,
-  platform: NodeJS.Platform = process.platform,
-): CodeHostCommand {
+export function codeHostCommand(app: Pick<Application, 'packaged' | 'folder' | 'resources'>): CodeHostCommand {
   if (app.packaged) {
-    const name = platform === 'win32' ? 'varnok.exe' : 'varnok';
+    const name = process.platform === 'win32' ? 'varnok.exe' : 'varnok';
     return { command: join(app.resources, 'code/bin', name), args: ['desktop-host'], env: process.env };
   }
   return {
     command: process.execPath,
     args: [join(app.folder, 'programs/code.js'), 'desktop-host'],
-    env: { ...process.env, VARNOK_CODE_RELEASE: developmentRelease(app.folder, platform) },
+    env: { ...process.env, VARNOK_CODE_RELEASE: developmentRelease(app.folder) },
   };
 }
 

@@ -32,8 +32,6 @@ export interface HostOptions {
   headless?: boolean;
   /** Opens the window's page to outside drivers on this loopback port; ignored in packaged builds. */
   devToolsPort?: number;
-  /** The browser that draws the window; otherwise an installed one is found. */
-  chromium?: string;
   /** Ends the process after the last step of quitting; tests put their own here. */
   exit?: (code: number) => void;
 }
@@ -44,7 +42,7 @@ export interface HostOptions {
  */
 export function startHost(options: HostOptions): ApplicationHost {
   const userData = options.userData ?? defaultUserData();
-  const program = options.chromium ?? chromiumPath();
+  const program = chromiumPath();
   const theme = systemTheme();
   const bus = desktopBus();
   const resumed = signal();

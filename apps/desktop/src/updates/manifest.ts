@@ -20,9 +20,9 @@ export const SIGNATURE_FILE = `${MANIFEST_FILE}.sig`;
 /** Clocks of publisher and user may differ by this much. */
 const CLOCK_TOLERANCE_MS = 10 * 60 * 1000;
 
-export function updatePlatform(platform: NodeJS.Platform = process.platform): UpdateManifest['platform'] {
-  if (platform === 'win32') return 'win';
-  return platform === 'darwin' ? 'osx' : 'linux';
+export function updatePlatform(): UpdateManifest['platform'] {
+  if (process.platform === 'win32') return 'win';
+  return process.platform === 'darwin' ? 'osx' : 'linux';
 }
 
 /** The manifest when its signature holds and it is meant for this system and time. */

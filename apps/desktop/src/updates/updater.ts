@@ -153,7 +153,7 @@ async function lastPublication(file: string): Promise<number> {
 }
 
 /** The feed of this system unless a setting names another one. */
-export function updateFeed(setting: string | undefined, platform: NodeJS.Platform = process.platform): string {
+export function updateFeed(setting: string | undefined): string {
   if (setting) return setting;
-  return `https://releases.varnok.app/releases/desktop/stable/${platform === 'darwin' ? 'osx/' : ''}`;
+  return `https://releases.varnok.app/releases/desktop/stable/${process.platform === 'darwin' ? 'osx/' : ''}`;
 }
