@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { type Application, type ApplicationOptions, startApplication } from './support/application';
 import { press, questionText } from './support/interface-page';
+import { serverPort } from './support/running-programs';
 
 let running: Application | undefined;
 const start = async (options?: ApplicationOptions) => {
@@ -117,16 +118,6 @@ test('a Code home that is set wrongly stops Code alone', async () => {
   await expect(answer).rejects.toThrow('VARNOK_CODE_HOME must be an absolute path');
 });
 
-/** Where the application serves its pages; other programs can find it just as well. */
-async function serverPort({ userData }: Application): Promise<number> {
-  for (const name of await readdir('/proc')) {
-    const command = await readFile(`/proc/${name}/cmdline`, 'utf8').catch(() => '');
-    const port = command.includes(userData) && /host-resolver-rules=MAP \S+ 127\.0\.0\.1:(\d+)/.exec(command)?.[1];
-    if (port) return Number(port);
-  }
-  throw new Error('The server was not found');
-}
-
 function statusFor(port: number, path: string, headers: Record<string, string>): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
     const asked = request({ host: '127.0.0.1', port, path, headers, rejectUnauthorized: false }, (answer) => {
@@ -139,7 +130,7 @@ function statusFor(port: number, path: string, headers: Record<string, string>):
 
 test('other programs get 403, and paths that climb out of the interface nothing', async () => {
   const application = await start();
-  const port = await serverPort(application);
+  const port = serverPort(application.userData);
   const page = { host: 'app.varnok.localhost', origin: 'https://app.varnok.localhost' };
   const upgrade = { ...page, connection: 'upgrade', upgrade: 'websocket', 'sec-websocket-version': '13' };
   for (const path of ['/', '/api/quota', '/local-file?path=/etc/passwd']) {

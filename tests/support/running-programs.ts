@@ -24,6 +24,16 @@ export const runningPrograms = (): RunningProgram[] =>
       }
     });
 
+/** Where the application that keeps its data in this folder serves its pages; any program can find it just as well. */
+export function serverPort(folder: string): number {
+  for (const { command } of runningPrograms()) {
+    const line = command.join(' ');
+    const port = line.includes(folder) && /host-resolver-rules=MAP \S+ 127\.0\.0\.1:(\d+)/.exec(line)?.[1];
+    if (port) return Number(port);
+  }
+  throw new Error('The server was not found');
+}
+
 /** How many processes with exactly this command line were started in the folder. */
 export const running = (line: string, folder: string): number =>
   runningPrograms().filter((program) => program.folder === folder && program.command.join(' ') === line).length;

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { freePort } from '../../../../tests/support/application';
 import { press, questionText } from '../../../../tests/support/interface-page';
+import { serverPort } from '../../../../tests/support/running-programs';
 import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
 import { openTestWindow, type TestWindow } from './test-window';
 
@@ -68,22 +69,12 @@ test('events and answers arrive in the order in which they were sent', async () 
   expect(order).toEqual([10_001, 10_000, 'done']);
 });
 
-/** Where the window's server listens, read as any program of this machine could. */
-async function serverPort(): Promise<number> {
-  for (const process of await readdir('/proc')) {
-    const command = await readFile(`/proc/${process}/cmdline`, 'utf8').catch(() => '');
-    const port = command.includes(opened.folder) && /MAP .* 127\.0\.0\.1:(\d+)/.exec(command)?.[1];
-    if (port) return Number(port);
-  }
-  throw new Error('No window');
-}
-
 test('history begins with the first page', async () => {
   expect(await page.evaluate(() => history.length)).toBe(1);
 });
 
 test('another program is turned away everywhere', async () => {
-  const port = await serverPort();
+  const port = serverPort(opened.folder);
   const client = connect(`https://127.0.0.1:${port}`, { rejectUnauthorized: false });
   const status = (headers: Record<string, string>) =>
     new Promise((resolve) => {
