@@ -10,3 +10,8 @@ test.each([
 ])('finds what was meant by %j', (wanted, expected) => {
   expect(closestLines(text, wanted)).toEqual(expected);
 });
+
+// Work that grows with the square of the file would run into the test's time limit.
+test('a long file that repeats itself is looked through in one go', () => {
+  expect(closestLines('"type": "tide",\n'.repeat(500_000), '“type”: “tide”,')).toMatchObject({ first: 1 });
+});

@@ -16,7 +16,9 @@ export function closestLines(text: string, wanted: string): { first: number; lin
   const places = new Map<string, number[]>();
   for (const [at, line] of lines.entries()) {
     const key = plain(line);
-    if (key.length > 2) places.set(key, [...(places.get(key) ?? []), at]);
+    const known = places.get(key);
+    if (known) known.push(at);
+    else if (key.length > 2) places.set(key, [at]);
   }
   // Each line that is there votes for where the whole would begin.
   const votes = new Map<number, number>();
