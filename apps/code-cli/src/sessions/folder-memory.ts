@@ -38,10 +38,13 @@ const storesIn = (cache: string) => join(cache, 'checkpoints');
 const KEPT_MS = 7 * 24 * 3600_000;
 
 export async function forgetOldCopies(cache: string): Promise<void> {
-  for (const name of await readdir(storesIn(cache)).catch(() => [])) {
-    const store = join(storesIn(cache), name);
+  const names = await readdir(storesIn(cache)).catch(() => []);
+  const forget = async (store: string) => {
     if (Date.now() - (await lstat(store)).birthtimeMs > KEPT_MS) await rm(store, { recursive: true, force: true });
-  }
+  };
+  const stores = names.map((name) => join(storesIn(cache), name));
+  // A command that begins meanwhile waits, and makes its copies anew.
+  await Promise.all(stores.map((store) => queue.run(store, () => forget(store))));
 }
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
