@@ -97,7 +97,7 @@ function replaceText({ old, new: next, all }: Record<string, unknown>): Rewrite 
     if (old === '') throw new ToolError('`old` is empty. Give the text to replace.');
     if (old === next) throw new ToolError('`old` and `new` are the same.');
     // Models write plain line feeds, whatever the file has.
-    const windows = !text.includes(old) && text.includes('\r\n');
+    const windows = text.includes('\r\n') && (!text.includes(old) || !/(?<!\r)\n/.test(text));
     const [from, to] = windows ? [old, next].map((each) => each.replace(/\r?\n/g, '\r\n')) : [old, next];
     const places = text.split(from ?? old);
     if (places.length === 1) throw new ToolError(notFound(text, old));
