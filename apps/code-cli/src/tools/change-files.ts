@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises';
+import { chmod, rm } from 'node:fs/promises';
+import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
 import { fileDiff } from '../sessions/snapshots';
@@ -147,12 +148,19 @@ const writes = createSerialQueue();
 async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: ToolCall): Promise<ToolResult> {
   const directory = call.session.directory;
   const texts = await newTexts(directory, files);
-  const diffs = [];
-  for (const { target, before, text } of texts) {
-    call.signal.throwIfAborted();
-    const content = text === null ? null : Buffer.from(text);
-    await writeChange(target, before, content, call);
-    diffs.push(fileDiff(shownPath(directory, target), before?.content ?? null, content));
+  const diffs: DiffFile[] = [];
+  const made: (() => Promise<void>)[] = [];
+  try {
+    for (const { target, before, text } of texts) {
+      call.signal.throwIfAborted();
+      const content = text === null ? null : Buffer.from(text);
+      made.push(await writeChange(target, before, content, call));
+      diffs.push(fileDiff(shownPath(directory, target), before?.content ?? null, content));
+    }
+  } catch (error) {
+    // All changes or none. Undo knows those that can't be taken back here.
+    for (const takeBack of made.reverse()) await takeBack().catch(() => {});
+    throw error;
   }
   const told = texts.map(({ target, before, text }) => {
     const verb = before === null ? 'Created file' : text === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
@@ -181,7 +189,10 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
   );
 }
 
-/** The checkpoint comes first: after a kill in between, undo still knows the old content. */
+/**
+ * The checkpoint comes first: after a kill in between, undo still knows the old content.
+ * Answers how to take the change back.
+ */
 async function writeChange(target: string, before: FileContent | null, content: Buffer | null, call: ToolCall) {
   const checkpoint = await call.checkpoints.of(target, before, content && { content, mode: before?.mode ?? 0o644 });
   try {
@@ -191,4 +202,11 @@ async function writeChange(target: string, before: FileContent | null, content: 
     checkpoint.withdraw();
     throw fileError(error, shownPath(call.session.directory, target));
   }
+  return async () => {
+    if (before) {
+      await writeFileAtomically(target, before.content, { usersFile: true });
+      await chmod(target, before.mode);
+    } else await rm(target);
+    checkpoint.withdraw();
+  };
 }

@@ -1,8 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
-import { editFile } from './change-files';
+import { editFile, patchFiles } from './change-files';
 import type { ToolCall } from './tool';
 
 let folder: string;
@@ -25,4 +25,18 @@ test.each([
   await writeFile(join(folder, 'notes.txt'), 'a\r\nb\r\nc\r\n');
   await editFile.run({ path: 'notes.txt', old, new: next }, call);
   expect(await read('notes.txt')).toBe(expected);
+});
+
+test('a patch that fails halfway leaves every file as it was', async () => {
+  await writeFile(join(folder, 'edited.txt'), 'old');
+  await writeFile(join(folder, 'deleted.txt'), 'kept');
+  const changes = [
+    { path: 'edited.txt', old: 'old', new: 'new' },
+    { path: 'deleted.txt', delete: true },
+    { path: 'made.txt', content: 'made' },
+    { path: 'edited.txt/inside.txt', content: 'impossible' },
+  ];
+  await expect(patchFiles.run({ changes }, call)).rejects.toThrow('edited.txt/inside.txt');
+  expect((await readdir(folder)).sort()).toEqual(['deleted.txt', 'edited.txt']);
+  expect([await read('edited.txt'), await read('deleted.txt')]).toEqual(['old', 'kept']);
 });
