@@ -1,8 +1,9 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
 import { editFile, patchFiles } from './change-files';
+import { searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
 let folder: string;
@@ -39,4 +40,11 @@ test('a patch that fails halfway leaves every file as it was', async () => {
   await expect(patchFiles.run({ changes }, call)).rejects.toThrow('edited.txt/inside.txt');
   expect((await readdir(folder)).sort()).toEqual(['deleted.txt', 'edited.txt']);
   expect([await read('edited.txt'), await read('deleted.txt')]).toEqual(['old', 'kept']);
+});
+
+test('one file can be searched, also when only some kinds of files are wanted', async () => {
+  await mkdir(join(folder, 'src'));
+  await writeFile(join(folder, 'src/tea.ts'), 'const tea = 1;\n');
+  const { content } = await searchFiles.run({ pattern: 'tea', path: 'src/tea.ts', files: '*.ts' }, call);
+  expect(content).toBe('src/tea.ts:1: const tea = 1;');
 });

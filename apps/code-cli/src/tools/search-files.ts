@@ -1,5 +1,5 @@
 import { lstat, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { createContext, Script } from 'node:vm';
 import { fileError, reachFile, shownPath } from './file-access';
 import { globPattern, projectFiles } from './project-files';
@@ -80,7 +80,7 @@ async function searched(path: unknown, call: ToolCall): Promise<{ root: string; 
   const root = await reachFile(path ?? '.', 'read', call);
   try {
     if ((await stat(root)).isDirectory()) return { root, files: await projectFiles(root, call.signal) };
-    return { root, files: [''] };
+    return { root: dirname(root), files: [basename(root)] };
   } catch (error) {
     call.signal.throwIfAborted();
     throw fileError(error, shownPath(call.session.directory, root));
