@@ -1,5 +1,6 @@
 import type { Failure } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { errorCode } from '../shared/error-code';
 import { ModelError } from '../shared/model-errors';
 
 /** Why a turn ended without its answer. */
@@ -14,7 +15,7 @@ export interface TurnFailure {
 
 export function readFailure(error: unknown): TurnFailure {
   if (error instanceof ModelError) return { sentence: error.message, failure: error.failure, outside: false };
-  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  const code = errorCode(error);
   const sentence =
     code === 'ENOSPC'
       ? 'The disk is full, so the task had to stop. Free some space, then resume it.'

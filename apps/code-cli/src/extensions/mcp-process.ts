@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { errorCode } from '../shared/error-code';
 import { readRecord } from '../shared/json-record';
 import { createLineReader } from '../shared/line-reader';
 import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
@@ -63,7 +64,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
   // A program that ended reads no more; its end says why.
   child.stdin.on('error', () => {});
   child.on('error', (error) => {
-    const missing = 'code' in error && error.code === 'ENOENT';
+    const missing = errorCode(error) === 'ENOENT';
     end(new McpError(missing ? `The program “${program}” was not found.` : `It can’t be started: ${error.message}`));
   });
   child.on('close', (code) => {

@@ -1,6 +1,7 @@
 import { copyFile, readFile } from 'node:fs/promises';
 import * as v from 'valibot';
 import { saveJson } from '../shared/atomic-file';
+import { errorCode } from '../shared/error-code';
 import { createSerialQueue } from '../shared/serial-queue';
 
 /** A JSON file that only its owner here reads and writes. */
@@ -19,7 +20,7 @@ export function storedValue<Schema extends v.GenericSchema>(
   let known: Promise<v.InferOutput<Schema>> | undefined;
   const load = async () => {
     const text = await readFile(file, 'utf8').catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+      if (errorCode(error) === 'ENOENT') return undefined;
       throw error;
     });
     if (text === undefined) return empty;

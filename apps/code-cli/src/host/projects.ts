@@ -5,6 +5,7 @@ import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/sess
 import { findRepository } from '../sessions/git';
 import type { Session } from '../sessions/session';
 import { draftEvent } from '../sessions/session-view';
+import { errorCode } from '../shared/error-code';
 import { isCommitted } from '../workspace/version-control';
 import type { CodeHost } from './code-host';
 
@@ -135,7 +136,7 @@ export async function mustBeFolder(directory: string): Promise<void> {
   try {
     await readdir(directory);
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    const code = errorCode(error);
     if (code === 'EACCES' || code === 'EPERM') {
       throw new Error(
         `Varnok has no permission to open ${directory}. Change the folder’s permissions or choose another one.`,

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { appendFile, lstat, mkdir, readdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { join, relative, sep } from 'node:path';
+import { errorCode } from '../shared/error-code';
 import { createSerialQueue } from '../shared/serial-queue';
 import { MADE_FOLDERS } from '../tools/project-files';
 import { findRepository, git, type Repository } from './git';
@@ -245,7 +246,7 @@ export async function readContent(path: string): Promise<FileContent | null | un
     if (stats.isSymbolicLink()) return { content: Buffer.from(await readlink(path)), mode: LINK };
     return stats.isFile() ? { content: await readFile(path), mode: stats.mode & 0o777 } : undefined;
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    const code = errorCode(error);
     if (code === 'ENOENT' || code === 'ENOTDIR') return null;
     throw error;
   }

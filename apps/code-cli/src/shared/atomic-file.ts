@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { errorCode } from './error-code';
 
 export interface AtomicWriteOptions {
   /**
@@ -68,7 +69,7 @@ export async function atomicRename(
     try {
       return await move(from, to);
     } catch (error) {
-      const code = error instanceof Error && 'code' in error ? error.code : undefined;
+      const code = errorCode(error);
       if ((code !== 'EPERM' && code !== 'EBUSY') || attempt === RENAME_ATTEMPTS) throw error;
       await wait(RENAME_WAIT_MS * attempt);
     }

@@ -1,4 +1,5 @@
 import type { Failure } from '@varnok/desktop/shared/session-records';
+import { errorCode } from './error-code';
 import { readRecord, recordOf } from './json-record';
 import type { ModelServer } from './model-client';
 
@@ -31,7 +32,7 @@ function place({ base }: ModelServer): string {
 
 export function unreachable(server: ModelServer, error: Error): ModelError {
   if (error instanceof ModelError) return error;
-  const code = 'code' in error && typeof error.code === 'string' ? error.code : undefined;
+  const code = errorCode(error);
   return new ModelError(
     `The model server at ${place(server)} can’t be reached. Start it, or correct VARNOK_MODEL_URL, then try again.`,
     { type: 'provider.transport', message: 'Unable to connect', ...(code ? { name: code } : {}) },

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { errorCode } from './error-code';
 
 /** What the user reads about a failure; the system's own texts name functions and codes. */
 export function sentence(error: unknown): string {
@@ -7,7 +8,7 @@ export function sentence(error: unknown): string {
   if ('syscall' in error && error.syscall === 'uv_os_homedir') {
     return 'Varnok can’t find your home folder. Set HOME to its path, then try again.';
   }
-  const code = 'code' in error ? error.code : undefined;
+  const code = errorCode(error);
   if (code === 'ENOSPC') return 'The disk is full. Free some space, then try again.';
   if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
     const place = 'path' in error && typeof error.path === 'string' ? existing(error.path) : 'this place';

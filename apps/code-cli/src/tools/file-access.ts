@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { fileURLToPath } from 'node:url';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { attachedPaths } from '../agent/attachments';
+import { errorCode } from '../shared/error-code';
 import { type ToolCall, ToolError } from './tool';
 
 /**
@@ -69,7 +70,7 @@ export async function behindLinks(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    const code = errorCode(error);
     if (code !== 'ENOENT' || dirname(path) === path) return path;
     return join(await behindLinks(dirname(path)), basename(path));
   }
@@ -81,7 +82,7 @@ export const isText = (content: Uint8Array) => !content.subarray(0, 8192).includ
 /** A file system failure in words that say what to do. */
 export function fileError(error: unknown, path: string): ToolError {
   if (error instanceof ToolError) return error;
-  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  const code = errorCode(error);
   const known: Record<string, string> = {
     ENOENT: `${path} doesn’t exist. List the folder to find the right name.`,
     EACCES: `${path} can’t be opened: this user has no permission for it.`,
@@ -91,5 +92,5 @@ export function fileError(error: unknown, path: string): ToolError {
     ENOSPC: `The disk is full; ${path} was not changed. The user has to free some space.`,
     EROFS: `${path} is on a disk that can only be read.`,
   };
-  return new ToolError(known[String(code)] ?? `${path}: ${messageOf(error)}`);
+  return new ToolError(known[code ?? ''] ?? `${path}: ${messageOf(error)}`);
 }
