@@ -16,11 +16,12 @@ interface MarkdownProps {
    * its positions. Give the same function as long as nothing changes.
    */
   plugins?: (start: number) => NonNullable<Options['rehypePlugins']>;
-  /** Raw HTML shows as text, unless it is to be left out. */
-  skipHtml?: boolean;
 }
 
-/** Text in Markdown with the GitHub extensions. Of a text that grows only the last blocks render again. */
+/**
+ * Text in Markdown with the GitHub extensions; raw HTML shows as it is written.
+ * Of a text that grows only the last blocks render again.
+ */
 export const Markdown = memo(function Markdown({ text, ...options }: MarkdownProps) {
   const last = useRef(NO_BLOCKS);
   // Whatever beginning of this text was split before, the blocks come out the same.
@@ -29,13 +30,12 @@ export const Markdown = memo(function Markdown({ text, ...options }: MarkdownPro
 });
 
 const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: MarkdownBlock }) {
-  const { block, components, plugins, skipHtml } = props;
+  const { block, components, plugins } = props;
   return (
     <ReactMarkdown
       remarkPlugins={[[alreadyParsed, block]]}
       rehypePlugins={[directions, ...(plugins?.(block.start) ?? [])]}
       components={components ? { ...ownComponents, ...components } : ownComponents}
-      skipHtml={skipHtml}
       urlTransform={keepFileLinks}
     >
       {block.text}

@@ -19,8 +19,6 @@ interface PanelResizerProps {
   /** Given, the panel is put away when it is dragged below half of its width. */
   setHidden?: (hidden: boolean) => void;
   label: string;
-  /** Id of the panel. */
-  controls?: string;
   className?: string;
   style?: CSSProperties;
 }
@@ -120,7 +118,6 @@ export function PanelResizer(props: PanelResizerProps) {
       tabIndex={0}
       aria-orientation="vertical"
       aria-label={label}
-      aria-controls={props.controls}
       aria-valuemin={setHidden ? 0 : min}
       aria-valuemax={Math.round(max())}
       aria-valuenow={hidden ? 0 : shownWidth(max())}
