@@ -19,16 +19,13 @@ const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
 
 /** An agent's change of a file, with its checkpoint. */
-async function change(name: string, content: string | null): Promise<void> {
+async function change(name: string, content: string | Buffer | null): Promise<void> {
   const keep = ({ ...each }: SessionChange) => ('file' in each ? changes.push(each.file) : 0);
   const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
   const before = (await readContent(file(name))) ?? null;
-  await checkpoints.of(
-    file(name),
-    before,
-    content === null ? null : { content: Buffer.from(content), mode: before?.mode ?? 0o644 },
-  );
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  await checkpoints.of(file(name), before, bytes && { content: bytes, mode: before?.mode ?? 0o644 });
   if (content === null) await rm(file(name));
   else await writeFile(file(name), content);
 }
@@ -67,4 +64,13 @@ test('what someone else wrote in the same lines since is never overwritten, and 
   const ways = waysBack(changes.map((each) => ({ ...each, command: true as const })));
   await bringBack(store, folder, ways);
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['a\n', 'mine\n']);
+});
+
+test('other lines that someone else wrote since stay, byte for byte', async () => {
+  const text = (...lines: string[]) => Buffer.from(lines.join('\n'), 'latin1');
+  await writeFile(file('a.txt'), text('a', 'b', 'c', 'd'));
+  await change('a.txt', text('A', 'b', 'c', 'd'));
+  await writeFile(file('a.txt'), text('A', 'b', 'c', 'Größe'));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await readFile(file('a.txt'))).toEqual(text('a', 'b', 'c', 'Größe'));
 });

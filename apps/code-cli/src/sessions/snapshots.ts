@@ -165,11 +165,12 @@ async function mergeInto(store: string, now: FileState, from: FileState, to: Fil
   if (!now || !from || !to || [now, from, to].some(({ mode }) => mode === LINK)) return undefined;
   const texts = await Promise.all([from, to, now].map((state) => readFile(join(store, state.hash))));
   if (!texts.every(isText)) return undefined;
-  const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('utf8'));
+  // Keeps every byte, whatever the file's characters are.
+  const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('latin1'));
   const merged = mergeChange(base, theirs, mine);
   return merged === undefined
     ? undefined
-    : { state: await keepState(store, { content: Buffer.from(merged), mode: now.mode }) };
+    : { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode: now.mode }) };
 }
 
 async function place(store: string, path: string, state: FileState): Promise<void> {
