@@ -70,6 +70,20 @@ test('text, reasoning, calls in pieces and token counts', async () => {
   ]);
 });
 
+test('a text that was cut within a character harms no request', async () => {
+  let asked = '';
+  const server = await stub(async (request, response) => {
+    for await (const piece of request) asked += piece;
+    sse(response, { choices: [{ delta: { content: 'Yes' }, finish_reason: 'stop' }] }, '[DONE]');
+    response.end();
+  });
+  const content = `🙂${'🙂'.slice(0, 1)} C:\\ud83d ${'🙂'.slice(1)}`;
+  const request = { model: 'm', messages: [{ role: 'user' as const, content }], vision: true };
+  for await (const _ of streamChat(server, request));
+  expect(asked).not.toMatch(/[^\\]\\ud/);
+  expect(JSON.parse(asked).messages[0].content).toBe('🙂\uFFFD C:\\ud83d \uFFFD');
+});
+
 test('a server that does not stream', async () => {
   const server = await stub((_, response) => {
     response.writeHead(200, { 'content-type': 'application/json' });

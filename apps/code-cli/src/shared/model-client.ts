@@ -147,7 +147,7 @@ function send(server: ModelServer, path: string, signal?: AbortSignal, body?: un
   if (!URL.canParse(base) || !/^https?:$/.test(new URL(base).protocol)) throw notAnAddress();
   const url = new URL(base + path);
   return new Promise((resolve, reject) => {
-    const text = body === undefined ? undefined : JSON.stringify(body);
+    const text = body === undefined ? undefined : withoutHalves(JSON.stringify(body));
     const request = (url.protocol === 'https:' ? requestHttps : requestHttp)(url, {
       method: text === undefined ? 'GET' : 'POST',
       signal,
@@ -171,6 +171,11 @@ function send(server: ModelServer, path: string, signal?: AbortSignal, body?: un
     request.end(text);
   });
 }
+
+/** Long texts are cut anywhere, also within a character, and many servers refuse a request that holds half of one. */
+const withoutHalves = (json: string) =>
+  // Only halves are escaped so; pairs of backslashes stand for the sign itself.
+  json.replace(/\\\\|\\ud[\da-f]{3}/g, (found) => (found === '\\\\' ? found : '\\ufffd'));
 
 /** The data of a server's events; a plain JSON answer counts as one. */
 async function* dataLines(server: ModelServer, response: IncomingMessage, signal?: AbortSignal) {
