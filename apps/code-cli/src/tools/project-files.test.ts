@@ -1,5 +1,9 @@
+import { execFileSync } from 'node:child_process';
+import { rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { globPattern, rankFiles } from './project-files';
+import { testFolder } from '../shared/test-folder';
+import { globPattern, projectFiles, rankFiles } from './project-files';
 
 test.each<[string, string[], string[]]>([
   ['*.ts', ['a.ts', 'src/deep/b.ts'], ['a.tsx', 'ts']],
@@ -18,4 +22,13 @@ test('the best file matches come first', () => {
   expect(rankFiles(files, 'composer', 3)).toEqual(['src/composer.ts', 'docs/composer-notes.md', 'src/com/pose/r.ts']);
   expect(rankFiles(files, '', 2)).toEqual(['README.md', 'src/compose.ts']);
   expect(rankFiles(files, 'xyz', 9)).toEqual([]);
+});
+
+test('a file that was renamed since the last commit is listed under its new name alone', async () => {
+  const folder = await testFolder();
+  await writeFile(join(folder, 'old.txt'), '');
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  execFileSync('git', ['add', '.'], { cwd: folder });
+  await rename(join(folder, 'old.txt'), join(folder, 'new.txt'));
+  expect(await projectFiles(folder)).toEqual(['new.txt']);
 });

@@ -10,11 +10,15 @@ const MAX_FILES = 50_000;
 /** The files people work on, relative to the folder with slashes: in a repository without what it ignores. */
 export async function projectFiles(directory: string, signal?: AbortSignal): Promise<string[]> {
   if (await findRepository(directory)) {
-    const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
+    const list = async (...which: string[]) =>
+      (await git(['ls-files', '-z', ...which], { cwd: directory, signal })).toString('utf8').split('\0');
     try {
-      const listed = (await git(args, { cwd: directory, signal })).toString('utf8').split('\0');
+      // Git knows a file until its end is committed.
+      const [known, gone] = await Promise.all([list('--cached', '--others', '--exclude-standard'), list('--deleted')]);
       // A file in the middle of a merge is listed once for each side.
-      return [...new Set(listed)].filter(Boolean).slice(0, MAX_FILES);
+      const files = new Set(known);
+      for (const path of gone) files.delete(path);
+      return [...files].filter(Boolean).slice(0, MAX_FILES);
     } catch {
       signal?.throwIfAborted();
     }
