@@ -48,3 +48,8 @@ test('one file can be searched, also when only some kinds of files are wanted', 
   const { content } = await searchFiles.run({ pattern: 'tea', path: 'src/tea.ts', files: '*.ts' }, call);
   expect(content).toBe('src/tea.ts:1: const tea = 1;');
 });
+
+test('the end of a line is found whatever its kind', async () => {
+  await writeFile(join(folder, 'a.txt'), 'one;\r\none;two\r\n');
+  expect((await searchFiles.run({ pattern: 'one;$' }, call)).content).toBe('a.txt:1: one;');
+});

@@ -131,7 +131,7 @@ const SCAN = new Script(`
   const found = [];
   for (const { file, text } of texts) {
     if (!anywhere.test(text)) continue;
-    text.split('\\n').forEach((line, place) => {
+    text.split(/\\r?\\n/).forEach((line, place) => {
       if (inLine.test(line)) found.push({ file, number: place + 1, line });
     });
   }
