@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { chmod, rm } from 'node:fs/promises';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
@@ -180,6 +181,11 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
         const text = rewrite(before && before.content.toString('utf8'));
         if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
+        if (before && text?.includes('\uFFFD') && !isUtf8(before.content)) {
+          throw new ToolError(
+            `${shown} is not in UTF-8, and this would spoil its characters. Change it with a command.`,
+          );
+        }
         return { target, before, text };
       } catch (error) {
         const failure = fileError(error, shown);

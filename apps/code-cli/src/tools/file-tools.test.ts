@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
-import { editFile, patchFiles } from './change-files';
+import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
@@ -26,6 +26,15 @@ test.each([
   await writeFile(join(folder, 'notes.txt'), 'a\r\nb\r\nc\r\n');
   await editFile.run({ path: 'notes.txt', old, new: next }, call);
   expect(await read('notes.txt')).toBe(expected);
+});
+
+test('a file in another encoding is written anew, but never changed in part', async () => {
+  const content = Buffer.from('Größe\nb\n', 'latin1');
+  await writeFile(join(folder, 'old.txt'), content);
+  await expect(editFile.run({ path: 'old.txt', old: 'b', new: 'c' }, call)).rejects.toThrow('not in UTF-8');
+  expect(await readFile(join(folder, 'old.txt'))).toEqual(content);
+  await writeWhole.run({ path: 'old.txt', content: 'Größe' }, call);
+  expect(await read('old.txt')).toBe('Größe');
 });
 
 test('a patch that fails halfway leaves every file as it was', async () => {
