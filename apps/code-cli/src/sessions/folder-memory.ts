@@ -3,6 +3,7 @@ import { appendFile, lstat, mkdir, readdir, readFile, readlink, rename, rm, writ
 import { devNull } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { errorCode } from '../shared/error-code';
+import { inGroups } from '../shared/in-groups';
 import { createSerialQueue } from '../shared/serial-queue';
 import { MADE_FOLDERS } from '../tools/project-files';
 import { findRepository, git, type Repository } from './git';
@@ -150,15 +151,11 @@ async function rememberRepository(store: string, repository: Repository, directo
 const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
 
 async function largeFiles(top: string, paths: readonly string[]): Promise<string[]> {
-  const large: string[] = [];
-  for (let start = 0; start < paths.length; start += 256) {
-    const part = paths.slice(start, start + 256).map(async (path) => {
-      const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
-      return stats && stats.size > MAX_FILE_BYTES ? [path] : [];
-    });
-    large.push(...(await Promise.all(part)).flat());
-  }
-  return large;
+  const large = await inGroups(paths, 256, async (path) => {
+    const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
+    return stats && stats.size > MAX_FILE_BYTES ? [path] : [];
+  });
+  return large.flat();
 }
 
 const MAX_FILES = 5000;
@@ -199,14 +196,13 @@ async function rememberPlain(store: string, directory: string): Promise<Comparis
 async function copyFolder(store: string, directory: string): Promise<Map<string, SeenFile> | null> {
   const known = seenFolders.get(store);
   const listed = known === null ? undefined : await listFolder(directory);
-  const files = listed ? new Map<string, SeenFile>() : null;
-  for (let start = 0; listed && files && start < listed.length; start += COPIES_AT_ONCE) {
-    const part = listed.slice(start, start + COPIES_AT_ONCE).map(async ({ path, stamp }) => {
+  const copied =
+    listed &&
+    (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
       const old = known?.get(path);
       return old?.stamp === stamp ? old : copyFile(store, path, stamp).catch(() => undefined);
-    });
-    for (const file of await Promise.all(part)) if (file) files.set(file.path, file);
-  }
+    }));
+  const files = copied ? new Map(copied.flatMap((file) => (file ? [[file.path, file]] : []))) : null;
   seenFolders.set(store, files);
   return files;
 }

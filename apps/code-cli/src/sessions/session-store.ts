@@ -3,6 +3,7 @@ import { cp, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { saveJson } from '../shared/atomic-file';
+import { inGroups } from '../shared/in-groups';
 import { createSerialQueue } from '../shared/serial-queue';
 import { type ChangedMessages, newSessionId, Session, type SessionChange, type SessionRecords } from './session';
 
@@ -44,6 +45,7 @@ export interface SessionStore {
 }
 
 const KEPT_MS = 15 * 60_000;
+const READS_AT_ONCE = 64;
 
 interface StoreOptions {
   /** The folder of all sessions. */
@@ -63,7 +65,8 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
   const folderOf = (id: string) => join(root, id);
 
   const ids = (await readdir(root)).filter((name) => /^ses_[a-z0-9]+$/.test(name));
-  for (const row of await Promise.all(ids.map((id) => readSummary(folderOf(id), id)))) if (row) rows.set(row.id, row);
+  const known = await inGroups(ids, READS_AT_ONCE, (id) => readSummary(folderOf(id), id));
+  for (const row of known) if (row) rows.set(row.id, row);
 
   const save = (row: SessionSummary) => {
     rows.set(row.id, row);
