@@ -1,5 +1,15 @@
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { type KeyboardEvent, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { Turn } from '../turns/turn';
 import { clipText, plainWords, turnHeadline } from '../turns/turn-texts';
 import { distanceFromBottom } from './following';
@@ -58,13 +68,17 @@ export const HistoryRail = memo(function HistoryRail(props: HistoryRailProps) {
     return () => sizes.disconnect();
   }, [current, marks.length, isIdle]);
 
-  const jump = (at: number) => {
-    onJump();
-    const section = list.current?.children[at];
-    if (scroller.current && section instanceof HTMLElement) {
-      scroller.current.scrollTop = Math.max(0, section.offsetTop - JUMP_GAP);
-    }
-  };
+  // Always the same function: a new one would draw every mark again whenever one is pointed at.
+  const jump = useCallback(
+    (at: number) => {
+      onJump();
+      const section = list.current?.children[at];
+      if (scroller.current && section instanceof HTMLElement) {
+        scroller.current.scrollTop = Math.max(0, section.offsetTop - JUMP_GAP);
+      }
+    },
+    [onJump, scroller, list],
+  );
 
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && previewed !== undefined) {
