@@ -25,7 +25,8 @@ export async function reachFile(given: unknown, purpose: 'read' | 'change', call
     return target;
   }
   if (purpose === 'read' && (await isReadable(target, call))) return target;
-  await call.allow({ action: 'external_directory', resources: [dirname(target)] });
+  // The very path: that is what the user reads, and may allow for good.
+  await call.allow({ action: 'external_directory', resources: [target] });
   return target;
 }
 

@@ -1,17 +1,19 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
+import { readFile as readPath } from './read-file';
 import { searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
 let folder: string;
 let call: ToolCall;
 beforeEach(async () => {
-  folder = await testFolder();
+  folder = await realpath(await testFolder());
   call = {
-    session: { directory: folder },
+    host: { providers: [] },
+    session: { directory: folder, visible: () => [] },
     signal: new AbortController().signal,
     checkpoints: { of: async () => ({ withdraw() {} }) },
     allow: async () => {},
@@ -61,4 +63,13 @@ test('one file can be searched, also when only some kinds of files are wanted', 
 test('the end of a line is found whatever its kind', async () => {
   await writeFile(join(folder, 'a.txt'), 'one;\r\none;two\r\n');
   expect((await searchFiles.run({ pattern: 'one;$' }, call)).content).toBe('a.txt:1: one;');
+});
+
+test('outside of the project the user is asked for the path itself, not for the folder around it', async () => {
+  const other = await realpath(await testFolder());
+  await writeFile(join(other, 'a.txt'), 'a');
+  const asked: string[][] = [];
+  call.allow = async ({ resources }) => void asked.push(resources);
+  for (const path of [other, join(other, 'a.txt')]) await readPath.run({ path }, call);
+  expect(asked).toEqual([[other], [join(other, 'a.txt')]]);
 });
