@@ -4,7 +4,7 @@ import { openTestWindow } from '@varnok/desktop/host/test-window';
 import { WebSocketServer } from 'ws';
 import { medianRatio } from './measure';
 
-export interface BridgeFigures {
+interface BridgeFigures {
   /** How many times longer a small request and its answer take than an echo of a bare WebSocket. */
   ratio: number;
   /** Of ten thousand events sent in a row, those that did not arrive in their place. */

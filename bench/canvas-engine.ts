@@ -11,7 +11,7 @@ import {
 } from '@varnok/canvas-core/index';
 import { median } from './measure';
 
-export interface CanvasFigures {
+interface CanvasFigures {
   /** How many times longer an edit of one layer takes among 10,000 layers than among 100. */
   edit: number;
   undo: number;

@@ -4,7 +4,7 @@ import { gzipSync } from 'node:zlib';
 
 const page = join(import.meta.dirname, '../dist/page');
 
-export interface EntryBundleFigures {
+interface EntryBundleFigures {
   /** Kilobytes of scripts and styles that every start loads, compressed. */
   size: number;
   /** Products among them, by the names of their files. */

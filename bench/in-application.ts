@@ -31,7 +31,7 @@ export async function measureMenusOfChat(): Promise<MenuFigures> {
 }
 
 /** Milliseconds of work for one key press. */
-export interface ComposerFigures {
+interface ComposerFigures {
   /** In a draft of 20,000 characters with 50 tokens. */
   longDraft: number;
   /** While an answer streams above. */

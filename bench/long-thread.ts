@@ -1,6 +1,6 @@
 import { withBenchPage } from './bench-page';
 
-export interface LongThreadFigures {
+interface LongThreadFigures {
   /** From a session's data to the newest turn on screen. */
   openFrames: number;
   /** Work of the page for one update of a streaming answer, up to its picture, in milliseconds. */

@@ -9,7 +9,7 @@ export interface Figure {
   isMet?: boolean;
 }
 
-export type Unit = '×' | 'ms' | 'MB' | 'KB' | '%' | 'frames' | '';
+type Unit = '×' | 'ms' | 'MB' | 'KB' | '%' | 'frames' | '';
 
 export function atMost(name: string, value: number, limit: number, unit: Unit): Figure {
   return { name, value: written(value, unit), target: `at most ${written(limit, unit)}`, isMet: value <= limit };
@@ -26,7 +26,7 @@ function written(value: number, unit: Unit): string {
   return `${Number(value.toFixed(digits)).toLocaleString('en')} ${unit}`.trim();
 }
 
-export function percentile(values: readonly number[], share: number): number {
+function percentile(values: readonly number[], share: number): number {
   const sorted = values.toSorted((a, b) => a - b);
   return sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { withBenchPage } from './bench-page';
 
-export interface PictureMarksFigures {
+interface PictureMarksFigures {
   /** Share of the moves that were on screen in the next frame. */
   mouse: number;
   /** The same, with pressure. */

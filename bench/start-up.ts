@@ -12,7 +12,7 @@ import { APP_ORIGIN, freePort } from '../tests/support/application';
 import { startService, type TestService } from '../tests/support/service';
 import { median, medianRatio } from './measure';
 
-export interface StartUpFigures {
+interface StartUpFigures {
   /** How many times longer the application takes to its first usable frame than an empty window. */
   ratio: number;
   /** Milliseconds of each step, the first from the start of the process. */

@@ -3,7 +3,7 @@ import { median } from './measure';
 import type { WorkspaceBench } from './pages/workspace';
 import { measureTyping } from './typing';
 
-export interface WorkspaceFigures {
+interface WorkspaceFigures {
   /** From the data of another conversation to its thread on screen, in milliseconds. */
   change: number;
   /** Whole renders of the sidebar while ten sessions answer for a while; must be 0. */

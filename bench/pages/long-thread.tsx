@@ -8,6 +8,7 @@ import '@varnok/shell/kit/kit.css';
 import { useMemo, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
+import { frames, soon } from './moments';
 
 /** Turns drawn since they were last counted, by id. */
 const drawn = new Map<string, number>();
@@ -53,12 +54,6 @@ function Session({ first }: { first: CodeViewEvent }) {
 
 /** Milliseconds of work from `start` until the picture that shows it is painted, without waiting for the frame. */
 async function workOf(start: () => void): Promise<number> {
-  const soon = () =>
-    new Promise<void>((resolve) => {
-      const channel = new MessageChannel();
-      channel.port1.onmessage = () => resolve();
-      channel.port2.postMessage(null);
-    });
   const from = performance.now();
   start();
   await soon();
@@ -67,12 +62,6 @@ async function workOf(start: () => void): Promise<number> {
   await soon();
   return spent + performance.now() - frame;
 }
-
-const frames = (count: number) =>
-  new Promise<void>((resolve) => {
-    const next = (left: number) => (left === 0 ? resolve() : requestAnimationFrame(() => next(left - 1)));
-    next(count);
-  });
 
 async function measure(turns: number, steps: number, updates: number) {
   let event = viewEvent(longSession(turns, steps));

@@ -8,6 +8,7 @@ import { DEFAULT_MARK_STYLE, type MarkItem, type MarkPoint } from '@varnok/code/
 import { buildVisualParts } from '@varnok/code/images/visual-parts';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { soon } from './moments';
 
 const SIZE = { width: 6000, height: 4000 };
 const mime = 'image/jpeg';
@@ -28,14 +29,6 @@ function Viewer({ photo }: { photo: string }) {
 function show(photo: string) {
   createRoot(document.getElementById('root') ?? document.body).render(<Viewer photo={photo} />);
 }
-
-/** Completes when everything that is due now has been done. */
-const soon = () =>
-  new Promise<void>((resolve) => {
-    const channel = new MessageChannel();
-    channel.port1.onmessage = () => resolve();
-    channel.port2.postMessage(null);
-  });
 
 /**
  * Collects how long each frame took that shows a move of the pointer, up to the

@@ -8,6 +8,7 @@ import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, Message } from '@varnok/desktop/shared/session-records';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
+import { frames, soon } from './moments';
 
 /** Turns and steps of each conversation. */
 const TURNS = 60;
@@ -98,7 +99,9 @@ async function start(conversations: number, projects: number) {
         void workspace.conversations.open(folderOf(Number(id.slice(1)), projects), id);
         const newest = `#code-turn-msg_${TURNS - 1}_${id} .answer`;
         while (!document.querySelector(newest)) await frames(1);
-        await painted();
+        // Once the frame that shows it is painted.
+        await frames(1);
+        await soon();
         times.push(performance.now() - arrived);
         await frames(20);
       }
@@ -147,22 +150,6 @@ async function start(conversations: number, projects: number) {
     },
   };
 }
-
-const frames = (count: number) =>
-  new Promise<void>((resolve) => {
-    const next = (left: number) => (left === 0 ? resolve() : requestAnimationFrame(() => next(left - 1)));
-    next(count);
-  });
-
-/** Completes once the current frame is on screen. */
-const painted = () =>
-  new Promise<void>((resolve) => {
-    requestAnimationFrame(() => {
-      const channel = new MessageChannel();
-      channel.port1.onmessage = () => resolve();
-      channel.port2.postMessage(null);
-    });
-  });
 
 export type WorkspaceBench = Awaited<ReturnType<typeof start>>;
 
