@@ -1,3 +1,4 @@
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { isPlainObject } from '../records/messages';
 
 /** A page or issue that a step found; shown as a source below the answer. */
@@ -60,11 +61,11 @@ function readItem(app: LinkedAppItem['app'], record: Record<string, unknown>): L
 }
 
 function cleanTitle(title: string): string {
-  return title
+  const words = title
     .replace(/[\p{Cc}\p{Cf}]/gu, ' ')
     .trim()
-    .replace(/\s+/g, ' ')
-    .slice(0, MAX_TITLE);
+    .replace(/\s+/g, ' ');
+  return cutText(words, MAX_TITLE);
 }
 
 const LINEAR_HOST = 'linear.app';

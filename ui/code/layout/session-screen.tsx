@@ -1,4 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { useEffect, useRef } from 'react';
 import { isCovered } from '../side-panel/covering';
 import { isBuilt } from '../workspace/panels';
@@ -105,5 +106,5 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
 function headerTitle({ opening, entry, live, turns, pending, viewSession }: OpenSession): string {
   if (opening) return displayTitle(entry?.title) ?? 'Opening session…';
   if (viewSession === undefined && turns.length === 0 && !pending) return 'New session';
-  return displayTitle(live?.view.session?.title) ?? (pending?.text.slice(0, MAX_PENDING_TITLE) || 'New session');
+  return displayTitle(live?.view.session?.title) ?? (cutText(pending?.text ?? '', MAX_PENDING_TITLE) || 'New session');
 }

@@ -1,3 +1,4 @@
+import { cutText } from '@varnok/shell/lib/cut-text';
 import type { DraftComment } from '../composer/editor/token-view';
 import { displayUrl } from '../side-panel/web-addresses';
 
@@ -12,6 +13,6 @@ export interface BrowserComment extends DraftComment {
 const MAX_TEXT = 120;
 
 export function browserCommentText({ url, selector, text, comment }: BrowserComment): string {
-  const words = text ? ` (“${text.slice(0, MAX_TEXT)}”)` : '';
+  const words = text ? ` (“${cutText(text, MAX_TEXT)}”)` : '';
   return `Comment on ${displayUrl(url)}, element \`${selector}\`${words}:\n${comment}`;
 }

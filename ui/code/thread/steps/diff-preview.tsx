@@ -1,3 +1,4 @@
+import { cutText } from '@varnok/shell/lib/cut-text';
 import { useMemo } from 'react';
 import { type DiffLine, parseUnifiedDiff } from '../../turns/diff-lines';
 import './diff-preview.css';
@@ -14,7 +15,7 @@ export function DiffLines({ lines, numbered }: { lines: readonly DiffLine[]; num
     <ol className={numbered ? 'diff code-lines' : 'diff plain code-lines'}>
       {lines.map(({ kind, number, text }, at) => (
         <li key={at} className={CLASSES[kind]} data-line={numbered ? number : undefined}>
-          {text.length > LINE_LENGTH ? `${text.slice(0, LINE_LENGTH)}…` : text}
+          {text.length > LINE_LENGTH ? `${cutText(text, LINE_LENGTH)}…` : text}
         </li>
       ))}
     </ol>
