@@ -65,6 +65,12 @@ test('the end of a line is found whatever its kind', async () => {
   expect((await searchFiles.run({ pattern: 'one;$' }, call)).content).toBe('a.txt:1: one;');
 });
 
+test('a plain pattern is not too much for a large file in which every line matches', async () => {
+  await writeFile(join(folder, 'a.txt'), 'ab\n'.repeat(600_000));
+  const { content } = await searchFiles.run({ pattern: 'a' }, call);
+  expect(String(content).split('\n').slice(-2)).toEqual(['a.txt:200: ab', '(more lines match; narrow the search)']);
+});
+
 test('outside of the project the user is asked for the path itself, not for the folder around it', async () => {
   const other = await realpath(await testFolder());
   await writeFile(join(other, 'a.txt'), 'a');

@@ -12,7 +12,7 @@ const MAX_FILE_BYTES = 2 * 1024 * 1024;
 const BATCH_FILES = 32;
 const BATCH_LENGTH = 1024 * 1024;
 /** A pattern can take for ever; so long may one batch hold up everything else. */
-const MATCH_MS = 80;
+const MATCH_MS = 250;
 
 const folder = { type: 'string', description: 'A folder or file to search in, if not the whole project' };
 
@@ -127,16 +127,21 @@ interface FoundLine {
   line: string;
 }
 
-const SCAN = new Script(`
+/** A function, since every look at a variable of the context itself takes long. */
+const SCAN = new Script(`((texts, anywhere, inLine, most) => {
   const found = [];
   for (const { file, text } of texts) {
     if (!anywhere.test(text)) continue;
-    text.split(/\\r?\\n/).forEach((line, place) => {
-      if (inLine.test(line)) found.push({ file, number: place + 1, line });
-    });
+    for (let start = 0, number = 1; start <= text.length && found.length <= most; number++) {
+      const feed = text.indexOf('\\n', start);
+      const end = feed < 0 ? text.length : feed;
+      const line = text.slice(start, text[end - 1] === '\\r' ? end - 1 : end);
+      if (inLine.test(line)) found.push({ file, number, line });
+      start = end + 1;
+    }
   }
-  found;
-`);
+  return found;
+})(texts, anywhere, inLine, most)`);
 
 function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) => FoundLine[] {
   const flags = ignoreCase ? 'i' : '';
@@ -148,7 +153,7 @@ function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) 
   }
   return (texts) => {
     try {
-      return SCAN.runInContext(createContext({ ...expressions, texts }), { timeout: MATCH_MS });
+      return SCAN.runInContext(createContext({ ...expressions, texts, most: MAX_FOUND }), { timeout: MATCH_MS });
     } catch {
       throw new ToolError('This pattern takes too long. Use a simpler one.');
     }
