@@ -46,7 +46,10 @@ export function titleFrom(text: string, message?: UserMessage): string {
     .map((each) => each.trim())
     .find(Boolean);
   const title = line ?? message?.files?.find(({ name }) => !name.startsWith('varnok-'))?.name ?? 'New session';
-  return title.length > MAX_TITLE ? `${title.slice(0, MAX_TITLE - 1).trimEnd()}…` : title;
+  if (title.length <= MAX_TITLE) return title;
+  // Not within a character.
+  const beginning = title.slice(0, MAX_TITLE - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${beginning.trimEnd()}…`;
 }
 
 /** Gives a session its next message. One that came already, as after a lost answer, is not added again. */
