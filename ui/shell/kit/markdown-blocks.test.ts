@@ -73,3 +73,11 @@ it('parses long code, which costs little', () => {
   const { blocks } = nextBlocks(NO_BLOCKS, `\`\`\`\n${'x'.repeat(30_000)}\n\n\`\`\`\n\nAfter`);
   expect(blocks.map(({ nodes }) => nodes[0]?.type)).toEqual(['code', 'paragraph']);
 });
+
+it('draws a ruled line however long, and thinks about dashes with spaces no longer than about words', () => {
+  const ruled = nextBlocks(NO_BLOCKS, `Title\n${'-'.repeat(40)}\n\n${'*'.repeat(40)}`);
+  expect(ruled.blocks.map(({ nodes }) => nodes[0]?.type)).toEqual(['heading', 'thematicBreak']);
+  // Each further dash once doubled the time: these lines took minutes.
+  const spaced = Array.from({ length: 60 }, () => '- '.repeat(28)).join('\n');
+  expect(nextBlocks(NO_BLOCKS, spaced).blocks).toHaveLength(60);
+});

@@ -63,20 +63,22 @@ export function nextBlocks(last: MarkdownBlocks, text: string): MarkdownBlocks {
 
 /** Characters without an empty line between them, and in one line, that still parse in no time. */
 const LONGEST_STRETCH = 20_000;
-const ENDLESS_LINE = /[^\n]{5000}/;
-const DEEP_NESTING = /^(?:[ \t]*[>*+-] ?){30}/m;
+const LONGEST_LINE = 5000;
+/** Signs of lists stand apart, those of a ruled line need not. Only one way to match: lines of spaced dashes nearly do. */
+const DEEP_NESTING = /^(?:[ \t]*(?:>|[*+-][ \t])){30}/m;
+
+function isHard(text: string): boolean {
+  return DEEP_NESTING.test(text) || text.split('\n').some(({ length }) => length >= LONGEST_LINE);
+}
 
 /** What would keep the parser busy for seconds shows as it is written. */
 function splitPieces(text: string): { text: string; isPlain: boolean }[] {
-  if (text.length < LONGEST_STRETCH && !ENDLESS_LINE.test(text) && !DEEP_NESTING.test(text)) {
-    return [{ text, isPlain: false }];
-  }
+  if (text.length < LONGEST_STRETCH && !isHard(text)) return [{ text, isPlain: false }];
   const pieces: { text: string; isPlain: boolean }[] = [];
   let inCode = false;
   for (const stretch of text.split(/(?<=\n[ \t]*\n)/)) {
     const fences = stretch.match(/^ {0,3}(?:```|~~~)/gm)?.length ?? 0;
-    const isHard = stretch.length > LONGEST_STRETCH || ENDLESS_LINE.test(stretch) || DEEP_NESTING.test(stretch);
-    const isPlain = isHard && !inCode && fences === 0;
+    const isPlain = !inCode && fences === 0 && (stretch.length > LONGEST_STRETCH || isHard(stretch));
     if (fences % 2 === 1) inCode = !inCode;
     const last = pieces.at(-1);
     if (last && !last.isPlain && !isPlain) last.text += stretch;
