@@ -30,7 +30,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
 /** Files that going back to before the message would restore. */
 export function filesToRestore(session: Session, id: string): string[] {
   visibleRequest(session, id);
-  return waysBack(changesOf(session, turnsFrom(session, id))).map(({ path }) => path);
+  return [...new Set(waysBack(changesOf(session, turnsFrom(session, id))).map(({ path }) => path))];
 }
 
 /** Undoes the last step back. */

@@ -1,4 +1,4 @@
-import { chmod, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
@@ -73,4 +73,29 @@ test('other lines that someone else wrote since stay, byte for byte', async () =
   await writeFile(file('a.txt'), text('A', 'b', 'c', 'Größe'));
   await bringBack(store, folder, waysBack(changes));
   expect(await readFile(file('a.txt'))).toEqual(text('a', 'b', 'c', 'Größe'));
+});
+
+test('what someone else wrote between two changes stays when both are taken back', async () => {
+  const text = (...words: string[]) => `${words.join('\n\n\n')}\n`;
+  await writeFile(file('a.txt'), text('a', 'b', 'c'));
+  await change('a.txt', text('A', 'b', 'c'));
+  await writeFile(file('a.txt'), text('A', 'mine', 'c'));
+  await change('a.txt', text('A', 'mine', 'C'));
+  await bringBack(store, folder, waysBack(changes));
+  expect(await read('a.txt')).toBe(text('a', 'mine', 'c'));
+});
+
+test('a file comes back where a folder has taken its place, and the folder where the file was', async () => {
+  await writeFile(file('config'), 'old');
+  await change('config', null);
+  await mkdir(file('config'));
+  await change('config/main', 'new');
+  const done = await bringBack(store, folder, waysBack(changes));
+  expect(await read('config')).toBe('old');
+  await bringBack(
+    store,
+    folder,
+    done.map(({ path, from, to }) => ({ path, from: to, to: from })),
+  );
+  expect(await read('config/main')).toBe('new');
 });

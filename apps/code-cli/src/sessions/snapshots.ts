@@ -1,4 +1,4 @@
-import { chmod, mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, readFile, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
@@ -120,9 +120,33 @@ export interface Return {
   command?: true;
 }
 
-/** What it takes to be where the first of these changes began. */
+/**
+ * What it takes to be where the first of these changes began, newest first. What
+ * someone else wrote into a file between two of them is no part of it.
+ */
 export function waysBack(changes: readonly FileChange[]): Return[] {
-  return combine(changes).map(({ path, before, after, command }) => ({ path, from: after, to: before, command }));
+  const files = new Map<string, FileChange[]>();
+  for (const change of changes) {
+    const earlier = files.get(change.path) ?? [];
+    const last = earlier.at(-1);
+    files.set(change.path, earlier);
+    // That is how a change is withdrawn.
+    if (last && same(change.before, change.after) && same(last.before, change.before)) earlier.pop();
+    else earlier.push(change);
+  }
+  return [...files.values()].flatMap((all) => {
+    const runs: FileChange[][] = [];
+    for (const change of all) {
+      const run = runs.at(-1);
+      if (run && same(run.at(-1)?.after ?? null, change.before)) run.push(change);
+      else runs.push([change]);
+    }
+    return runs
+      .reverse()
+      .flatMap((run) =>
+        combine(run).map(({ path, before, after, command }) => ({ path, from: after, to: before, command })),
+      );
+  });
 }
 
 /**
@@ -135,12 +159,14 @@ export async function bringBack(
   directory: string,
   files: readonly Return[],
 ): Promise<StepBack['files']> {
-  const moves: { path: string; from: FileState; to: FileState }[] = [];
+  const planned = new Map<string, StepBack['files'][number]>();
+  const goals = new Map(files.map(({ path, to }) => [path, to]));
   for (const { path, from, to, command } of files) {
-    const now = await currentState(store, path);
-    if (same(now, to)) continue;
+    const plan = planned.get(path);
+    const now = plan ? plan.to : await currentState(store, path);
+    if (same(now, to) || same(now, goals.get(path) ?? null)) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
-    if (target) moves.push({ path, from: now, to: target.state });
+    if (target) planned.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (!command) {
       const name = shownPath(directory, path);
       throw new Error(
@@ -148,6 +174,8 @@ export async function bringBack(
       );
     }
   }
+  // Files go first: one may stand where a folder has to be, or the other way round.
+  const moves = [...planned.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
   const done: typeof moves = [];
   try {
     for (const move of moves) {
@@ -155,7 +183,7 @@ export async function bringBack(
       done.push(move);
     }
   } catch (error) {
-    for (const { path, from } of done) await place(store, path, from).catch(() => {});
+    for (const { path, from } of done.reverse()) await place(store, path, from).catch(() => {});
     throw new Error(`The files couldn’t be restored: ${messageOf(error)}`);
   }
   return moves;
@@ -176,6 +204,7 @@ async function mergeInto(store: string, now: FileState, from: FileState, to: Fil
 async function place(store: string, path: string, state: FileState): Promise<void> {
   if (!state) return rm(path, { force: true });
   const content = await readFile(join(store, state.hash));
+  await removeEmptyFolder(path);
   if (state.mode !== LINK) {
     await writeFileAtomically(path, content, { usersFile: true });
     return chmod(path, state.mode);
@@ -183,4 +212,12 @@ async function place(store: string, path: string, state: FileState): Promise<voi
   await mkdir(dirname(path), { recursive: true });
   await rm(path, { force: true });
   await symlink(content.toString('utf8'), path);
+}
+
+/** Removes a folder in which no files are left. Fails when there are some. */
+async function removeEmptyFolder(path: string): Promise<void> {
+  const stats = await lstat(path).catch(() => undefined);
+  if (!stats?.isDirectory()) return;
+  for (const name of await readdir(path)) await removeEmptyFolder(join(path, name));
+  await rmdir(path);
 }
