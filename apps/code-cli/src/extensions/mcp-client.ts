@@ -57,7 +57,7 @@ export class McpError extends Error {
   }
 }
 
-export const PROTOCOL_VERSION = '2025-11-25';
+const PROTOCOL_VERSION = '2025-11-25';
 const CONNECT_MS = 30_000;
 const MAX_PAGES = 100;
 /** Stands in every request to the model. */

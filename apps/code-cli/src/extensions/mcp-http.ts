@@ -1,14 +1,7 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { isRecord } from '@varnok/desktop/shared/values';
-import {
-  answerServer,
-  McpError,
-  type McpListener,
-  type McpTransport,
-  PROTOCOL_VERSION,
-  readResponse,
-} from './mcp-client';
+import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 
 export interface ServerAddress {
   url: string;
@@ -23,6 +16,8 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
   const closing = new AbortController();
   let counter = 0;
   let session: string | undefined;
+  /** The version that the server chose; it may refuse requests that name another. */
+  let version: string | undefined;
 
   const post = async (message: object, signal: AbortSignal): Promise<IncomingMessage> => {
     const body = JSON.stringify({ jsonrpc: '2.0', ...message });
@@ -34,7 +29,7 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
         ...(await headers()),
         accept: 'application/json, text/event-stream',
         'content-type': 'application/json',
-        'mcp-protocol-version': PROTOCOL_VERSION,
+        ...(version ? { 'mcp-protocol-version': version } : {}),
         ...(session ? { 'mcp-session-id': session } : {}),
       },
     });
@@ -68,7 +63,11 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
         if (typeof message.method !== 'string') {
           if (message.id !== id) continue;
           response.destroy();
-          return readResponse(message);
+          const result = readResponse(message);
+          if (method === 'initialize' && isRecord(result) && typeof result.protocolVersion === 'string') {
+            version = result.protocolVersion;
+          }
+          return result;
         }
         if (message.id !== undefined) answer(message);
         else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();

@@ -45,8 +45,10 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     const message = readRecord(line);
     if (!message) return;
     if (typeof message.method === 'string') {
-      if (message.id !== undefined) send(answerServer(message));
-      else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
+      if (message.id !== undefined) {
+        // One that is being stopped may still ask, and nobody waits for the answer.
+        if (!ended) send(answerServer(message));
+      } else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
       return;
     }
     const call = typeof message.id === 'number' ? calls.get(message.id) : undefined;
