@@ -83,6 +83,18 @@ test('a server that runs as a program: its tools, the question before each use, 
   expect(running('sleep 91.75', folder)).toBe(0);
 });
 
+test('a server that is changed while the user is asked is called as it is now', async () => {
+  const host = await start([[{ calls: [{ tool: 'tides_echo' }] }, {}]]);
+  const config = { type: 'local', command: [process.execPath, program] };
+  await save(host, 'tides', config);
+  const session = await host.send(folder, 'When is high tide?');
+  await host.until(session, ({ view }) => view.permissions.length > 0);
+  const entry = JSON.stringify({ config: { ...config, env: { TIDE_KEY: 'new' } } });
+  await host.call('mcp.save', { directory: folder, name: 'tides', entry, replacing: true });
+  await allow(host, session);
+  expect(said(tools(await host.rest(session))[0] as ToolPart)).toContain('new');
+});
+
 test('servers in every state, and what the user does about each', async () => {
   const open = await startServer({ json: true });
   const host = await start([]);

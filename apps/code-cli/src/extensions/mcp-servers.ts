@@ -197,7 +197,11 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       return found.flatMap(({ name, server, at }) => {
         if (at.status !== 'connected' || !at.client) return [];
         const call: UsableServer['call'] = async (tool, args, options) => {
-          const now = connectionTo(directory, name, server);
+          // The user may have changed it while they were asked, and then it starts anew.
+          const current = await settings.get(directory, name);
+          if (current.config.disabled) throw new McpError('The user turned this server off.');
+          const now = connectionTo(directory, name, current);
+          await now.ready;
           if (!now.client) throw new McpError('The server is not connected.');
           try {
             return await now.client.call(tool, args, options);
