@@ -299,6 +299,18 @@ test('whatever the moment of a kill, every message the host has taken is there',
   expect(taken.length).toBeGreaterThan(5);
 });
 
+test('what a command leaves in the background doesn’t talk into its result', async () => {
+  const left = '(until [ -e go ]; do sleep 0.02; done; echo late; touch said) &';
+  const host = await start([
+    { calls: [{ tool: 'shell', input: { command: `seq 4000; ${left} exit 3` } }] },
+    { calls: [{ tool: 'shell', input: { command: 'touch go; until [ -e said ]; do sleep 0.02; done; sleep 0.3' } }] },
+    {},
+  ]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const [first] = tools(await host.rest(await host.send(folder, 'Serve')));
+  expect(first?.state.content).toMatch(/^1\n2\n[^]*\n4000\n\(Exit code 3\)$/);
+});
+
 test('an interrupt ends a command with all its children at once', async () => {
   const command = `(setsid sleep 71.23 &) ; sleep 72.23 & trap '' TERM; sleep 73.23`;
   const host = await start([{ calls: [{ tool: 'shell', input: { command } }] }]);

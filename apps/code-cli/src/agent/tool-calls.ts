@@ -52,7 +52,8 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
         return askPermission(session, host.rules, { ...request, ...source }, signal);
       },
       progress({ metadata, content }) {
-        if (signal.aborted) return;
+        // What a command left in the background may go on talking after its result is kept.
+        if (signal.aborted || part.state.status !== 'running') return;
         session.live.updated = Date.now();
         if (metadata) session.live.progress[key] = { ...session.live.progress[key], ...metadata };
         if (content !== undefined) part.state.content = withoutKey(content, host.models.key);
