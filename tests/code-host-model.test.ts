@@ -143,6 +143,13 @@ test('a model that only calls tools wrongly is stopped, and the thread says why'
   expect(answers).toHaveLength(12);
 });
 
+test('a name that no server takes doesn’t come back to it with each further request', async () => {
+  answers = [call('read the file', {}), say('Now I know.')];
+  const session = await host.send(folder, 'Go');
+  expect(lastText(await host.rest(session))).toBe('Now I know.');
+  expect(JSON.parse(requests[1]?.body ?? '').messages[2].tool_calls[0].function.name).toBe('read_the_file');
+});
+
 test('a full disk fails the request and costs nothing that was there', async () => {
   answers = [say('First.'), say('Second.')];
   const session = await host.send(folder, 'One');

@@ -113,7 +113,7 @@ function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatM
   const toolCalls = calls.map((part) => ({
     id: part.id,
     type: 'function' as const,
-    function: { name: part.name, arguments: JSON.stringify(part.state.input) },
+    function: { name: asToolName(part.name), arguments: JSON.stringify(part.state.input) },
     ...thoughtsOf(part),
   }));
   return [
@@ -128,6 +128,9 @@ function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatM
     ...(seen.length > 0 ? [{ role: 'user' as const, content: seen.map(pictureOf) }] : []),
   ];
 }
+
+/** Models make up names that their own servers refuse, and with them every later request of the session. */
+const asToolName = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64) || 'unknown';
 
 function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
   if (typeof content === 'string') return { said: content, images: [] };
