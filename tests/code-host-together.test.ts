@@ -185,6 +185,27 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
   expect(await host.call('session.goal', at)).toMatchObject({ objective: 'Later', status: 'active' });
 });
 
+test('a goal is not given up for what was said before it', async () => {
+  await start(
+    [{ text: 'Yes.' }],
+    [{ text: 'No.' }],
+    [{ text: 'A first step.' }, { calls: [{ tool: 'goal', input: { status: 'complete' } }] }, {}],
+  );
+  const session = await host.send(folder, 'One?');
+  const turns = (count: number) =>
+    host.until(
+      session,
+      (state) => !state.working && state.view.messages.filter(({ type }) => type === 'idle').length === count,
+    );
+  await turns(1);
+  await host.send(folder, 'Two?', { session });
+  await turns(2);
+  const at = { directory: folder, session };
+  await host.call('session.command', { ...at, name: 'goal', choice: AUTO, ...words, args: 'Three' });
+  await turns(3);
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+});
+
 test('a busy folder: messages wait, survive a restart, and go out one after the other', async () => {
   await start([{ wait: 60_000 }], [{ text: 'Second.' }], [{ text: 'Third.' }]);
   const session = await host.send(folder, 'First');

@@ -42,7 +42,10 @@ export const goalTool: Tool = {
 export function goalReminder(session: Session): SyntheticMessage | undefined {
   const { goal } = session.records;
   if (goal?.status !== 'active') return undefined;
-  const replies = session.visible().filter((message) => message.type === 'assistant');
+  const messages = session.visible();
+  // What was said before the goal was set tells nothing about it.
+  const begun = messages.findLastIndex((message) => message.type === 'user');
+  const replies = messages.slice(begun + 1).filter((message) => message.type === 'assistant');
   const idle = replies.slice(-MAX_IDLE_REPLIES).filter(({ content }) => content.every((part) => part.type === 'text'));
   if (idle.length === MAX_IDLE_REPLIES) {
     session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'The agent made no more progress.' } } });
