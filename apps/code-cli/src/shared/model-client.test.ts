@@ -97,6 +97,13 @@ test('a server that does not stream', async () => {
   ]);
 });
 
+test('a complete reply counts, also when its server leaves the connection open', async () => {
+  const server = await stub((_, response) =>
+    sse(response, { choices: [{ delta: { content: 'Yes' }, finish_reason: 'stop' }] }),
+  );
+  expect((await ask(server)).pieces).toMatchObject([{ text: 'Yes' }, { type: 'end', finish: 'stop' }]);
+});
+
 const called = (name: string, rest: object) => ({ tool_calls: [{ function: { name, ...rest }, ...rest }] });
 
 test.each<[string, object[], string[]]>([
@@ -180,7 +187,7 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
   [
     'closes early',
     (response) => {
-      sse(response, { choices: [{ delta: { content: 'Half' } }] });
+      sse(response, { choices: [{ delta: { content: 'Half' }, finish_reason: '' }] });
       setTimeout(() => response.destroy(), 20);
     },
     { type: 'provider.invalid-output' },
@@ -223,6 +230,13 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     { type: 'provider.context-overflow' },
     false,
     /too long/,
+  ],
+  [
+    'takes no request of this size',
+    (response) => response.writeHead(413).end('<h1>413 Request Entity Too Large</h1>'),
+    { type: 'provider.context-overflow' },
+    false,
+    /refused the request/,
   ],
 ])('a server that %s', async (_, answer, failure, passing, sentence) => {
   const { error } = await ask(await stub((_request, response) => answer(response)));

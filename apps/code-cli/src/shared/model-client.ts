@@ -54,6 +54,8 @@ export type ChatPiece =
   | { type: 'end'; finish?: string; tokens: TokenCounts; thoughts?: Thoughts };
 
 const SILENCE_MS = 300_000;
+/** How long a reply that is complete may still be followed by its token counts. */
+const LAST_WORDS_MS = 5000;
 const MAX_ERROR_BODY = 60_000;
 const MAX_LINE = 32 * 1024 * 1024;
 
@@ -83,7 +85,7 @@ export async function* streamChat(
   let finish: string | undefined;
   let tokens: TokenCounts | undefined;
   let written = 0;
-  for await (const line of dataLines(server, response, signal)) {
+  for await (const line of dataLines(server, response, () => finish !== undefined, signal)) {
     if (line === '[DONE]') {
       finish ??= 'stop';
       break;
@@ -97,7 +99,12 @@ export async function* streamChat(
       written += 'text' in piece ? piece.text.length : 1;
       yield piece;
     }
-    if (typeof choice?.finish_reason === 'string') finish = choice.finish_reason;
+    // Some fill in the form with every piece.
+    if (typeof choice?.finish_reason === 'string' && choice.finish_reason) {
+      finish = choice.finish_reason;
+      // And some leave the connection open for good.
+      if (!response.complete) response.socket.setTimeout(Math.min(server.silenceMs, LAST_WORDS_MS));
+    }
     // A server that can't stream answers with the whole message.
     else if (choice?.message) finish ??= 'stop';
   }
@@ -178,7 +185,12 @@ const withoutHalves = (json: string) =>
   json.replace(/\\\\|\\ud[\da-f]{3}/g, (found) => (found === '\\\\' ? found : '\\ufffd'));
 
 /** The data of a server's events; a plain JSON answer counts as one. */
-async function* dataLines(server: ModelServer, response: IncomingMessage, signal?: AbortSignal) {
+async function* dataLines(
+  server: ModelServer,
+  response: IncomingMessage,
+  isComplete: () => boolean,
+  signal?: AbortSignal,
+) {
   const events = response.headers['content-type']?.includes('event-stream') ?? false;
   let rest = '';
   try {
@@ -194,7 +206,7 @@ async function* dataLines(server: ModelServer, response: IncomingMessage, signal
   } catch (error) {
     if (signal?.aborted) throw signal.reason;
     // The connection broke; what the reply lacks is judged by the reader.
-    if (error instanceof ModelError) throw error;
+    if (error instanceof ModelError && !isComplete()) throw error;
   }
   if (rest.startsWith('data:')) yield rest.slice(5).trim();
   else if (!events && rest.trim()) yield rest;

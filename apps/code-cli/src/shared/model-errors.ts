@@ -80,7 +80,7 @@ export function refusal(server: ModelServer, answered: number, answer: string, r
   const said = told ? `: ${told.split('\n', 1)[0]?.slice(0, 300)}` : '.';
   const at = place(server);
   const seconds = Number(retryAfter);
-  const overflow = status !== 401 && OVERFLOW.test(body);
+  const overflow = status === 413 || (status !== 401 && OVERFLOW.test(body));
   const spent = /insufficient_quota/.test(body);
   const passing = !overflow && !spent && (status === 408 || status === 429 || status >= 500);
   const sentence =
