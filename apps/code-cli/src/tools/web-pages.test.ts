@@ -8,6 +8,11 @@ test('a page becomes its words', () => {
   expect(pageText(html)).toBe('## Tea & more\n\nRead this (https://tea.example/a).\n\n- One\n- Two');
 });
 
+test('words come whole after letters that grow, and without the end of the head', () => {
+  const html = `<head><title>${'İ'.repeat(30)}</title><body><p>Tea</p><script>no()</script><p>More</p>`;
+  expect(pageText(html)).toBe('Tea\n\nMore');
+});
+
 // Work that grows with the square of the page would run into the test's time limit.
 test.each(['<script>', '<a href="', '<!--', '<', '&#'])('a page full of %s is read in one go', (piece) => {
   expect(pageText(`<p>Tea</p>${piece.repeat(1_000_000)}`)).toMatch(/^Tea/);

@@ -72,12 +72,13 @@ async function readBody(response: Response): Promise<string> {
 }
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
-const SILENT = new Set(['script', 'style', 'noscript', 'svg', 'template', 'head']);
+const SILENT = new Set(['script', 'style', 'noscript', 'svg', 'template', 'title']);
 const BLOCKS = /^(p|div|tr|table|ul|ol|section|article|header|footer|pre|blockquote|br|h[1-6])$/;
 
 /** The words of a page with its headings, list points and links. One pass: a page may be made to be slow. */
 export function pageText(html: string): string {
-  const lower = html.toLowerCase();
+  // Letters of some languages grow longer as small ones, and every place after them would shift.
+  const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
   const out: string[] = [];
   let link = '';
   for (let at = 0; at < html.length; ) {
