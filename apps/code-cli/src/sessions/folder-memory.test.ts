@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { readdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testFolder } from '../shared/test-folder';
@@ -21,4 +21,19 @@ test('a command that begins while old copies are removed can be undone all the s
   expect(changed?.map(({ path, before }) => [path, before?.content.toString()])).toEqual([
     [join(folder, '7.txt'), '7.txt'],
   ]);
+});
+
+test('a command can be undone in a project opened through a link, and after a kill that left a lock', async () => {
+  const [cache, folder, links] = [await testFolder(), await testFolder(), await testFolder()];
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  const project = join(links, 'project');
+  await symlink(folder, project);
+  await writeFile(join(folder, 'a.txt'), 'old');
+  for (const text of ['new', 'newer']) {
+    const compare = await rememberFolder(cache, project);
+    await writeFile(join(folder, 'a.txt'), text);
+    expect((await compare?.())?.map(({ path }) => path)).toEqual([join(folder, 'a.txt')]);
+    const [store = ''] = await readdir(join(cache, 'checkpoints'));
+    await writeFile(join(cache, 'checkpoints', store, 'index.lock'), '');
+  }
 });

@@ -1,5 +1,16 @@
 import { createHash } from 'node:crypto';
-import { appendFile, lstat, mkdir, readdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
+import {
+  appendFile,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { errorCode } from '../shared/error-code';
@@ -50,15 +61,24 @@ export async function forgetOldCopies(cache: string): Promise<void> {
 }
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
-export async function rememberFolder(cache: string, directory: string): Promise<Comparison | undefined> {
+export async function rememberFolder(cache: string, given: string): Promise<Comparison | undefined> {
+  // Git and the agent's tools know files by the path behind links only.
+  const directory = await realpath(given);
   const repository = await findRepository(directory);
   const key = createHash('sha256')
     .update(repository?.top ?? directory)
     .digest('hex')
     .slice(0, 32);
   const store = join(storesIn(cache), key);
+  const remember = () =>
+    repository ? rememberRepository(store, repository, directory) : rememberPlain(store, directory);
   const compare = await queue.run(store, () =>
-    repository ? rememberRepository(store, repository, directory) : rememberPlain(store, directory),
+    remember().catch(async (error: unknown) => {
+      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
+      // A kill or a power cut leaves a lock or half an index, with which git refuses to work.
+      await rm(store, { recursive: true, force: true });
+      return remember();
+    }),
   );
   const from = Date.now() - CLOCK_MS;
   return (
@@ -140,7 +160,10 @@ async function rememberRepository(store: string, repository: Repository, directo
       if (mode === '160000' || now === '160000') continue;
       const old = Number.parseInt(mode, 8);
       const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
-      const path = join(top, rows[row + 1] ?? '');
+      const name = rows[row + 1] ?? '';
+      // Not in UTF-8: another file would be made in its place.
+      if (name.includes('\ufffd')) continue;
+      const path = join(top, name);
       changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : old & 0o777 } : null });
     }
     return changed;
