@@ -59,3 +59,11 @@ test('a copy stands by itself, and a removed session is gone for good', async ()
   expect((await (await openStore()).open(copy.id)).messages).toHaveLength(1);
   await expect((await openStore()).open(id)).rejects.toThrow('no longer exists');
 });
+
+test('what was undone is no part of a copy', async () => {
+  const id = await makeSession();
+  const store = await openStore();
+  (await store.open(id)).keep({ set: { stepsBack: [{ message: 'b', files: [] }] } });
+  const copy = await store.copy(id, 'Copy');
+  expect(copy.visible().map((each) => each.id)).toEqual(['a']);
+});

@@ -158,8 +158,10 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
     loaded: (id) => loaded.get(id),
     async copy(id, title, until) {
       const from = await openSession(id);
-      const end = until === undefined ? from.messages.length : from.messages.findIndex((each) => each.id === until);
-      const messages = structuredClone(from.messages.slice(0, Math.max(0, end)));
+      // What was undone is no part of the copy, which can't redo it.
+      const shown = from.visible();
+      const end = until === undefined ? shown.length : shown.findIndex((each) => each.id === until);
+      const messages = structuredClone(shown.slice(0, Math.max(0, end)));
       const turns = new Set(messages.map((message) => message.id));
       const session = make({
         ...structuredClone(from.records),
