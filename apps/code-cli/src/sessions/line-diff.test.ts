@@ -15,6 +15,12 @@ test.each([
   expect(unifiedDiff(before, after)).toEqual({ patch, additions, deletions });
 });
 
+test('lines that stayed are no part of the diff, however many others changed', () => {
+  const text = (indent: string) => Array.from({ length: 3000 }, (_, line) => `${indent}${line}\n}\n`).join('');
+  const { additions, deletions } = unifiedDiff(text('\t'), text('  '));
+  expect([additions, deletions]).toEqual([3000, 3000]);
+});
+
 test('every diff turns the old text into the new one', async () => {
   const folder = await testFolder();
   // A fixed generator: a failure must come back.

@@ -31,7 +31,7 @@ function compareLines(before: readonly string[], after: readonly string[]): Hunk
   const old = before.slice(start, before.length - tail);
   const now = after.slice(start, after.length - tail);
   if (old.length === 0 && now.length === 0) return [];
-  const pairs = old.length && now.length ? commonLines(old, now) : [];
+  const pairs = commonLines(old, now);
   const hunks: Hunk[] = [];
   let [x, y] = [0, 0];
   for (const [a, b] of [...pairs, [old.length, now.length] as const]) {
@@ -43,6 +43,21 @@ function compareLines(before: readonly string[], after: readonly string[]): Hunk
 
 /** Positions of equal lines in both texts, by the shortest edit path; none when there are too many differences. */
 function commonLines(old: readonly string[], now: readonly string[]): (readonly [number, number])[] {
+  // Lines that only one text has are on no such path, and after a reformatting they are nearly all.
+  const [olds, nows] = [new Set(old), new Set(now)];
+  const [x, y] = [
+    old.flatMap((line, at) => (nows.has(line) ? [at] : [])),
+    now.flatMap((line, at) => (olds.has(line) ? [at] : [])),
+  ];
+  const pairs = shortestPath(
+    x.map((at) => old[at] ?? ''),
+    y.map((at) => now[at] ?? ''),
+  );
+  return pairs.map(([a, b]) => [x[a] ?? 0, y[b] ?? 0]);
+}
+
+function shortestPath(old: readonly string[], now: readonly string[]): (readonly [number, number])[] {
+  if (old.length === 0 || now.length === 0) return [];
   const limit = Math.min(old.length + now.length, MAX_DIFFERENCES);
   const reach = new Int32Array(2 * limit + 3);
   const offset = limit + 1;

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { writeFileAtomically } from '../shared/atomic-file';
+import { inGroups } from '../shared/in-groups';
 import { isText, shownPath } from '../tools/file-access';
 import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
 import { mergeChange, unifiedDiff } from './line-diff';
@@ -87,18 +88,19 @@ function combine(changes: readonly FileChange[]): FileChange[] {
   return [...files.values()].filter(({ before, after }) => !same(before, after));
 }
 
+const DIFFS_AT_ONCE = 16;
+
 /** What the given turns changed, one diff a file. */
 export async function changesAsDiffs(
   store: string,
   directory: string,
   changes: readonly FileChange[],
 ): Promise<DiffFile[]> {
-  const diffs = await Promise.all(
-    combine(changes).map(async ({ path, before, after }) => {
-      const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
-      return fileDiff(shownPath(directory, path), old, now);
-    }),
-  );
+  // In groups, so that the host answers others in between.
+  const diffs = await inGroups(combine(changes), DIFFS_AT_ONCE, async ({ path, before, after }) => {
+    const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
+    return fileDiff(shownPath(directory, path), old, now);
+  });
   return diffs.sort((a, b) => a.file.localeCompare(b.file, 'en'));
 }
 
