@@ -202,6 +202,8 @@ test('pasted text keeps its lines, and files go to the owner', async () => {
   await expect.poll(() => value.text).toBe('xone\ntwo\nthree!\n?');
   paste({ 'text/plain': 'name', 'text/uri-list': 'file:///a' });
   expect([value.text, taken]).toEqual(['xone\ntwo\nthree!\n?', 1]);
+  paste({ 'text/plain': '\nfour' });
+  await expect.poll(() => value.text).toBe('xone\ntwo\nthree!\n?\nfour');
 });
 
 function paste(data: Record<string, string>) {

@@ -55,9 +55,14 @@ function createLine(text: string): ParagraphNode {
 /** Line feeds only, as the value holds them. */
 export function insertPlainText(text: string) {
   const selection = ensureSelection();
-  const lines = text.replace(/\r\n?/g, '\n').split('\n');
-  if (lines.length > 1) selection?.insertNodes(lines.map(createLine));
-  else if (text !== '') selection?.insertText(text);
+  const [first = '', ...rest] = text.replace(/\r\n?/g, '\n').split('\n');
+  if (first === '') selection?.removeText();
+  else selection?.insertText(first);
+  const last = rest.pop();
+  if (!selection || last === undefined) return;
+  const behind = selection.insertParagraph();
+  for (const line of rest) behind?.insertBefore(createLine(line));
+  if (last !== '') selection.insertText(last);
 }
 
 export function deleteBeforeCaret(offset: number, count: number) {
