@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { expect, test } from 'vitest';
-import { pageText } from './web-pages';
+import type { ToolCall } from './tool';
+import { fetchPage, pageText } from './web-pages';
 
 test('a page becomes its words', () => {
   const html = `<!doctype html><head><title>No</title></head><body><!-- no --><script>if (a < b) no()</script>
@@ -11,6 +14,30 @@ test('a page becomes its words', () => {
 test('words come whole after letters that grow, and without the end of the head', () => {
   const html = `<head><title>${'İ'.repeat(30)}</title><body><p>Tea</p><script>no()</script><p>More</p>`;
   expect(pageText(html)).toBe('Tea\n\nMore');
+});
+
+test('code keeps its lines, and the cells of a table stay apart', () => {
+  const html = `<p>So:</p><pre><code>if <b>tea</b>:\n    drink()\n\n\n    rest()</code></pre>
+    <table><tr><th>Cups<th>Price</tr><tr><td>1</td><td>20</td></tr></table>`;
+  expect(pageText(html)).toBe('So:\n\nif tea:\n    drink()\n\n\n    rest()\n\nCups\tPrice\n\n1\t20');
+});
+
+test('a page that names its encoding only itself is readable', async () => {
+  const words = Buffer.from([0xcf, 0xf0, 0xe8, 0xe2, 0xe5, 0xf2]);
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' });
+    response.end(Buffer.concat([Buffer.from('<head><meta charset="windows-1251"><p>'), words]));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  const port = address && typeof address !== 'string' ? address.port : 0;
+  const call = { allow: async () => {}, signal: new AbortController().signal } as unknown as ToolCall;
+  try {
+    expect(await fetchPage.run({ url: `http://127.0.0.1:${port}/` }, call)).toEqual({ content: 'Привет' });
+  } finally {
+    server.close();
+    server.closeAllConnections();
+  }
 });
 
 // Work that grows with the square of the page would run into the test's time limit.

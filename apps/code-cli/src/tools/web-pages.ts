@@ -34,8 +34,8 @@ export const fetchPage: Tool = {
           address = target;
           continue;
         }
-        const text = await readBody(response);
         if (!response.ok) throw new ToolError(`The server answered with status ${response.status}.`);
+        const text = await readBody(response);
         return { content: cut(/html/i.test(response.headers.get('content-type') ?? '') ? pageText(text) : text) };
       }
       throw new ToolError('The page only leads on to other addresses.');
@@ -63,16 +63,21 @@ async function readBody(response: Response): Promise<string> {
     size += chunk.length;
     if (size > MAX_BYTES) break;
   }
-  const charset = /charset="?([\w-]+)/i.exec(type)?.[1] ?? 'utf-8';
+  const bytes = Buffer.concat(chunks);
+  // Many pages name their encoding only themselves, near the beginning.
+  const head = bytes.toString('latin1', 0, 2048).match(/<meta[^>]*>/gi) ?? [];
+  const [charset = 'utf-8'] = [type, ...head].flatMap((text) => /charset=["']?([\w-]+)/i.exec(text)?.[1] ?? []);
   try {
-    return new TextDecoder(charset).decode(Buffer.concat(chunks));
+    return new TextDecoder(charset).decode(bytes);
   } catch {
-    return Buffer.concat(chunks).toString('utf8');
+    return bytes.toString('utf8');
   }
 }
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
 const SILENT = new Set(['script', 'style', 'noscript', 'svg', 'template', 'title']);
+/** Stands before a line whose blanks count. */
+const MARGIN = '\0';
 const BLOCKS = /^(p|div|tr|table|ul|ol|section|article|header|footer|pre|blockquote|br|h[1-6])$/;
 
 /** The words of a page with its headings, list points and links. One pass: a page may be made to be slow. */
@@ -81,9 +86,11 @@ export function pageText(html: string): string {
   const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
   const out: string[] = [];
   let link = '';
+  let newLine = '\n';
   for (let at = 0; at < html.length; ) {
     const open = html.indexOf('<', at);
-    out.push(html.slice(at, open < 0 ? undefined : open).replace(/\s+/g, ' '));
+    const words = html.slice(at, open < 0 ? undefined : open);
+    out.push(newLine === '\n' ? words.replace(/\s+/g, ' ') : words.replaceAll('\n', newLine));
     if (open < 0) break;
     const comment = html.startsWith('<!--', open);
     const end = comment ? html.indexOf('-->', open) + 2 : html.indexOf('>', open);
@@ -99,7 +106,12 @@ export function pageText(html: string): string {
       if (closing && link) out.push(` (${link})`);
       link = closing ? '' : (/\shref="(https?:[^"]+)"/i.exec(html.slice(open, end))?.[1] ?? '');
     } else if (name === 'li' && !closing) out.push('\n- ');
-    else if (BLOCKS.test(name)) out.push(/^h\d/.test(name) && !closing ? `\n\n${'#'.repeat(Number(name[1]))} ` : '\n');
+    else if (/^t[dh]$/.test(name) && !closing) out.push('\t');
+    else if (BLOCKS.test(name)) {
+      // Code keeps its lines and how far they are moved in.
+      if (name === 'pre') newLine = closing ? '\n' : `\n${MARGIN}`;
+      out.push(/^h\d/.test(name) && !closing ? `\n\n${'#'.repeat(Number(name[1]))} ` : newLine);
+    }
   }
   const text = out.join('').replace(/&(#x?[\da-f]{1,6}|[a-z]{1,8});/gi, (whole, entity: string) => {
     if (!entity.startsWith('#')) return ENTITIES[entity.toLowerCase()] ?? whole;
@@ -110,5 +122,6 @@ export function pageText(html: string): string {
   return lines
     .filter((line, place) => line || lines[place - 1])
     .join('\n')
+    .replaceAll(MARGIN, '')
     .trim();
 }
