@@ -18,7 +18,7 @@ test('an older server hears of the version it chose alone', async () => {
     if (version !== (method === 'initialize' ? undefined : VERSION)) return response.writeHead(400).end();
     if (id === undefined) return response.writeHead(202).end();
     response.writeHead(200, { 'content-type': 'application/json' });
-    response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }));
+    response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method], error: null }));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = server.address();

@@ -171,7 +171,8 @@ export function answerServer(message: Record<string, unknown>): object {
 
 /** The result in a response; a refusal becomes a sentence. */
 export function readResponse(message: Record<string, unknown>): unknown {
-  if (!('error' in message) || message.error === undefined) return message.result;
+  // Some fill in both members.
+  if (message.error === undefined || message.error === null) return message.result;
   const said = isRecord(message.error) ? message.error.message : undefined;
   throw new McpError(typeof said === 'string' && said ? said : 'The server refused the request.');
 }

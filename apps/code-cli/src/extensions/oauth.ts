@@ -9,21 +9,26 @@ import * as v from 'valibot';
 
 const ASK_MS = 15_000;
 
+/* Some answer null for what they leave out, and numbers as texts. */
+const perhapsText = v.nullish(v.string());
+const perhapsTexts = v.nullish(v.array(v.string()));
+const perhapsNumber = v.nullish(v.pipe(v.union([v.number(), v.string()]), v.transform(Number)));
+
 const resourceAnswer = v.object({
-  authorization_servers: v.optional(v.array(v.string())),
-  scopes_supported: v.optional(v.array(v.string())),
+  authorization_servers: perhapsTexts,
+  scopes_supported: perhapsTexts,
 });
 const serverAnswer = v.object({
-  issuer: v.optional(v.string()),
+  issuer: perhapsText,
   authorization_endpoint: v.string(),
   token_endpoint: v.string(),
-  registration_endpoint: v.optional(v.string()),
+  registration_endpoint: perhapsText,
 });
-const clientAnswer = v.object({ client_id: v.string(), client_secret: v.optional(v.string()) });
+const clientAnswer = v.object({ client_id: v.string(), client_secret: perhapsText });
 const tokenAnswer = v.object({
   access_token: v.string(),
-  refresh_token: v.optional(v.string()),
-  expires_in: v.optional(v.number()),
+  refresh_token: perhapsText,
+  expires_in: perhapsNumber,
 });
 
 /** Where a server lets people sign in. */
@@ -168,7 +173,9 @@ export async function askForTokens(
     signal: AbortSignal.timeout(ASK_MS),
     body: new URLSearchParams({ ...values, client_id: id, ...(secret ? { client_secret: secret } : {}) }),
   });
-  if (response.status >= 500) throw new Error('The sign-in service has a problem. Try again later.');
+  // Being busy refuses nothing: what is refused has to be forgotten.
+  const isBusy = response.status === 429 || response.status >= 500;
+  if (isBusy) throw new Error('The sign-in service has a problem. Try again later.');
   const read = v.safeParse(tokenAnswer, await response.json().catch(() => undefined));
   if (!response.ok || !read.success) return undefined;
   const { access_token: access, refresh_token: refresh, expires_in: seconds } = read.output;
