@@ -41,7 +41,7 @@ test('questions, a skipped one, and a connection the user declines', async () =>
   };
   await start([
     { calls: [{ tool: 'question', input: { title: 'Order', fields } }] },
-    { calls: [{ tool: 'question', input: { fields } }] },
+    { calls: [{ tool: 'question', input: { fields: [...fields, { ...fields[0], title: 'And the other?' }] } }] },
     { calls: [{ tool: 'propose_connection', input: proposal }] },
     {},
   ]);
@@ -62,6 +62,7 @@ test('questions, a skipped one, and a connection the user declines', async () =>
     session,
     ({ view }) => view.forms.length > 0 && view.forms[0]?.id !== first.view.forms[0]?.id,
   );
+  expect(second.view.forms[0]?.fields.map(({ key }) => key)).toEqual(['size', 'count', 'size 3']);
   await host.call('session.cancelForm', { ...at, id: second.view.forms[0]?.id });
   const third = await host.until(session, ({ view }) => view.forms[0]?.id.startsWith('varnok-connection:') === true);
   expect(third.view.forms[0]?.metadata).toMatchObject({

@@ -83,7 +83,13 @@ export const question: Tool = {
     },
   },
   async run(input, { session, signal }) {
-    const fields = Array.isArray(input.fields) ? input.fields.flatMap(readField) : [];
+    const given = Array.isArray(input.fields) ? input.fields.flatMap(readField) : [];
+    // Of two fields with one key, an answer would get lost.
+    const fields = given.map((field, place) =>
+      given.findIndex(({ key }) => key === field.key) === place
+        ? field
+        : { ...field, key: `${field.key} ${place + 1}` },
+    );
     if (fields.length === 0) throw new ToolError('Give at least one field with a title and a type.');
     const title = typeof input.title === 'string' ? input.title : undefined;
     const answer = await askForm(session, { id: `frm_${randomUUID()}`, title, fields }, signal);
