@@ -1,6 +1,8 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import type { ModelProfile } from '@varnok/desktop/shared/code-records';
-import { expect, test } from 'vitest';
-import { autoEffort, createModels, readEntry } from './models';
+import { expect, test, vi } from 'vitest';
+import { autoEffort, createModels, readEntry, serverModels } from './models';
 
 test.each<[string[] | undefined, ModelProfile, string | undefined]>([
   [['none', 'low', 'medium', 'high', 'max'], 'savings', 'low'],
@@ -26,6 +28,29 @@ test('Auto takes the preferred model, else the first that can work', async () =>
     id: 'a',
     effort: 'high',
   });
+});
+
+test('a server that has just started is found, also after the clock was set back', async () => {
+  let status = 503;
+  const server = createServer((_, response) => {
+    response.writeHead(status).end('{"data":[{"id":"m"}]}');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  const port = address && typeof address !== 'string' ? address.port : 0;
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  try {
+    const { list } = serverModels({ base: `http://127.0.0.1:${port}/v1`, silenceMs: 5000 });
+    expect(await list()).toEqual([]);
+    status = 200;
+    vi.setSystemTime(Date.now() - 3_600_000);
+    vi.advanceTimersByTime(11_000);
+    expect(await list()).toMatchObject([{ id: 'm' }]);
+  } finally {
+    vi.useRealTimers();
+    server.close();
+    server.closeAllConnections();
+  }
 });
 
 test.each<[string, object, object | undefined]>([

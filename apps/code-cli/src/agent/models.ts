@@ -97,11 +97,12 @@ const LIST_WAIT_MS = 3000;
 /** Models of the server the user has set. */
 export function serverModels(server: ModelServer): ModelSource {
   let known: ModelEntry[] | undefined;
+  // Not by the clock: somebody may set it back.
   let asked = Number.NEGATIVE_INFINITY;
   let loading: Promise<ModelEntry[]> | undefined;
   const sightless = new Set<string>();
   const load = async () => {
-    asked = Date.now();
+    asked = performance.now();
     try {
       const rows = await listServerModels(server, AbortSignal.timeout(LIST_WAIT_MS));
       known = rows.flatMap(readEntry);
@@ -113,7 +114,7 @@ export function serverModels(server: ModelServer): ModelSource {
   };
   return {
     async list() {
-      if (Date.now() - asked > (known?.length ? LIST_AGE_MS : NO_LIST_AGE_MS)) loading = load();
+      if (performance.now() - asked > (known?.length ? LIST_AGE_MS : NO_LIST_AGE_MS)) loading = load();
       // An agent asks before every step and can't wait for a slow server each time.
       const entries = known?.length ? known : ((await loading) ?? []);
       const { model } = server;
