@@ -50,8 +50,12 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
   };
 
   /** One undo, redo or rewind at a time for each conversation; nothing when another one runs. */
-  const exclusive = async (label: string, method: string, params?: Record<string, unknown>) => {
-    const { directory, session, key } = current();
+  const exclusive = async (
+    { directory, session, key }: ReturnType<typeof current>,
+    label: string,
+    method: string,
+    params?: Record<string, unknown>,
+  ) => {
     if (store.getState().rewinding.has(key)) return undefined;
     const setLabel = (value: string | undefined) =>
       store.setState(({ rewinding }) => ({ rewinding: withEntry(rewinding, key, value) }));
@@ -66,10 +70,11 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
   /** Brings the last task back, also one that a rewind has hidden. */
   const redo = () =>
     run(async () => {
-      const { directory, key } = current();
+      const place = current();
+      const { directory, key } = place;
       if (!directory) return;
       store.setState({ rewound: undefined });
-      await exclusive('Redoing last task', 'session.redo');
+      await exclusive(place, 'Redoing last task', 'session.redo');
       // Its message is in the thread again. What was typed since is the user's and stays.
       const back = takenBack.get(key);
       takenBack.delete(key);
@@ -83,10 +88,11 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     },
     undo: (isEmpty?: boolean) =>
       run(async () => {
-        const { directory, key, draftKey } = current();
+        const place = current();
+        const { directory, key, draftKey } = place;
         if (!directory || !mayReplaceDraft(isEmpty)) return;
         store.setState({ rewound: undefined });
-        const draft = readRestoreDraft(await exclusive('Undoing last task', 'session.undo'));
+        const draft = readRestoreDraft(await exclusive(place, 'Undoing last task', 'session.undo'));
         if (!draft || (draft.text === '' && !draft.images?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
@@ -94,11 +100,14 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     redo,
     rewind: (message: string) =>
       run(async () => {
-        const { directory, session, key, draftKey } = current();
+        const place = current();
+        const { directory, session, key, draftKey } = place;
         if (!directory || !mayReplaceDraft()) return;
         const prepared: unknown = await code.call('session.prepareRevert', { directory, session, id: message });
         if (!isPlainObject(prepared)) return;
-        const answer = await exclusive('Reverting to this message', 'session.revert', { id: prepared.id });
+        // Until here the user could go on writing, or go to another conversation, which must stay as it is.
+        if (current().key === key && !mayReplaceDraft()) return;
+        const answer = await exclusive(place, 'Reverting to this message', 'session.revert', { id: prepared.id });
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         restoreDraft(draftKey, restored);

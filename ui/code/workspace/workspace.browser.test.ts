@@ -184,6 +184,29 @@ test('a message that waits for a rewind moves with its fork, and the user stays 
   expect(store.getState().restores.get('forked')).toMatchObject({ text: 'Fix' });
 });
 
+test('a rewind concerns the session it was asked for, and no words written meanwhile', async () => {
+  const host = stubHost({ rows });
+  const { store, history, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const [first, second] = [heldAnswer(), heldAnswer()];
+  host.answers['session.prepareRevert'] = first.answer;
+  host.answers['session.revert'] = { text: 'Fix' };
+  const rewinding = history.rewind('msg_1');
+  await conversations.open('/shop', 'b');
+  first.give({ id: 'msg_1', files: [] });
+  await rewinding;
+  // A fork has messages of the same ids.
+  expect(host.asked('session.revert')).toEqual([{ directory: '/shop', session: 'a', id: 'msg_1' }]);
+  expect([...store.getState().restores.keys()]).toEqual(['a']);
+
+  host.answers['session.prepareRevert'] = second.answer;
+  const another = history.rewind('msg_1');
+  history.draftChanged(false);
+  second.give({ id: 'msg_1', files: [] });
+  await another;
+  expect(host.asked('session.revert')).toHaveLength(1);
+  expect(store.getState().notice).toBe('Send or clear your draft first.');
+});
+
 test('the draft of the open folder moves to its session once, without taking another one’s place', async () => {
   const image = { id: 'i', mime: 'image/png' as const, data: 'AA==', name: 'a.png', inline: false, url: '' };
   const draft = (key: string) => persistent.read(`varnok-code-draft:${key}`);
