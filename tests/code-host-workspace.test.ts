@@ -199,6 +199,7 @@ test('worktrees of deleted sessions go, unless work would be lost with them', as
     await worktree(first),
   ];
   await writeFile(join(changed, 'new.txt'), 'not saved anywhere else');
+  git('config', 'status.showUntrackedFiles', 'no');
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'x'], {
     cwd: committed,
   });

@@ -115,13 +115,19 @@ async function removeUnused(host: CodeHost): Promise<void> {
   for (const name of await readdir(root)) {
     const folder = join(root, name);
     if (handedOut(host).has(folder) || used.some((each) => isInside(folder, each))) continue;
-    const repository = await findRepository(folder);
-    if (!repository || repository.top !== (await realpath(folder))) continue;
-    const ask = async (...args: string[]) => (await git(args, { cwd: folder })).toString('utf8').trim();
-    const changes = await ask('status', '--porcelain');
-    const kept = await ask('for-each-ref', '--contains', 'HEAD', '--count=1');
-    if (!changes && kept) await git(['worktree', 'remove', folder], { cwd: repository.common });
+    // One that git refuses to judge or to remove, as with submodules, keeps no other.
+    await removeWithoutLoss(folder).catch(() => {});
   }
+}
+
+async function removeWithoutLoss(folder: string): Promise<void> {
+  const repository = await findRepository(folder);
+  if (!repository || repository.top !== (await realpath(folder))) return;
+  const ask = async (...args: string[]) => (await git(args, { cwd: folder })).toString('utf8').trim();
+  // The user's settings may hide new files, and git would then remove them too.
+  const changes = await ask('status', '--porcelain', '--untracked-files=normal');
+  const kept = await ask('for-each-ref', '--contains', 'HEAD', '--count=1');
+  if (!changes && kept) await git(['worktree', 'remove', folder], { cwd: repository.common });
 }
 
 const exists = (path: string) =>
