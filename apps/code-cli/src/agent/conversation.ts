@@ -132,11 +132,15 @@ function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatM
 /** Models make up names that their own servers refuse, and with them every later request of the session. */
 const asToolName = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64) || 'unknown';
 
+/** Pictures that models take. With another, a server refuses the whole conversation. */
+const SEEN = /^data:image\/(png|jpeg|gif|webp);/;
+
 function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
   if (typeof content === 'string') return { said: content, images: [] };
-  const said = (content ?? []).flatMap((item) => (item.type === 'text' ? [item.text] : []));
-  const images = (content ?? []).flatMap((item) =>
-    item.type === 'file' && item.uri.startsWith('data:image/') ? [item.uri] : [],
+  const isSeen = (item: ToolContent) => item.type === 'file' && SEEN.test(item.uri);
+  const said = (content ?? []).flatMap((item) =>
+    item.type === 'text' ? [item.text] : isSeen(item) ? [] : ['(A file of a kind that you can’t see)'],
   );
+  const images = (content ?? []).flatMap((item) => (item.type === 'file' && isSeen(item) ? [item.uri] : []));
   return { said: said.join('\n'), images };
 }

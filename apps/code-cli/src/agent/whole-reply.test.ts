@@ -39,6 +39,7 @@ test.each([
   ['This model does not support image input', ['m']],
   // The next picture may be smaller.
   ['image exceeds 5 MB', []],
+  ['Could not process image', []],
 ])('a server that refuses a picture with “%s” is asked without it', async (message, expected) => {
   const sightless = new Set<string>();
   const reply = withSight(async function* ({ vision }) {

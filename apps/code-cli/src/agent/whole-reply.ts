@@ -50,6 +50,9 @@ async function* untilEnd(pieces: AsyncIterable<ModelPiece>) {
   return { text, calls };
 }
 
+/** What servers say of a single picture. */
+const UNFIT = /large|size|exceed|valid image|process|decod|load|format|media.?type|corrupt/i;
+
 /** `sightless` gets the ids of models that turn out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
   return async function* (request, task, signal) {
@@ -63,8 +66,8 @@ export function withSight(reply: Reply, sightless: Set<string>): Reply {
     } catch (error) {
       if (begun || !mindsPictures(error, { ...request, vision })) throw error;
       yield* reply({ ...request, vision: false }, task, signal);
-      // One that was only too large says nothing about others.
-      if (!/large|size|exceed/i.test(error.message)) sightless.add(request.model);
+      // One that was too large or damaged says nothing about others.
+      if (!UNFIT.test(error.message)) sightless.add(request.model);
     }
   };
 }

@@ -150,7 +150,9 @@ function readContent(item: unknown): ToolContent[] {
   if (item.type === 'text' && typeof item.text === 'string') return [text(item.text)];
   if (item.type === 'image' && typeof item.data === 'string' && typeof item.mimeType === 'string') {
     if (item.data.length > MAX_IMAGE) return [text('(A picture that is too large to be shown.)')];
-    return [{ type: 'file', uri: `data:${item.mimeType};base64,${item.data}` }];
+    // Models know this kind by its proper name alone.
+    const kind = item.mimeType === 'image/jpg' ? 'image/jpeg' : item.mimeType;
+    return [{ type: 'file', uri: `data:${kind};base64,${item.data}` }];
   }
   if (item.type === 'resource_link' && typeof item.uri === 'string') {
     return [text(typeof item.name === 'string' ? `${item.name}: ${item.uri}` : item.uri)];

@@ -1,0 +1,20 @@
+import type { Message } from '@varnok/desktop/shared/session-records';
+import { expect, test } from 'vitest';
+import type { ToolScope } from '../tools/tool';
+import { conversation } from './conversation';
+
+test('of the pictures that a tool answers, the model gets those it can take', async () => {
+  const [drawing, photo] = ['data:image/svg+xml;base64,PHN2Zy8+', 'data:image/png;base64,iVBORw0KGgo='];
+  const content = [drawing, photo].map((uri) => ({ type: 'file' as const, uri }));
+  const state = { status: 'completed' as const, input: {}, content };
+  const message: Message = {
+    type: 'assistant',
+    id: 'msg_1',
+    content: [{ type: 'tool', id: 'call', name: 'draw', state }],
+    time: { created: 0 },
+  };
+  const scope = { session: { visible: () => [message], records: {} } } as unknown as ToolScope;
+  const [, answer, pictures] = await conversation(scope);
+  expect(answer?.content).toContain('of a kind that you can’t see');
+  expect(pictures?.content).toEqual([{ type: 'image_url', image_url: { url: photo } }]);
+});
