@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -177,6 +177,18 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
   );
   expect(after.view.session?.revert).toBeUndefined();
   expect(after.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+});
+
+test('an undo that can’t be kept changes no file', async () => {
+  const host = await start([{ calls: [{ tool: 'write', input: { path: 'new.txt', content: 'new' } }] }, {}]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'Write');
+  await host.rest(session);
+  const log = join(host.home, 'data/sessions', session, 'log.jsonl');
+  await rename(log, `${log}.kept`);
+  await symlink('/dev/full', log);
+  await expect(host.call('session.undo', { directory: folder, session })).rejects.toThrow('The disk is full.');
+  expect(await readFile(file('new.txt'), 'utf8')).toBe('new');
 });
 
 test('a kill in the middle of a task loses nothing, and the task can be resumed', async () => {

@@ -22,8 +22,16 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
     );
   }
-  const files = await moveFiles(host, session, waysBack(changesOf(session, turns)));
-  session.keep({ set: { stepsBack: [...session.records.stepsBack, { message: id, files }] } });
+  const { stepsBack } = session.records;
+  // Kept first: files that went back without a way forward would be lost.
+  const keep = (files: StepBack['files']) =>
+    session.keep({ set: { stepsBack: [...stepsBack, { message: id, files }] } });
+  try {
+    await moveFiles(host, session, waysBack(changesOf(session, turns)), keep);
+  } catch (error) {
+    if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack } });
+    throw error;
+  }
   return restoredDraft(message);
 }
 
@@ -63,10 +71,15 @@ const moving = new WeakSet<Session>();
 /** While files are restored, nothing else may begin in the session. */
 export const isMoving = (session: Session) => moving.has(session);
 
-async function moveFiles(host: CodeHost, session: Session, ways: Return[]): Promise<StepBack['files']> {
+async function moveFiles(
+  host: CodeHost,
+  session: Session,
+  ways: Return[],
+  planned?: (files: StepBack['files']) => void,
+): Promise<void> {
   moving.add(session);
   try {
-    return await bringBack(host.sessions.filesFolder(session.id), session.directory, ways);
+    await bringBack(host.sessions.filesFolder(session.id), session.directory, ways, planned);
   } finally {
     moving.delete(session);
   }

@@ -65,5 +65,6 @@ test('what was undone is no part of a copy', async () => {
   const store = await openStore();
   (await store.open(id)).keep({ set: { stepsBack: [{ message: 'b', files: [] }] } });
   const copy = await store.copy(id, 'Copy');
+  await store.settled();
   expect(copy.visible().map((each) => each.id)).toEqual(['a']);
 });

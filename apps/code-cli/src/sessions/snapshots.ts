@@ -154,21 +154,23 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
 /**
  * Brings files back. What someone else wrote into them since stays: it is merged
  * when it concerns other lines; when it doesn't, nothing at all is written. Only a
- * command's by-products give way silently. Answers what was done, for the way forward.
+ * command's by-products give way silently. Answers what was done, for the way forward, and tells
+ * it to `planned` before the first file changes.
  */
 export async function bringBack(
   store: string,
   directory: string,
   files: readonly Return[],
+  planned?: (moves: StepBack['files']) => void,
 ): Promise<StepBack['files']> {
-  const planned = new Map<string, StepBack['files'][number]>();
+  const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   for (const { path, from, to, command } of files) {
-    const plan = planned.get(path);
+    const plan = plans.get(path);
     const now = plan ? plan.to : await currentState(store, path);
     if (same(now, to) || same(now, goals.get(path) ?? null)) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
-    if (target) planned.set(path, { path, from: plan ? plan.from : now, to: target.state });
+    if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (!command) {
       const name = shownPath(directory, path);
       throw new Error(
@@ -177,7 +179,8 @@ export async function bringBack(
     }
   }
   // Files go first: one may stand where a folder has to be, or the other way round.
-  const moves = [...planned.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
+  const moves = [...plans.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
+  planned?.(moves);
   const done: typeof moves = [];
   try {
     for (const move of moves) {
