@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
@@ -215,7 +215,7 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
     worktree: false,
   });
   expect(await host.call('project.execution', { directory: folder })).toEqual({ blocked: true, worktree: false });
-  const enqueue = (text: string) =>
+  const enqueue = (text: string, more = {}) =>
     host.call<{ session: string }>('conversations.enqueue', {
       directory: folder,
       session: null,
@@ -223,8 +223,16 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
       choice: AUTO,
       text,
       ...words,
+      ...more,
     });
-  const { session: second } = await enqueue('Second');
+  // What couldn't be kept doesn't wait, and what is sent again after a lost answer waits once.
+  const file = join(host.home, 'data/waiting-sends.json');
+  await mkdir(file);
+  await expect(enqueue('Lost', { session })).rejects.toThrow();
+  await rmdir(file);
+  const again = { id: messageId() };
+  const { session: second } = await enqueue('Second', again);
+  expect(await enqueue('Second', again)).toEqual({ session: second });
   const { session: third } = await enqueue('Third');
   expect((await host.call<{ queued: QueuedSend[] }>('conversations.views')).queued).toMatchObject([
     { session: second, text: 'Second', state: 'waiting' },

@@ -70,7 +70,11 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
     async add(session, message, choice) {
       if (!entries.some(({ id }) => id === message.id)) {
         const entry = { id: message.id, session: session.id, text: message.text, state: 'waiting', message, choice };
-        await change([...entries, entry]);
+        await change([...entries, entry]).catch(async (error: unknown) => {
+          // Told as not sent, so it must not be sent later.
+          await waiting.cancel(message.id).catch(() => {});
+          throw error;
+        });
       }
       await waiting.send();
     },

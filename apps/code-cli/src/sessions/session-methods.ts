@@ -41,7 +41,10 @@ async function target(
     if (appIssue) return { reply: { appIssue } };
   }
   // Its first try may have made a session before the answer got lost.
-  const earlier = message && host.sessions.summaries().find((row) => row.lastMessage === message)?.id;
+  const earlier =
+    message &&
+    (host.sessions.summaries().find((row) => row.lastMessage === message)?.id ??
+      host.waitingSends.list().find((each) => each.id === message)?.session);
   const id = computerSession ?? session ?? earlier;
   const found = id ? await host.sessions.open(id) : undefined;
   // Computer makes its session before there is a message to name it after.
