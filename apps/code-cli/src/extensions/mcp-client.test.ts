@@ -11,13 +11,14 @@ const results: Record<string, object> = {
   'tools/list': { tools: [{ name: 'tide', inputSchema: { type: 'object' } }] },
 };
 
-test('an older server hears of the version it chose alone', async () => {
+test('an older server hears of the version it chose alone; one that breaks off is said to have done so', async () => {
   const server = createServer(async (request, response) => {
     const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
     const version = request.headers['mcp-protocol-version'];
     if (version !== (method === 'initialize' ? undefined : VERSION)) return response.writeHead(400).end();
     if (id === undefined) return response.writeHead(202).end();
     response.writeHead(200, { 'content-type': 'application/json' });
+    if (method === 'tools/call') return response.write('{"json', () => response.destroy());
     response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method], error: null }));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -27,6 +28,8 @@ test('an older server hears of the version it chose alone', async () => {
     const url = `http://127.0.0.1:${port}/mcp`;
     const client = await connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener));
     expect(client.tools.map(({ name }) => name)).toEqual(['tide']);
+    const { signal } = new AbortController();
+    await expect(client.call('tide', {}, { signal })).rejects.toThrow('closed the connection without an answer');
     await client.close();
   } finally {
     server.close();

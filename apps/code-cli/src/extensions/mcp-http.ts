@@ -59,7 +59,7 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
     async request(method, params, signal) {
       const id = ++counter;
       const response = await post({ id, method, params }, signal);
-      for await (const message of readMessages(response)) {
+      for await (const message of readMessages(response, signal)) {
         if (typeof message.method !== 'string') {
           if (message.id !== id) continue;
           response.destroy();
@@ -73,7 +73,7 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
         else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
       }
       signal.throwIfAborted();
-      throw new McpError('The server closed the connection without an answer.');
+      throw brokenOff();
     },
     async notify(method, params) {
       (await post({ method, params }, closing.signal)).destroy();
@@ -102,12 +102,12 @@ function send(url: URL, { method, headers, body, signal }: Outgoing): Promise<In
   });
 }
 
-async function* readMessages(response: IncomingMessage): AsyncGenerator<Record<string, unknown>> {
+async function* readMessages(response: IncomingMessage, signal: AbortSignal): AsyncGenerator<Record<string, unknown>> {
   const events = response.headers['content-type']?.startsWith('text/event-stream');
   response.setEncoding('utf8');
   let text = '';
   let size = 0;
-  for await (const piece of response) {
+  for await (const piece of untilBroken(response, signal)) {
     size += piece.length;
     if (size > MAX_ANSWER) throw new McpError('The server’s answer is too long.');
     // A blank line ends an event; what was looked through already can't hold one.
@@ -124,6 +124,16 @@ async function* readMessages(response: IncomingMessage): AsyncGenerator<Record<s
   }
   if (events) yield* readEvent(text);
   else yield* readMessage(text);
+}
+
+const brokenOff = () => new McpError('The server closed the connection without an answer.');
+
+async function* untilBroken(response: IncomingMessage, signal: AbortSignal): AsyncGenerator<string> {
+  try {
+    yield* response;
+  } catch {
+    throw signal.aborted ? signal.reason : brokenOff();
+  }
 }
 
 function* readEvent(event: string): Generator<Record<string, unknown>> {
