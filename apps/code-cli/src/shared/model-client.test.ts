@@ -194,6 +194,24 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     true,
     /closed the connection/,
   ],
+  [
+    'withholds the rest',
+    (response) => (
+      sse(response, { choices: [{ delta: { content: 'Half' }, finish_reason: 'content_filter' }] }), response.end()
+    ),
+    { type: 'provider.invalid-request' },
+    false,
+    /withheld the reply/,
+  ],
+  [
+    'ends in an error without a word',
+    (response) => (
+      sse(response, { choices: [{ delta: { content: 'Half' }, finish_reason: 'error' }] }), response.end()
+    ),
+    { type: 'provider.internal' },
+    true,
+    /has a problem/,
+  ],
   ['falls silent', (response) => sse(response), { type: 'provider.timeout' }, false, /said nothing/],
   [
     'answers nonsense',

@@ -2,7 +2,7 @@ import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import type { TokenCounts } from '@varnok/desktop/shared/session-records';
 import { readRecord, recordOf } from './json-record';
-import { brokenOff, ModelError, nonsense, notAnAddress, refusal, silence, unreachable } from './model-errors';
+import { brokenOff, ModelError, nonsense, notAnAddress, refusal, silence, unreachable, withheld } from './model-errors';
 import { createReplyReader } from './reply-reader';
 import { OPTIONAL_MEMBERS, requestBody } from './request-body';
 
@@ -110,6 +110,9 @@ export async function* streamChat(
   }
   if (finish === undefined) throw written === 0 ? nonsense(server) : brokenOff(server);
   yield* reader.end();
+  // Half a reply must not pass for a whole one.
+  if (/^error$/i.test(finish)) throw refusal(server, 200, '');
+  if (/^(content_filter|safety)$/i.test(finish)) throw withheld(server);
   const thoughts = reader.thoughts();
   if (/^max_?tokens$/i.test(finish)) finish = 'length';
   yield { type: 'end', finish, tokens: tokens ?? guessTokens(request, written), ...(thoughts ? { thoughts } : {}) };

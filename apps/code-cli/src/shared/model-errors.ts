@@ -62,6 +62,13 @@ export function brokenOff(server: ModelServer): ModelError {
   );
 }
 
+export function withheld(server: ModelServer): ModelError {
+  return new ModelError(
+    `A filter of the model server at ${place(server)} withheld the reply. Ask in other words, or choose another model.`,
+    { type: 'provider.invalid-request', message: 'The reply was withheld' },
+  );
+}
+
 export function nonsense(server: ModelServer): ModelError {
   return new ModelError(
     `The answer from ${place(server)} is no chat completion. Check that VARNOK_MODEL_URL names a model server.`,
