@@ -10,6 +10,7 @@ const properties = {
 
 test.each<[string, object]>([
   ['', {}],
+  ['null', {}],
   ['{"path":"a\n\tb","limit":2}', { path: 'a\n\tb', limit: 2 }],
   ['"{\\"path\\":\\"a\\"}"', { path: 'a' }],
   ['{"limit":"12","all":"true","todos":"[1]","path":"7"}', { limit: 12, all: true, todos: [1], path: '7' }],
