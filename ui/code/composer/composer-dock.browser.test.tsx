@@ -107,6 +107,19 @@ function heldSend() {
   return (accepted: boolean) => settle(accepted);
 }
 
+const openPicture = page.getByRole('button', { name: /^Open Image/ });
+
+function picture(name: string): File {
+  return new File([Uint8Array.from([137, 80, 78, 71])], `${name}.png`, { type: 'image/png' });
+}
+
+function paste(files: readonly File[], texts: Readonly<Record<string, string>> = {}) {
+  const clipboardData = new DataTransfer();
+  for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
+  for (const file of files) clipboardData.items.add(file);
+  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+}
+
 /** The folder turns out to be free when the test says so. */
 function heldCheck() {
   let settle = () => {};
@@ -216,6 +229,22 @@ test('a draft outlives its dock, also in the middle of a send', async () => {
   await expect.element(field).toHaveTextContent(/^second$/);
 });
 
+test('a picture attached during a send stays in the draft, wherever the user goes', async () => {
+  const settle = heldSend();
+  await show();
+  await write('first{Enter}');
+  await expect.poll(() => send.mock.calls.length).toBe(1);
+  paste([picture('next')]);
+  await expect.element(openPicture).toBeVisible();
+  const key = props.draftDirectory;
+  await show({ draftDirectory: 'another' });
+  await expect.element(openPicture).not.toBeInTheDocument();
+  settle(true);
+  await expect.poll(() => localStorage.getItem(`varnok-code-draft:${key}`)).not.toContain('first');
+  await show({ draftDirectory: key });
+  await expect.element(openPicture).toBeVisible();
+});
+
 test('what is typed during the first message follows the new conversation', async () => {
   const settle = heldSend();
   await show({ session: undefined });
@@ -269,26 +298,22 @@ test('a busy folder asks how the message shall run', async () => {
 test('pictures stay with their tokens, eight at the most, also after a reload', async () => {
   await show();
   await userEvent.click(field);
-  const clipboardData = new DataTransfer();
-  const bytes = Uint8Array.from([137, 80, 78, 71]);
-  for (let at = 0; at < 10; at += 1) clipboardData.items.add(new File([bytes], `${at}.png`, { type: 'image/png' }));
-  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  const pictures = page.getByRole('button', { name: /^Open Image/ });
-  await expect.poll(() => pictures.elements().length).toBe(8);
+  paste(Array.from({ length: 10 }, (_, at) => picture(String(at))));
+  await expect.poll(() => openPicture.elements().length).toBe(8);
   expect(notify).toHaveBeenCalledWith('Attach up to 8 images per message. 2 images were left out.');
 
   await userEvent.keyboard('{Backspace}{Backspace}');
-  await expect.poll(() => pictures.elements().length).toBe(7);
+  await expect.poll(() => openPicture.elements().length).toBe(7);
   await userEvent.keyboard('{Control>}z{/Control}');
-  await expect.poll(() => pictures.elements().length).toBe(8);
+  await expect.poll(() => openPicture.elements().length).toBe(8);
 
-  await userEvent.click(pictures.nth(1));
+  await userEvent.click(openPicture.nth(1));
   await expect.element(page.getByRole('dialog', { name: '1.png' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
 
   root.render(null);
   await show();
-  await expect.poll(() => pictures.elements().length).toBe(8);
+  await expect.poll(() => openPicture.elements().length).toBe(8);
   await userEvent.click(page.getByRole('button', { name: 'Send' }));
   await expect.element(field).toHaveFocus();
   await expect.poll(() => send.mock.calls[0]?.[2].images.length).toBe(8);
@@ -341,9 +366,7 @@ test('a paste too long to edit becomes a file', async () => {
   bridge.files.save = async (name) => `/attachments/${name}`;
   await show();
   await userEvent.click(field);
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', 'a line of a log\n'.repeat(320_000));
-  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  paste([], { 'text/plain': 'a line of a log\n'.repeat(320_000) });
   await expect.element(page.getByRole('button', { name: 'Open Pasted text.txt' })).toBeVisible();
   await userEvent.keyboard('why?{Enter}');
   await expect

@@ -131,7 +131,6 @@ export function ComposerDock(props: ComposerDockProps) {
     notify,
     blocks,
     insert: useCallback((tokens) => editor()?.insertAttachments(tokens), [editor]),
-    paused: sending || draftPending,
   });
   const { images, documents } = attachments;
   const fileDrop = useFileDrop(attachments.drop);

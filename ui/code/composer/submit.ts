@@ -75,8 +75,8 @@ export function createSubmit(dock: () => SubmittingDock) {
     setBusyFolder(undefined);
     setSending(true);
     // At once: whatever is typed from now on is the next message.
-    draft.leave(value);
     attachments.detach(taken);
+    draft.leave(value);
     if (!session) leaveForSession(id, { draft, attachments });
     const sent = await deliver(dock, { value, taken, mode, id }).catch((error: unknown) => {
       notify(failure(error));

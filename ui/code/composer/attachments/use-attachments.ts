@@ -36,14 +36,14 @@ interface AttachmentOwner {
   /** Blocks of the draft; a new list only when a block came or went. */
   blocks: readonly TokenBlock[];
   insert: (blocks: readonly TokenBlock[]) => void;
-  /** Nothing is stored while a message of this draft is on its way. */
-  paused?: boolean;
 }
 
 /** The pictures and documents of one draft, kept across reloads. */
-export function useComposerAttachments({ draftKey, notify, blocks, insert, paused = false }: AttachmentOwner) {
+export function useComposerAttachments({ draftKey, notify, blocks, insert }: AttachmentOwner) {
   const [pictures, setPictures, newestPictures] = useNewestState<readonly DraftImage[]>([]);
   const [standalone, setStandalone, newestStandalone] = useNewestState<readonly DraftDocument[]>([]);
+  /** Of a message that is not settled: they stay stored, in front of what is attached meanwhile. */
+  const [onTheirWay, setOnTheirWay] = useState<readonly DraftImage[]>([]);
   const [loaded, setLoaded] = useState(false);
   const owner = useNewest({ notify, blocks, insert });
   const mounted = useRef(false);
@@ -64,17 +64,18 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
     };
   }, [newestPictures]);
 
-  const setSaved = useSavedImages(draftKey, images, loaded && !paused, notify);
+  const stored = useMemo(() => [...onTheirWay, ...images], [onTheirWay, images]);
+  const setSaved = useSavedImages(draftKey, stored, loaded, notify);
 
   useEffect(() => {
     let live = true;
     readDraftImages(draftKey)
-      .then((stored) => {
+      .then((found) => {
         if (!live) return;
-        setSaved(stored);
+        setSaved(found);
         if (restored.current) return;
         const present = newestPictures();
-        setPictures([...stored.slice(0, Math.max(0, MAX_DRAFT_IMAGES - present.length)), ...present]);
+        setPictures([...found.slice(0, Math.max(0, MAX_DRAFT_IMAGES - present.length)), ...present]);
       })
       .catch(() => undefined)
       .finally(() => live && setLoaded(true));
@@ -175,17 +176,23 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert, pause
         images: shownImages(newestPictures(), owner().blocks),
         documents: [...newestStandalone()],
       }),
-      detach,
+      /** At the start of a send. */
+      detach(taken: TakenAttachments) {
+        setOnTheirWay(taken.images);
+        detach(taken);
+      },
       /** After a failed send, in front of what came meanwhile. */
       reattach(taken: TakenAttachments) {
         const present = newestStandalone();
         const paths = new Set(present.map(pathKey));
+        setOnTheirWay([]);
         setPictures([...taken.images, ...newestPictures()]);
         setStandalone([...taken.documents.filter((document) => !paths.has(pathKey(document))), ...present]);
       },
       /** After a successful send. */
       consume(taken: TakenAttachments) {
         taken.images.forEach(release);
+        setOnTheirWay([]);
         detach(taken);
       },
       /** What a sent message carried, put back by an undo, a rewind or a fork. */
