@@ -245,6 +245,13 @@ test('a picture attached during a send stays in the draft, wherever the user goe
   await expect.element(openPicture).toBeVisible();
 });
 
+test('copied cells are pasted as text, not as the picture that comes with them', async () => {
+  await show();
+  await userEvent.click(field);
+  paste([picture('image')], { 'text/plain': 'a\tb', 'text/html': '<table><tr><td>a<td>b</table>' });
+  await expect.poll(() => field.element().textContent).toBe('a\tb');
+});
+
 test('what is typed during the first message follows the new conversation', async () => {
   const settle = heldSend();
   await show({ session: undefined });

@@ -154,8 +154,8 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert }: Att
       documents,
       add,
       paste: (event: ClipboardEvent) => {
-        takeFiles(event, event.clipboardData);
         const text = event.clipboardData?.getData('text/plain') ?? '';
+        if (text === '' || !isPictureOfText(event.clipboardData)) takeFiles(event, event.clipboardData);
         if (event.defaultPrevented || text.length <= MAX_PASTED_TEXT) return;
         event.preventDefault();
         void add([new File([text], 'Pasted text.txt', { type: 'text/plain' })]);
@@ -267,6 +267,11 @@ function leftOutNotice(count: number): string {
 
 function isPicture(file: File): boolean {
   return isInlineImageType(file.type) && file.size <= MAX_INLINE_IMAGE_BYTES;
+}
+
+/** Spreadsheets and word processors add a picture to the words they copy. */
+function isPictureOfText(data: DataTransfer | null): boolean {
+  return !!data?.types.includes('text/html') && Array.from(data.files).every(({ type }) => type.startsWith('image/'));
 }
 
 async function attachmentOf(
