@@ -359,6 +359,19 @@ test('a message that is taken back comes with all it carried', async () => {
   expect(taken?.images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
 });
 
+test('an undo gives back the draft that a rewind replaced, with its picture', async () => {
+  await show();
+  await write('mine ');
+  paste([picture('mine')]);
+  await expect.element(openPicture).toBeVisible();
+  const onRestore = vi.fn();
+  await show({ restore: { n: 1, onRestore, text: 'old' } });
+  await expect.poll(() => onRestore.mock.calls.length).toBe(1);
+  await expect.element(openPicture).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}z{/Control}{Enter}');
+  await expect.poll(() => send.mock.calls[0]?.[2].images.map(({ name }) => name)).toEqual(['mine.png']);
+});
+
 test('a text that wraps gets a row of its own for as long as it is there', async () => {
   await show();
   const line = field.element().closest<HTMLElement>('[data-multiline]');

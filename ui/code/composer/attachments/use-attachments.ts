@@ -198,8 +198,12 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert }: Att
       /** What a sent message carried, put back by an undo, a rewind or a fork. */
       restore(draft: RestoreDraft) {
         restored.current = true;
-        newestPictures().forEach(release);
-        setPictures((draft.images ?? []).flatMap(restoredImage));
+        const back = (draft.images ?? []).flatMap(restoredImage);
+        // An undo in the text brings tokens back, and they need their pictures.
+        const isKept = ({ id, inline }: DraftImage) => inline && !back.some((image) => image.id === id);
+        const present = newestPictures();
+        present.filter((image) => !isKept(image)).forEach(release);
+        setPictures([...back, ...present.filter(isKept)]);
         if (draft.images?.some(hasLostMarks)) owner().notify("The marks on a picture can't be read and were left out.");
         setStandalone(
           (draft.attached ?? [])
