@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -177,6 +178,26 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
   );
   expect(after.view.session?.revert).toBeUndefined();
   expect(after.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+});
+
+test('what a stopped command has changed by then is taken back, also at once', async () => {
+  await writeFile(file('a.txt'), 'old');
+  const command = 'echo new > a.txt; touch begun; sleep 60';
+  const host = await start([{ calls: [{ tool: 'shell', input: { command } }] }]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'Run');
+  await expect.poll(() => existsSync(file('begun'))).toBe(true);
+  void host.call('session.interrupt', { directory: folder, session });
+  await host.call('session.undo', { directory: folder, session });
+  expect(await readFile(file('a.txt'), 'utf8')).toBe('old');
+});
+
+test('a command may make a file larger than can be kept', async () => {
+  await writeFile(file('a.txt'), 'old');
+  const host = await start([{ calls: [{ tool: 'shell', input: { command: 'truncate -s 3G a.txt; echo done' } }] }, {}]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const done = await host.rest(await host.send(folder, 'Run'));
+  expect(tools(done)[0]?.state).toMatchObject({ status: 'completed', content: 'done' });
 });
 
 test('an undo that can’t be kept changes no file', async () => {

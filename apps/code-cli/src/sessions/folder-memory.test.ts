@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readdir, symlink, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testFolder } from '../shared/test-folder';
 import { forgetOldCopies, rememberFolder } from './folder-memory';
@@ -21,6 +21,31 @@ test('a command that begins while old copies are removed can be undone all the s
   expect(changed?.map(({ path, before }) => [path, before?.content.toString()])).toEqual([
     [join(folder, '7.txt'), '7.txt'],
   ]);
+});
+
+test.each([
+  ['checkout -q -b topic', ['a.txt']],
+  ['checkout -q --detach', ['a.txt']],
+  ['checkout -q other', []],
+])('what a command changes beside “git %s”', async (command, changed) => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
+  git('init -q');
+  await writeFile(join(folder, 'a.txt'), 'old');
+  git('add .');
+  git('commit -q -m first');
+  git('branch main-line');
+  git('checkout -q -b other');
+  git('rm -q a.txt');
+  git('commit -q -m second');
+  git('checkout -q main-line');
+  const compare = await rememberFolder(cache, folder);
+  git(command);
+  await writeFile(join(folder, 'a.txt'), 'new');
+  git('add .');
+  git('commit -q -m third');
+  expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(changed);
 });
 
 test('a command can be undone in a project opened through a link, and after a kill that left a lock', async () => {

@@ -85,7 +85,7 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
     compare &&
     (async () => {
       const changed = await queue.run(store, compare);
-      const kept = changed.map(async (file) => (file.before || (await isNew(file.path, from)) ? [file] : []));
+      const kept = changed.map(async (file) => ((await isKept(file, from)) ? [file] : []));
       return (await Promise.all(kept)).flat();
     })
   );
@@ -94,14 +94,17 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
 
-/** A file may have been overlooked before, ignored for example; undo would then delete what was there all along. */
-async function isNew(path: string, from: number): Promise<boolean> {
+async function isKept({ path, before }: ChangedFile, from: number): Promise<boolean> {
   const stats = await lstat(path).catch(() => undefined);
-  return stats !== undefined && stats.ctimeMs >= from;
+  if (stats && stats.size > MAX_GROWN_BYTES) return false;
+  // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
+  return before !== null || (stats !== undefined && stats.ctimeMs >= from);
 }
 
 /** Larger files are left out: copying them would hold up every command. */
 const MAX_FILE_BYTES = 5 * 1024 * 1024;
+/** A smaller one may grow so far. */
+const MAX_GROWN_BYTES = 100 * 1024 * 1024;
 
 async function rememberRepository(store: string, repository: Repository, directory: string): Promise<Comparison> {
   const { top, common, folder, objectFormat } = repository;
@@ -130,8 +133,9 @@ async function rememberRepository(store: string, repository: Repository, directo
       },
     });
   const tree = async () => {
-    const fresh = await own(['ls-files', '--others', '--exclude-standard', '-z', '--', part]);
-    const large = await largeFiles(top, fresh.toString('utf8').split('\0'));
+    const list = ['ls-files', '-t', '--others', '--modified', '--exclude-standard', '-z', '--', part];
+    const large = await largeFiles(top, (await own(list)).toString('utf8').split('\0'));
+    if (large.length > 0) await own(['update-index', '--force-remove', '-z', '--stdin'], large.join('\0'));
     await appendFile(
       join(store, 'info/exclude'),
       large.map((path) => `/${path.replace(/[\\*?[]/g, '\\$&')}\n`).join(''),
@@ -142,13 +146,14 @@ async function rememberRepository(store: string, repository: Repository, directo
     });
     return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
   };
-  const head = () => readFile(join(folder, 'HEAD'), 'utf8').catch(() => '');
+  const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
 
-  const [before, branch] = [await tree(), await head()];
+  const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
   return async () => {
     const after = await tree();
-    // Another branch was checked out: its files are not the command's edits.
-    if (after === before || (await head()) !== branch) return [];
+    if (after === before) return [];
+    // Another commit was checked out: its files are not the command's edits.
+    if ((await state('HEAD')) !== head && !staysInPlace((await state('logs/HEAD')).slice(log.length))) return [];
     const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
       .toString('utf8')
       .split('\0');
@@ -170,13 +175,23 @@ async function rememberRepository(store: string, repository: Repository, directo
   };
 }
 
+/** Whether the log of a repository's head tells only of commits and of new branches at the same commit. */
+const staysInPlace = (log: string) =>
+  log !== '' &&
+  log
+    .trimEnd()
+    .split('\n')
+    .every((line) => /^(\S+) \1 |\tcommit/.test(line));
+
 /** A git that ended by itself, other than one that took too long. */
 const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
 
-async function largeFiles(top: string, paths: readonly string[]): Promise<string[]> {
-  const large = await inGroups(paths, 256, async (path) => {
+/** Which of the files are too large; new ones are marked with "?". */
+async function largeFiles(top: string, marked: readonly string[]): Promise<string[]> {
+  const large = await inGroups(marked, 256, async (row) => {
+    const path = row.slice(2);
     const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
-    return stats && stats.size > MAX_FILE_BYTES ? [path] : [];
+    return stats && stats.size > (row.startsWith('?') ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
   });
   return large.flat();
 }

@@ -3,7 +3,7 @@ import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, type Return, stoppedCommands, waysBack } from './snapshots';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -15,6 +15,8 @@ export async function undo(host: CodeHost, session: Session): Promise<RestoreDra
 /** Goes back to before a message: its words return as a draft, and files to what they were. */
 export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
   const message = visibleRequest(session, id);
+  mustRest(host, session);
+  await stoppedCommands(session);
   mustRest(host, session);
   const turns = turnsFrom(session, id);
   if (session.records.unguarded.some((turn) => turns.has(turn))) {
@@ -36,8 +38,9 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
 }
 
 /** Files that going back to before the message would restore. */
-export function filesToRestore(session: Session, id: string): string[] {
+export async function filesToRestore(session: Session, id: string): Promise<string[]> {
   visibleRequest(session, id);
+  await stoppedCommands(session);
   return [...new Set(waysBack(changesOf(session, turnsFrom(session, id))).map(({ path }) => path))];
 }
 
@@ -62,7 +65,8 @@ export async function fork(host: CodeHost, session: Session, id: string): Promis
 }
 
 /** What a turn changed, or all turns up to and with that of the message `to`. */
-export function changesBetween(host: CodeHost, session: Session, from: string, to?: string): Promise<DiffFile[]> {
+export async function changesBetween(host: CodeHost, session: Session, from: string, to?: string): Promise<DiffFile[]> {
+  await stoppedCommands(session);
   const turns = to === undefined ? new Set([from]) : turnsFrom(session, from, to);
   return changesAsDiffs(host.sessions.filesFolder(session.id), session.directory, changesOf(session, turns));
 }

@@ -185,7 +185,7 @@ export const sessionMethods: MethodGroup = {
   'session.redo': method(folderSession, async ({ session }, host) => redo(host, await host.sessions.open(session))),
   'session.prepareRevert': method(messageIn, async ({ session, id }, host) => ({
     id,
-    files: filesToRestore(await host.sessions.open(session), id),
+    files: await filesToRestore(await host.sessions.open(session), id),
   })),
   'session.revert': method(messageIn, async ({ session, id }, host) =>
     stepBack(host, await host.sessions.open(session), id),

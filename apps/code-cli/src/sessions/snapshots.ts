@@ -32,8 +32,17 @@ const kind = (state: FileState) => state && (state.mode === LINK ? 'link' : (sta
 export interface Checkpoints {
   /** Keeps a file's old and coming content. */
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
-  /** Remembers the whole folder before a command; the answer keeps what the command changed, and names it. */
+  /** Remembers the whole folder before a command; the answer keeps what the command changed, names it, and must be called. */
   aroundCommand(): Promise<() => Promise<string[]>>;
+}
+
+/** Commands of which it isn't known yet what they changed. */
+const open = new WeakMap<Session, Set<Promise<void>>>();
+
+/** Completes when all is known that stopped commands of a session changed: they take a moment to end. */
+export async function stoppedCommands(session: Session): Promise<void> {
+  const commands = open.get(session);
+  if (commands && !session.live.working) await Promise.all(commands);
 }
 
 interface CheckpointOptions {
@@ -65,13 +74,25 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         return async () => [];
       }
       const compare = await rememberFolder(cache, session.directory).catch(() => undefined);
+      const commands = open.get(session) ?? new Set();
+      open.set(session, commands);
+      let known = () => {};
+      const end = new Promise<void>((resolve) => {
+        known = resolve;
+      });
+      commands.add(end);
       return async () => {
-        const changed = (await compare?.().catch(() => [])) ?? [];
-        for (const { path, before } of changed) {
-          const [old, after] = [await keepState(store, before), await currentState(store, path)];
-          session.keep({ file: { turn, path, before: old, after, command: true } });
+        try {
+          const changed = (await compare?.().catch(() => [])) ?? [];
+          for (const { path, before } of changed) {
+            const [old, after] = [await keepState(store, before), await currentState(store, path)];
+            session.keep({ file: { turn, path, before: old, after, command: true } });
+          }
+          return changed.map(({ path }) => shownPath(session.directory, path));
+        } finally {
+          commands.delete(end);
+          known();
         }
-        return changed.map(({ path }) => shownPath(session.directory, path));
       };
     },
   };

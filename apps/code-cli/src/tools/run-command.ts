@@ -37,17 +37,17 @@ export const runCommand: Tool = {
     const { host, session, signal } = call;
     const cwd = folder === undefined ? await behindLinks(session.directory) : await reachFile(folder, 'change', call);
     await call.allow({ action: 'shell', resources: [command] });
-    const keepChanges = await call.checkpoints.aroundCommand();
 
     const limit = Math.min(typeof seconds === 'number' && seconds > 0 ? seconds : DEFAULT_SECONDS, MAX_SECONDS);
     const shell = await host.settings.shell();
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
-    // Right before the start: a stop that came earlier would not reach the command.
-    signal.throwIfAborted();
+    const keepChanges = await call.checkpoints.aroundCommand();
     let shown = 0;
     try {
+      // Right before the start: a stop that came earlier would not reach the command.
+      signal.throwIfAborted();
       const { output, exit, late } = await execute(shell, command, {
         cwd,
         signal,
