@@ -36,6 +36,7 @@ afterAll(async () => {
 });
 
 function answer(request: Request): Response | undefined {
+  if (request.url.endsWith('/refused')) return new Response('too large', { status: 413 });
   if (!request.url.endsWith('/post')) return undefined;
   return new Response(request.body, { status: 201, headers: { 'x-cookie': `${request.headers.get('cookie')}` } });
 }
@@ -98,6 +99,14 @@ test('requests carry their body, and the window’s key stays between browser an
     return [response.status, await response.text(), response.headers.get('x-cookie'), document.cookie];
   });
   expect(result).toEqual([201, 'words', 'null', '']);
+});
+
+test('an answer that comes before the end of an upload reaches the page', async () => {
+  const result = await page.evaluate(async () => {
+    const response = await fetch('/refused', { method: 'POST', body: new Uint8Array(1_000_000) });
+    return [response.status, await response.text()];
+  });
+  expect(result).toEqual([413, 'too large']);
 });
 
 test('a chosen file has a path, one made by the page has none', async () => {

@@ -115,6 +115,8 @@ export function isOurs(headers: Pick<IncomingHttpHeaders, 'cookie' | 'origin'>, 
 async function answer(handler: Handler, incoming: Incoming, outgoing: Outgoing): Promise<void> {
   const dropped = new AbortController();
   outgoing.on('close', () => dropped.abort());
+  // After an answer that came before the end of an upload, the browser waits until it may stop sending.
+  if ('stream' in incoming) incoming.stream.on('finish', () => incoming.complete || incoming.stream.close());
   try {
     const response = await handler(toRequest(incoming, dropped.signal));
     if (dropped.signal.aborted) return await response.body?.cancel();
