@@ -100,6 +100,7 @@ test('a delta for another version is refused', async () => {
   await publish([delta('1.8.0', '1.10.0', [], {}), full('1.10.0')]);
   const prepared = createUpdates({ version: '1.9.0', folder }).prepare(source({ maximumDeltas: 10 }));
   await expect(prepared).rejects.toThrow('for version 1.8.0');
+  expect((await readdir(base)).sort()).toEqual(['application', 'feed']);
 });
 
 test.each([

@@ -40,23 +40,29 @@ export function createUpdates({ version, folder }: { version: string; folder: st
       const full = releases.find(({ Type }) => Type === 'Full');
       if (!full || !isWanted(full.Version, version, source.allowDowngrade)) return null;
       await rm(next, { recursive: true, force: true });
-      const deltas = releases
-        .filter(({ Type }) => Type === 'Delta')
-        .sort((a, b) => compareVersions(a.Version, b.Version));
-      if (source.maximumDeltas > 0 && deltas.length > 0 && deltas.length <= source.maximumDeltas) {
-        // Copies share their blocks with the old files where the file system can do that.
-        await cp(folder, next, { recursive: true, mode: constants.COPYFILE_FICLONE });
-        let reached = version;
-        for (const delta of deltas) {
-          await applyDelta(join(source.folder, delta.FileName), next, reached);
-          reached = delta.Version;
+      try {
+        const deltas = releases
+          .filter(({ Type }) => Type === 'Delta')
+          .sort((a, b) => compareVersions(a.Version, b.Version));
+        if (source.maximumDeltas > 0 && deltas.length > 0 && deltas.length <= source.maximumDeltas) {
+          // Copies share their blocks with the old files where the file system can do that.
+          await cp(folder, next, { recursive: true, mode: constants.COPYFILE_FICLONE });
+          let reached = version;
+          for (const delta of deltas) {
+            await applyDelta(join(source.folder, delta.FileName), next, reached);
+            reached = delta.Version;
+          }
+        } else {
+          await unpack(join(source.folder, full.FileName), next);
         }
-      } else {
-        await unpack(join(source.folder, full.FileName), next);
+        const made = await versionOf(next);
+        if (made !== full.Version) throw new Error(`The update turned out as version ${made}`);
+        return { version: full.Version, folder: next } satisfies Prepared;
+      } catch (error) {
+        // What failed may have filled the disk.
+        await rm(next, { recursive: true, force: true });
+        throw error;
       }
-      const made = await versionOf(next);
-      if (made !== full.Version) throw new Error(`The update turned out as version ${made}`);
-      return { version: full.Version, folder: next } satisfies Prepared;
     },
     applyOnExit(_source, update, restart) {
       if (!('folder' in update) || update.folder !== next) throw new Error('This update was not prepared here');

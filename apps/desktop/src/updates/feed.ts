@@ -59,7 +59,7 @@ async function fetchPackage(folder: string, base: string, { FileName, SHA256, Si
   const path = join(folder, FileName);
   const hash = createHash('sha256');
   let size = 0;
-  // Packages are too large to hold: written piece by piece, and removed when they turn out wrong.
+  // Packages are too large to hold: written piece by piece.
   const file = await open(path, 'w');
   try {
     for await (const piece of await openFeedFile(base, FileName)) {
@@ -72,6 +72,5 @@ async function fetchPackage(folder: string, base: string, { FileName, SHA256, Si
     await file.close();
   }
   if (size === Size && hash.digest('hex') === SHA256.toLowerCase()) return;
-  await rm(path, { force: true });
   throw new Error(`Update package ${FileName} does not match the feed`);
 }

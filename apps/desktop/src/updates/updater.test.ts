@@ -221,6 +221,7 @@ test.each<[string, (feed: Feed) => Promise<unknown>, string]>([
   await change(set);
   await expect(set.updater.check()).rejects.toThrow(message);
   expect([set.updater.ready, set.onReady.mock.calls]).toEqual([undefined, []]);
+  expect(await readdir(join(set.userData, 'updates')).catch(() => [])).toEqual([]);
 });
 
 test('a manifest from before the last update is refused, also by the next run', async () => {

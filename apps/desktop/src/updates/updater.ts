@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { saveJson } from '@varnok/code-cli/shared/atomic-file';
 import type { Application, UpdateSource, Updates } from '../host/application-host';
@@ -72,10 +72,16 @@ export function createUpdater(options: UpdaterOptions): Updater {
     listed: readonly FeedEntry[],
     maximumDeltas: number,
   ): Promise<{ source: UpdateSource; update: object | null }> {
-    await prepareFeed(folder, { base, file: feed.file }, wanted, listed);
     const channel = feed.file.slice('releases.'.length, -'.json'.length);
     const source = { folder, channel, allowDowngrade: rollback, maximumDeltas };
-    return { source, update: await downloadInWorker(app, join(app.folder, 'programs/update-worker.js'), source) };
+    try {
+      await prepareFeed(folder, { base, file: feed.file }, wanted, listed);
+      return { source, update: await downloadInWorker(app, join(app.folder, 'programs/update-worker.js'), source) };
+    } catch (error) {
+      // Packages are large, and what failed may have filled the disk.
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    }
   }
 
   async function find(key: string): Promise<'current' | 'ready'> {
