@@ -1,8 +1,13 @@
-import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/code-cli/shared/test-folder';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createAttachments, safeFileName } from './attachments';
+
+vi.mock(import('node:fs/promises'), async (original) => {
+  const real = await original();
+  return { ...real, writeFile: vi.fn(real.writeFile) };
+});
 
 test.each([
   ['../../x', 'x'],
@@ -53,4 +58,14 @@ test.each([
   ['a.txt', new Uint8Array(100 * 1024 * 1024 + 1), 'Pasted files can be up to 100 MB.'],
 ])('%j is refused', async (name, bytes, message) => {
   await expect(createAttachments('/nowhere').saveAttachment(name, bytes)).rejects.toThrow(message);
+});
+
+test('nothing is left of a file that the disk had no room for', async () => {
+  const root = await testFolder();
+  vi.mocked(writeFile).mockImplementationOnce(async (file) => {
+    await appendFile(String(file), 'half');
+    throw new Error('No space left');
+  });
+  await expect(createAttachments(root).saveAttachment('a.txt', Buffer.from('whole'))).rejects.toThrow('No space left');
+  expect(await readdir(root)).toEqual([]);
 });

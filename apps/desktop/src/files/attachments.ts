@@ -21,10 +21,16 @@ export function createAttachments(root: string): Attachments {
         throw new Error('Pasted files can be up to 100 MB. Attach the file from its folder instead.');
       }
       const folder = join(root, randomUUID());
-      await mkdir(folder, { recursive: true, mode: 0o700 });
       const file = join(folder, safeFileName(name));
-      await writeFile(file, bytes, { mode: 0o600 });
-      return file;
+      try {
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        await writeFile(file, bytes, { mode: 0o600 });
+        return file;
+      } catch (error) {
+        // Half a file would keep a full disk full for a month.
+        await rm(folder, { recursive: true, force: true }).catch(() => {});
+        throw error;
+      }
     },
     async pruneAttachments() {
       const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
