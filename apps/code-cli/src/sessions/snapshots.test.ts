@@ -99,3 +99,15 @@ test('a file comes back where a folder has taken its place, and the folder where
   );
   expect(await read('config/main')).toBe('new');
 });
+
+test('changes that several commands tell of at the same time are taken back once', async () => {
+  await writeFile(file('a.txt'), '0');
+  for (const text of ['1', '2', '3']) await change('a.txt', text);
+  const [first, second, third] = changes;
+  const overlapping = [
+    [first, second],
+    [second, third],
+  ].flatMap(([from, to]) => (from && to ? [{ ...to, before: from.before, command: true as const }] : []));
+  await bringBack(store, folder, waysBack([...changes, ...overlapping]));
+  expect(await read('a.txt')).toBe('0');
+});

@@ -148,28 +148,22 @@ export interface Return {
  * someone else wrote into a file between two of them is no part of it.
  */
 export function waysBack(changes: readonly FileChange[]): Return[] {
-  const files = new Map<string, FileChange[]>();
+  const files = new Map<string, FileChange[][]>();
   for (const change of changes) {
-    const earlier = files.get(change.path) ?? [];
-    const last = earlier.at(-1);
-    files.set(change.path, earlier);
-    // That is how a change is withdrawn.
-    if (last && same(change.before, change.after) && same(last.before, change.before)) earlier.pop();
-    else earlier.push(change);
+    const runs = files.get(change.path) ?? [];
+    files.set(change.path, runs);
+    // Commands that ran side by side may each tell of the same changes.
+    const isKnown = (state: FileState) =>
+      runs.flat().some((each) => same(each.before, state) || same(each.after, state));
+    if (isKnown(change.before)) runs.at(-1)?.push(change);
+    else runs.push([change]);
   }
-  return [...files.values()].flatMap((all) => {
-    const runs: FileChange[][] = [];
-    for (const change of all) {
-      const run = runs.at(-1);
-      if (run && same(run.at(-1)?.after ?? null, change.before)) run.push(change);
-      else runs.push([change]);
-    }
-    return runs
+  return [...files.values()].flatMap((runs) =>
+    runs
       .reverse()
-      .flatMap((run) =>
-        combine(run).map(({ path, before, after, command }) => ({ path, from: after, to: before, command })),
-      );
-  });
+      .flatMap(combine)
+      .map(({ path, before, after, command }) => ({ path, from: after, to: before, command })),
+  );
 }
 
 /**
