@@ -184,3 +184,50 @@ test('a paragraph keeps a decoration drawn inside it, and the text after it', ()
   expect(drawn?.offsetWidth).toBe(6);
   expect(root.querySelector('p')?.textContent).toBe('after');
 });
+
+type Tree = readonly [id: string | null, ...children: Tree[]];
+
+const layerTree = (layer: LayerNode): Tree => [
+  layer.id,
+  ...(layer.kind === 'frame' ? layer.children.map(layerTree) : []),
+];
+
+/** The elements of layers; one without a name of its own, as a browser adds it to a table, counts as its content. */
+const drawnTree = (element: Element): Tree => [element.getAttribute('data-layer-id'), ...drawnIn(element)];
+const drawnIn = (element: Element): Tree[] =>
+  [...element.children].flatMap((child) => (child.hasAttribute('data-layer-id') ? [drawnTree(child)] : drawnIn(child)));
+
+const tagged = (tag: string, ...children: LayerNode[]) => box(tag, children, { tag });
+const cell = (id: string) => text(id, { tag: 'td' });
+const row = (...children: LayerNode[]) => tagged('tr', ...children);
+
+test.each<[string, LayerNode]>([
+  ['an icon that nobody can draw', tagged('div', icon('unknown'), text('after'))],
+  ['a link in a card that is a link', tagged('a', tagged('div', text('link', { tag: 'a' })), text('after'))],
+  ['a button in a button', tagged('button', text('inner', { tag: 'button' }), text('after', { tag: 'span' }))],
+  ['a heading in a heading', tagged('h1', text('h2', { tag: 'h2' }), text('after', { tag: 'span' }))],
+  ['a list item in a list item', tagged('ul', tagged('li', text('inner', { tag: 'li' }), text('after')))],
+  ['a list in a list', tagged('ul', tagged('li', tagged('ol', text('inner', { tag: 'li' }))))],
+  ['an empty cell', tagged('table', row(shape('empty', { tag: 'td' }), cell('full')))],
+  ['columns', tagged('table', tagged('colgroup', shape('col', { tag: 'col' })), tagged('tbody', row(cell('a'))))],
+  ['a group of rows', tagged('table', tagged('tbody', tagged('div', row(cell('a'))), text('row', { tag: 'tr' })))],
+  ['a cell outside of every table', tagged('div', cell('a'), row(cell('b')))],
+])('a browser leaves %s where it is', (_, layer) => {
+  const markup = serializeFrameToHtmlCss(documentWith([]), frame('f', [layer, text('last')]));
+  expect(drawnIn(draw(markup).lastElementChild ?? document.body)).toEqual([layerTree(layer), ['last']]);
+});
+
+test('cells keep their columns beside an empty one and in a group', () => {
+  const corner = row(shape('corner', { tag: 'th', style: { width: '40px', height: '10px' } }), cell('right'));
+  for (const rows of [[corner], [tagged('div', corner)]]) {
+    const table = tagged('table', tagged('tbody', ...rows));
+    const root = draw(serializePageLayerToHtmlCss(documentWith([]), table));
+    const [left, right] = ['corner', 'right'].map((id) => root.querySelector(`[data-layer-id=${id}]`));
+    expect(right?.getBoundingClientRect().left).toBeGreaterThanOrEqual(left?.getBoundingClientRect().right ?? 1e9);
+  }
+});
+
+test('code keeps the empty line that it begins with', () => {
+  const root = draw(serializePageLayerToHtmlCss(documentWith([]), text('code', { tag: 'pre', content: '\n\na' })));
+  expect(root.querySelector('pre')?.textContent).toBe('\n\na');
+});

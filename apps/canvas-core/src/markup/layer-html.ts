@@ -16,6 +16,7 @@ import {
   resolveLineRenderProps,
 } from './css-declarations';
 import { serializePseudoCssForLayers, serializeTokensToCss } from './document-css';
+import { type Around, displayOf, fits, isTablePart } from './fitting-elements';
 import { DEFAULT_ICON_SIZE, iconBox, type ResolveIconSvg } from './icon-tags';
 import { drawablePrimitives, elementName, escapeHtml, isSafeCssValue, isSafeDeclaration } from './safe-markup';
 
@@ -36,7 +37,7 @@ export function serializeFrameToHtmlCss(doc: CanvasDocument, frame: CanvasFrame,
     style: inlineStyle(frameCssDeclarations(frame)),
   });
   return {
-    html: `<div${attributes}>${layersHtml(frame.children, options, false)}</div>`,
+    html: `<div${attributes}>${layersHtml(frame.children, options, ['div'])}</div>`,
     css: cssOf(doc, frame.children),
   };
 }
@@ -57,51 +58,59 @@ export function stripPageRootPosition(layer: LayerNode): LayerNode {
 }
 
 export function serializeLayerToHtml(layer: LayerNode, options?: MarkupOptions): string {
-  return layerHtml(layer, options, false);
+  return layerHtml(layer, options, []);
 }
 
 function cssOf(doc: CanvasDocument, layers: readonly LayerNode[]): string {
   return [serializeTokensToCss(doc), serializePseudoCssForLayers(layers)].filter(Boolean).join('\n');
 }
 
-function layersHtml(layers: readonly LayerNode[], options: MarkupOptions | undefined, inParagraph: boolean): string {
+function layersHtml(layers: readonly LayerNode[], options: MarkupOptions | undefined, around: Around): string {
   let html = '';
-  for (const layer of layers) html += layerHtml(layer, options, inParagraph);
+  for (const layer of layers) html += layerHtml(layer, options, around);
   return html;
 }
 
-function layerHtml(layer: LayerNode, options: MarkupOptions | undefined, inParagraph: boolean): string {
+function layerHtml(layer: LayerNode, options: MarkupOptions | undefined, around: Around): string {
   switch (layer.kind) {
     case 'text':
-      return boxHtml(layer, elementName(layer.tag, 'p'), inParagraph, escapeHtml(layer.content));
+      return boxHtml(layer, elementName(layer.tag, 'p'), around, (inside) => textHtml(layer.content, inside));
     case 'shape':
       if (layer.tag === 'br') return `<br${ownAttributes(layer)} />`;
       if (layer.shape === 'line' && layer.tag === 'hr') return `<hr${ownAttributes(layer)} />`;
-      return boxHtml(layer, 'div', inParagraph, isDrawnLine(layer) ? lineSvg(layer) : '');
+      return boxHtml(layer, shapeElement(layer, around), around, () => (isDrawnLine(layer) ? lineSvg(layer) : ''));
     case 'icon':
       return iconHtml(layer, options?.resolveIconSvg);
     case 'path':
       return pathHtml(layer);
     case 'image':
       return `<img${ownAttributes(layer, { 'data-asset-id': layer.assetId, alt: layer.alt ?? '' })} />`;
-    case 'frame': {
-      const name = elementName(layer.tag, 'div');
-      const children = layersHtml(layer.children, options, inParagraph || name.toLowerCase() === 'p');
-      return boxHtml(layer, name, inParagraph, children);
-    }
+    case 'frame':
+      return boxHtml(layer, elementName(layer.tag, 'div'), around, (inside) =>
+        layersHtml(layer.children, options, inside),
+      );
   }
 }
 
-/** Elements that end a paragraph instead of standing in it. */
-const PARAGRAPH_ENDS =
-  /^(?:address|article|aside|blockquote|center|d[dlt]|details|dialog|div|fieldset|fig(?:caption|ure)|footer|h[1-6]|header|hgroup|li|main|menu|nav|[ou]l|p|pre|search|section|summary|table)$/i;
+/** A browser passes over the first line end in such an element. */
+function textHtml(content: string, inside: Around): string {
+  return (content.startsWith('\n') && inside.at(-1) === 'pre' ? '\n' : '') + escapeHtml(content);
+}
 
-/** In a paragraph such an element is a span that behaves like a block, or its layer would leave its container. */
-function boxHtml(layer: LayerNode, name: string, inParagraph: boolean, content: string): string {
-  if (!inParagraph || !PARAGRAPH_ENDS.test(name)) return `<${name}${ownAttributes(layer)}>${content}</${name}>`;
+/** An empty cell stays one, or the other cells of its row would move up. */
+function shapeElement({ tag = '' }: ShapeLayerNode, around: Around): string {
+  return isTablePart(tag.toLowerCase(), around) ? tag : 'div';
+}
+
+/** Where its own element wouldn't stay, a layer is a span that behaves like it, or the layer would leave its container. */
+function boxHtml(layer: LayerNode, name: string, around: Around, content: (inside: Around) => string): string {
+  const written = name.toLowerCase();
+  if (fits(layer, written, around)) {
+    return `<${name}${ownAttributes(layer)}>${content([...around, written])}</${name}>`;
+  }
   const declarations = layerCssDeclarations(layer);
-  if (!declarations.some(([property]) => property === 'display')) declarations.push(['display', 'block']);
-  return `<span${ownAttributes(layer, {}, declarations)}>${content}</span>`;
+  if (!declarations.some(([property]) => property === 'display')) declarations.push(['display', displayOf(written)]);
+  return `<span${ownAttributes(layer, {}, declarations)}>${content([...around, 'span'])}</span>`;
 }
 
 const LINE_STYLE = 'display: block; width: 100%; height: 100%; overflow: visible';
@@ -124,7 +133,8 @@ function iconHtml(layer: IconLayerNode, resolveIconSvg: ResolveIconSvg | undefin
   const name = `${catalog}:${iconName}`;
   const svg = resolveIconSvg?.(catalog, iconName, size, strokeWidth);
   if (!svg) {
-    return `<icon${ownAttributes(layer, { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined })} />`;
+    // With an end tag: a browser would put all that follows an icon element into it.
+    return `<icon${ownAttributes(layer, { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined })}></icon>`;
   }
   const style = [
     inlineStyle(layerCssDeclarations(layer)),
