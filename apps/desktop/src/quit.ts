@@ -15,8 +15,8 @@ export interface QuitOptions {
     handOver: (restart: boolean) => Promise<void>;
   };
   log: (line: string) => void;
-  /** Ends what runs beside the window; nothing of it is awaited. */
-  close: () => void;
+  /** Ends what runs beside the window; completes when the process may go. */
+  close: () => Promise<unknown>;
 }
 
 export interface Quit {
@@ -64,7 +64,7 @@ export function createQuit({ app, shell, question, saved, update, log, close }: 
       void handOver();
     }
   });
-  app.onWillQuit(close);
+  app.onWillQuit(({ finish }) => finish(close()));
 
   return {
     restartToUpdate() {

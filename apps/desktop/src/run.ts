@@ -93,7 +93,8 @@ export async function run(host: ApplicationHost, environment: Environment, shell
       tray?.close();
       appshots.close();
       void core.close();
-      void code.close();
+      // One that hangs has to be killed by us, or it would go on for ever.
+      return code.close();
     },
   });
 

@@ -41,7 +41,8 @@ export interface Application {
   /** macOS. */
   readonly onActivate: Listen;
   readonly onBeforeQuit: Listen<Cancelable>;
-  readonly onWillQuit: Listen;
+  /** The process goes once the work handed over has ended; another start needn't wait for that. */
+  readonly onWillQuit: Listen<{ finish(work: Promise<unknown>): void }>;
   quit(): void;
   setDefaultHandler(scheme: string, on: boolean): Promise<void>;
   opensAtLogin(): Promise<boolean>;

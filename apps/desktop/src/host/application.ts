@@ -22,17 +22,19 @@ export function createApplication({ options, startable, start, window, end }: Ap
   const { packaged, version, folder, resources, userData, exit = (code) => process.exit(code) } = options;
   const secondInstance = signal<{ argv: readonly string[] }>();
   const beforeQuit = signal<Cancelable>();
-  const willQuit = signal();
+  const willQuit = signal<{ finish(work: Promise<unknown>): void }>();
   let lock: Lock | undefined;
   let leaving = false;
   let becomeReady = () => undefined as void;
   const ready = new Promise<void>((resolve) => (becomeReady = resolve));
 
   async function leave(): Promise<void> {
-    willQuit.emit();
+    const last: Promise<unknown>[] = [];
+    willQuit.emit({ finish: (work) => last.push(work) });
     await end().catch(console.error);
     for (const name of SIGNALS) process.off(name, interrupted);
     lock?.release();
+    await Promise.allSettled(last);
     exit(0);
   }
   function quit(): void {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { MainWindow } from './application-host';
+import { type Lock, takeLock } from './single-instance';
 import { openTestWindow, TEST_WINDOW, type TestWindow } from './test-window';
 
 const open: TestWindow[] = [];
@@ -26,7 +27,7 @@ async function browserOf({ folder }: TestWindow): Promise<number> {
 const heard = (event: MainWindow['onClosed']) => new Promise<void>((resolve) => event(resolve));
 
 test('quitting asks, closes the window and ends; each attempt runs the whole way', async () => {
-  const { host, main, exited } = await start();
+  const { host, main, exited, folder } = await start();
   const steps: string[] = [];
   let refused = true;
   host.app.onBeforeQuit((attempt) => {
@@ -39,12 +40,22 @@ test('quitting asks, closes the window and ends; each attempt runs the whole way
     // As the shell does when its last window has closed.
     host.app.quit();
   });
-  host.app.onWillQuit(() => steps.push('will'));
+  host.app.onWillQuit(({ finish }) => {
+    steps.push('will');
+    finish(startNext());
+  });
+  /** What is left to finish holds up the end of the process, but no other start. */
+  async function startNext() {
+    let lock: Lock | undefined;
+    while (!lock) lock = await takeLock(join(folder, 'data'), [], () => {});
+    lock.release();
+    steps.push('next');
+  }
   host.app.quit();
   refused = false;
   host.app.quit();
   expect(await exited).toBe(0);
-  expect(steps).toEqual(['before', 'before', 'close', 'closed', 'will']);
+  expect(steps).toEqual(['before', 'before', 'close', 'closed', 'will', 'next']);
 });
 
 test('a window that refuses to close keeps the application', async () => {

@@ -119,7 +119,7 @@ async function open(situation: Situation = {}) {
       handOver: async (restart) => void done.push(restart ? 'update and restart' : 'update'),
     },
     log: () => {},
-    close: () => {},
+    close: async () => {},
   });
   await windows.open();
   done.length = 0;
