@@ -231,3 +231,12 @@ test('code keeps the empty line that it begins with', () => {
   const root = draw(serializePageLayerToHtmlCss(documentWith([]), text('code', { tag: 'pre', content: '\n\na' })));
   expect(root.querySelector('pre')?.textContent).toBe('\n\na');
 });
+
+test('variables may have names in every script', () => {
+  const doc = documentWith([]);
+  const tokens = { ...doc.tokens, colors: { 主色: 'rgb(1, 2, 3)' }, spacing: { größe: '30px' } };
+  const inner = shape('inner', { style: { fill: 'var(--cv-color-主色)', width: 'var(--_ширина)' } });
+  const outer = box('outer', [inner], { style: { extraCss: { '--_ширина': 'var(--cv-space-größe)' } } });
+  const drawn = draw(serializePageLayerToHtmlCss({ ...doc, tokens }, outer)).querySelector('[data-layer-id=inner]');
+  expect(drawn && getComputedStyle(drawn)).toMatchObject({ backgroundColor: 'rgb(1, 2, 3)', width: '30px' });
+});

@@ -67,13 +67,16 @@ function readPrimitive(value: unknown): PathPrimitive | undefined {
 /** The pseudo-elements that a layer may have rules for. */
 export const PSEUDO_ELEMENTS: readonly string[] = ['::first-letter', '::first-line'];
 
-const PROPERTY_NAME = /^-{0,2}[a-z][\w-]*$/i;
+/** Names that people give themselves, those of variables, are in every script. */
+const OWN_NAME = /^[\w\u{80}-\u{10ffff}-]+$/u;
+const PROPERTY_NAME = /^-?[a-z][\w-]*$/i;
 /** The animation properties that agents' CSS must not have either. */
 const ANIMATION = /^animation(?:-name)?$/i;
 
 /** Whether a declaration stays inside its rule and its layer's container, and loads nothing from the network. */
 export function isSafeDeclaration(property: string, value: string): boolean {
-  if (!PROPERTY_NAME.test(property) || ANIMATION.test(property) || !isSafeCssValue(value)) return false;
+  const isNamed = property.startsWith('--') ? OWN_NAME.test(property) : PROPERTY_NAME.test(property);
+  if (!isNamed || ANIMATION.test(property) || !isSafeCssValue(value)) return false;
   // Without escapes, so that "fixed" has one spelling.
   return property.toLowerCase() !== 'position' || /^(?!.*fixed)[^\\]*$/is.test(value);
 }
@@ -128,5 +131,5 @@ export function cssString(text: string): string {
 }
 
 export function isTokenName(name: string): boolean {
-  return /^[\w-]+$/.test(name);
+  return OWN_NAME.test(name);
 }
