@@ -26,7 +26,12 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   members.sort((a, b) => placeOf(a) - placeOf(b));
 
   const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
-  const boxes = members.map((member) => measured(member) ?? getLayerNumericBounds(member.layer));
+  const boxes = members.map((member) => {
+    const box = measured(member) ?? getLayerNumericBounds(member.layer);
+    // What is measured includes margins and transforms, which the layer keeps.
+    const { x, y, left, top } = member.layer.style ?? {};
+    return { ...box, x: parsePx(x) ?? parsePx(left) ?? box.x, y: parsePx(y) ?? parsePx(top) ?? box.y };
+  });
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
   const area = freelyPlaced ? unionOf(boxes) : undefined;
   const children = members.map((member, at): LayerNode => {
