@@ -21,6 +21,14 @@ test.each<[string, LayerNode, string]>([
     'z-index: 0; opacity: 0',
   ],
   [
+    'numbers of pixels',
+    box('a', [], {
+      layout: { gap: 12, padding: 0 },
+      style: { width: 320, right: 8, radius: 4, margin: 0, flexShrink: 0 },
+    }),
+    'gap: 12px; padding: 0px; width: 320px; right: 8px; border-radius: 4px; margin: 0px; flex-shrink: 0',
+  ],
+  [
     'a stroke inside',
     shape('a', { style: { stroke, shadow: '0 1px red' } }),
     'border: 0; box-shadow: inset 0 0 0 2px red, 0 1px red',

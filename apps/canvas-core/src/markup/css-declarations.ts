@@ -197,10 +197,10 @@ export function resolveLineRenderProps({ line, style = {} }: ShapeLayerNode): {
 
 function styleDeclarations(style: FieldMap): Declaration[] {
   const list = fields(style, SIZE);
-  present(list, 'left', pixels(style.x) ?? style.left);
-  present(list, 'top', pixels(style.y) ?? style.top);
-  present(list, 'right', style.right);
-  present(list, 'bottom', style.bottom);
+  present(list, 'left', pixels(style.x) ?? pixels(style.left));
+  present(list, 'top', pixels(style.y) ?? pixels(style.top));
+  present(list, 'right', pixels(style.right));
+  present(list, 'bottom', pixels(style.bottom));
   present(list, 'z-index', style.zIndex);
   list.push(...fields(style, FILL), ...renderStrokeAndShadowDecls(style), ...fields(style, EDGES));
   present(list, 'opacity', style.opacity);
@@ -224,10 +224,15 @@ function fields(map: FieldMap | undefined, known: readonly Field[]): Declaration
   if (!map) return list;
   for (const [field, property] of known) {
     const value = map[field];
-    if (isSet(value)) list.push([property, text(value)]);
+    if (typeof value === 'number' && LENGTH.test(property)) list.push([property, `${value}px`]);
+    else if (isSet(value) || (value === 0 && property === 'flex-shrink')) list.push([property, text(value)]);
   }
   return list;
 }
+
+/** Properties that take no number without a unit; agents mean pixels, and 0 where an element has a margin by default. */
+const LENGTH =
+  /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|letter-spacing)$/;
 
 function finished(list: Declaration[], visible: boolean | undefined): Declaration[] {
   const safe = list.filter(([property, value]) => isSafeDeclaration(property, value));
