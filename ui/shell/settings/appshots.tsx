@@ -35,7 +35,7 @@ export function AppshotSettings() {
   const { state } = prefs.appshots;
   const supported = state !== 'unsupported';
   const off = !supported || !appshots.enabled;
-  const set = (partial: Partial<Appshots>) => change({ appshots: { ...appshots, ...partial } });
+  const set = (partial: Partial<Appshots>) => change({ appshots: partial });
   const retry = () => apply(async () => ({ appshots: await desktop.appshots.retry() }));
   return (
     <>

@@ -45,7 +45,23 @@ test('a switch stores its value and shows what is stored', async () => {
   await show(<NotificationSettings />);
   await toggle('Response ready').click();
   await expect.element(toggle('Response ready')).not.toBeChecked();
-  expect(changes).toEqual([{ notifications: { ...defaultPreferences().notifications, chat: false } }]);
+  expect(changes).toEqual([{ notifications: { chat: false } }]);
+});
+
+test('two switches pressed one right after the other both count', async () => {
+  const { set } = bridge.prefs;
+  let save = () => {};
+  const saved = new Promise<void>((resolve) => {
+    save = resolve;
+  });
+  // A slow disk: the page learns of both only later.
+  bridge.prefs.set = (change) => saved.then(() => set(change));
+  await show(<NotificationSettings />);
+  await toggle('Task finished').click();
+  await toggle('Response ready').click();
+  save();
+  await expect.element(toggle('Response ready')).not.toBeChecked();
+  await expect.element(toggle('Task finished')).not.toBeChecked();
 });
 
 test('a change that can’t be saved says why, and the controls show what holds', async () => {

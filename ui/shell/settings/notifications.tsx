@@ -37,7 +37,7 @@ export function NotificationSettings() {
               <SettingsSwitch
                 on={notifications[field]}
                 label={title}
-                change={(on) => change({ notifications: { ...notifications, [field]: on } })}
+                change={(on) => change({ notifications: { [field]: on } })}
               />
             </SettingsRow>
           ))}
