@@ -36,6 +36,11 @@ test.each<[string, LayerPatch, object]>([
     { background: 'linear-gradient(red, blue)' },
   ],
   [
+    'another gradient takes its place',
+    { layerId: 'gradient', setStyle: { fill: 'linear-gradient(red, green)' } },
+    { background: 'linear-gradient(red, green)' },
+  ],
+  [
     'a frame has whole pixels',
     { layerId: 'plain', resize: { width: '120.6px', height: 'auto' } },
     { width: 121, height: 300 },

@@ -21,6 +21,7 @@ import type {
   LineGeometry,
   PathPrimitive,
 } from '../document/types';
+import { isPicture } from '../markup/css-declarations';
 import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
 import { layerName } from './new-layers';
@@ -128,9 +129,10 @@ function planFrameEdit(draft: Draft, { page, frame }: FrameLocation, patch: Laye
     if (size !== null && size >= 1) set(side, Math.round(size));
   }
   setFields(set, 'style', patch.setStyle);
-  // A plain background follows the fill; a gradient or picture is a choice of its own.
-  if (patch.setStyle && 'fill' in patch.setStyle && frame.background && !/gradient\(|url\(/i.test(frame.background)) {
-    set('background', textOf(patch.setStyle.fill));
+  if (patch.setStyle && 'fill' in patch.setStyle && frame.background) {
+    const fill = textOf(patch.setStyle.fill);
+    // A plain background follows the fill; a gradient or picture is a choice of its own, which only another one replaces.
+    if (!isPicture(frame.background) || isPicture(fill ?? '')) set('background', fill);
   }
   setFields(set, 'typography', patch.setTypography);
   setFields(set, 'layout', patch.setLayout);

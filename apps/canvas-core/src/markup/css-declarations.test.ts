@@ -29,6 +29,11 @@ test.each<[string, LayerNode, string]>([
     'gap: 12px; padding: 0px; width: 320px; right: 8px; border-radius: 4px; margin: 0px; flex-shrink: 0',
   ],
   [
+    'a gradient as fill',
+    shape('a', { style: { fill: 'linear-gradient(red, blue)' } }),
+    'background-image: linear-gradient(red, blue)',
+  ],
+  [
     'a stroke inside',
     shape('a', { style: { stroke, shadow: '0 1px red' } }),
     'border: 0; box-shadow: inset 0 0 0 2px red, 0 1px red',

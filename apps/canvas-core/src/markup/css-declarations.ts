@@ -46,10 +46,10 @@ const SIZE: readonly Field[] = [
   ['inset', 'inset'],
 ];
 
-const FILL: readonly Field[] = [
-  ['fill', 'background-color'],
-  ['gradient', 'background-image'],
-];
+/** Whether a background is drawn as a picture; as a colour it would be passed over. */
+export function isPicture(background: string): boolean {
+  return /gradient\(|url\(/i.test(background);
+}
 
 const EDGES: readonly Field[] = [
   ['borderTop', 'border-top'],
@@ -202,7 +202,14 @@ function styleDeclarations(style: FieldMap): Declaration[] {
   present(list, 'right', pixels(style.right));
   present(list, 'bottom', pixels(style.bottom));
   present(list, 'z-index', style.zIndex);
-  list.push(...fields(style, FILL), ...renderStrokeAndShadowDecls(style), ...fields(style, EDGES));
+  const fill = isPicture(text(style.fill)) ? 'background-image' : 'background-color';
+  list.push(
+    ...fields(style, [
+      ['fill', fill],
+      ['gradient', 'background-image'],
+    ]),
+  );
+  list.push(...renderStrokeAndShadowDecls(style), ...fields(style, EDGES));
   present(list, 'opacity', style.opacity);
   list.push(...fields(style, FLOW));
   for (const [property, value] of Object.entries(isRecord(style.extraCss) ? style.extraCss : {})) {
