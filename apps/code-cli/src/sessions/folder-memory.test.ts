@@ -53,11 +53,11 @@ test('a command can be undone in a project opened through a link, and after a ki
   execFileSync('git', ['init', '-q'], { cwd: folder });
   const project = join(links, 'project');
   await symlink(folder, project);
-  await writeFile(join(folder, 'a.txt'), 'old');
+  await writeFile(join(folder, 'a.txt'), 'old', { mode: 0o600 });
   for (const text of ['new', 'newer']) {
     const compare = await rememberFolder(cache, project);
     await writeFile(join(folder, 'a.txt'), text);
-    expect((await compare?.())?.map(({ path }) => path)).toEqual([join(folder, 'a.txt')]);
+    expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.txt'), before: { mode: 0o600 } }]);
     const [store = ''] = await readdir(join(cache, 'checkpoints'));
     await writeFile(join(cache, 'checkpoints', store, 'index.lock'), '');
   }

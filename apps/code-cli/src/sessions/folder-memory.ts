@@ -12,7 +12,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { devNull } from 'node:os';
-import { join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { errorCode } from '../shared/error-code';
 import { inGroups } from '../shared/in-groups';
 import { createSerialQueue } from '../shared/serial-queue';
@@ -85,7 +85,7 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
     compare &&
     (async () => {
       const changed = await queue.run(store, compare);
-      const kept = changed.map(async (file) => ((await isKept(file, from)) ? [file] : []));
+      const kept = changed.map(async (file) => ((await isKept(file, from, changed)) ? [file] : []));
       return (await Promise.all(kept)).flat();
     })
   );
@@ -94,11 +94,16 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
 
-async function isKept({ path, before }: ChangedFile, from: number): Promise<boolean> {
+async function isKept({ path, before }: ChangedFile, from: number, changed: readonly ChangedFile[]): Promise<boolean> {
   const stats = await lstat(path).catch(() => undefined);
   if (stats && stats.size > MAX_GROWN_BYTES) return false;
   // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
-  return before !== null || (stats !== undefined && stats.ctimeMs >= from);
+  if (before || !stats) return before !== null;
+  if (stats.ctimeMs >= from) return true;
+  // Files keep their times when their folder is moved.
+  const old = changed.filter((other) => other.before && basename(other.path) === basename(path));
+  const now = old.length > 0 ? await readContent(path) : undefined;
+  return now ? old.some((other) => other.before?.content.equals(now.content)) : false;
 }
 
 /** Larger files are left out: copying them would hold up every command. */
@@ -163,13 +168,16 @@ async function rememberRepository(store: string, repository: Repository, directo
       const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
       // A repository inside this one has a history of its own.
       if (mode === '160000' || now === '160000') continue;
-      const old = Number.parseInt(mode, 8);
-      const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
       const name = rows[row + 1] ?? '';
       // Not in UTF-8: another file would be made in its place.
       if (name.includes('\ufffd')) continue;
       const path = join(top, name);
-      changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : old & 0o777 } : null });
+      const old = Number.parseInt(mode, 8);
+      const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
+      // Git knows only whether a file runs; the file itself still tells who may read it.
+      const stats = mode === now ? await lstat(path).catch(() => undefined) : undefined;
+      const permissions = (stats?.mode ?? old) & 0o777;
+      changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : permissions } : null });
     }
     return changed;
   };

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -18,14 +19,17 @@ beforeEach(async () => {
 const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
 
-/** An agent's change of a file, with its checkpoint. */
-async function change(name: string, content: string | Buffer | null): Promise<void> {
+function checkpointsIn(store: string) {
   const keep = ({ ...each }: SessionChange) => ('file' in each ? changes.push(each.file) : 0);
   const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  return createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+}
+
+/** An agent's change of a file, with its checkpoint. */
+async function change(name: string, content: string | Buffer | null): Promise<void> {
   const before = (await readContent(file(name))) ?? null;
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
-  await checkpoints.of(file(name), before, bytes && { content: bytes, mode: before?.mode ?? 0o644 });
+  await checkpointsIn(store).of(file(name), before, bytes && { content: bytes, mode: before?.mode ?? 0o644 });
   if (content === null) await rm(file(name));
   else await writeFile(file(name), content);
 }
@@ -98,6 +102,27 @@ test('a file comes back where a folder has taken its place, and the folder where
     done.map(({ path, from, to }) => ({ path, from: to, to: from })),
   );
   expect(await read('config/main')).toBe('new');
+});
+
+test.each([
+  ['renamed', 'mv old new'],
+  ['replaced by a link', 'rm -r old; ln -s other old'],
+  ['filled', 'mkdir -p old/more/yet; echo > old/more/yet/c.txt'],
+])('a folder that a command %s is as it was, and goes again', async (_, command) => {
+  const run = (line: string) => execFileSync('sh', ['-c', line], { cwd: folder, encoding: 'utf8' });
+  const state = () => run('find . -path ./.git -prune -o -print | sort');
+  run('git init -q; mkdir old other; echo a > old/a.txt; echo a > other/a.txt; echo b > old/b.txt');
+  const before = state();
+  const outside = await testFolder();
+  const done = await checkpointsIn(outside).aroundCommand();
+  run(command);
+  await done();
+  const after = state();
+  const moves = await bringBack(outside, folder, waysBack(changes));
+  expect(state()).toBe(before);
+  const forward = moves.map(({ path, from, to }) => ({ path, from: to, to: from }));
+  await bringBack(outside, folder, forward);
+  expect(state()).toBe(after);
 });
 
 test('changes that several commands tell of at the same time are taken back once', async () => {

@@ -1,10 +1,11 @@
-import { chmod, lstat, mkdir, readdir, readFile, rm, rmdir, symlink } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { writeFileAtomically } from '../shared/atomic-file';
+import { errorCode } from '../shared/error-code';
 import { inGroups } from '../shared/in-groups';
-import { isText, shownPath } from '../tools/file-access';
+import { isInside, isText, shownPath } from '../tools/file-access';
 import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
 import { mergeChange, unifiedDiff } from './line-diff';
 import type { FileChange, FileState, Session, StepBack } from './session';
@@ -19,8 +20,11 @@ async function keepState(store: string, file: FileContent | null): Promise<FileS
   return file && { hash: await keepContent(store, file.content), mode: file.mode };
 }
 
-/** What lies at the path now, kept. */
-async function currentState(store: string, path: string): Promise<FileState> {
+/** What lies at the path now, kept. What lies behind a link is elsewhere, when that link is one of the `others` that changed. */
+async function currentState(store: string, path: string, others: ReadonlySet<string>): Promise<FileState> {
+  for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder)) {
+    if (others.has(folder) && (await readContent(folder))?.mode === LINK) return null;
+  }
   return keepState(store, (await readContent(path)) ?? null);
 }
 
@@ -84,8 +88,9 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       return async () => {
         try {
           const changed = (await compare?.().catch(() => [])) ?? [];
+          const paths = new Set(changed.map(({ path }) => path));
           for (const { path, before } of changed) {
-            const [old, after] = [await keepState(store, before), await currentState(store, path)];
+            const [old, after] = [await keepState(store, before), await currentState(store, path, paths)];
             session.keep({ file: { turn, path, before: old, after, command: true } });
           }
           return changed.map(({ path }) => shownPath(session.directory, path));
@@ -180,9 +185,10 @@ export async function bringBack(
 ): Promise<StepBack['files']> {
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
+  const paths = new Set(goals.keys());
   for (const { path, from, to, command } of files) {
     const plan = plans.get(path);
-    const now = plan ? plan.to : await currentState(store, path);
+    const now = plan ? plan.to : await currentState(store, path, paths);
     if (same(now, to) || same(now, goals.get(path) ?? null)) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
@@ -206,6 +212,8 @@ export async function bringBack(
     for (const { path, from } of done.reverse()) await place(store, path, from).catch(() => {});
     throw new Error(`The files couldn’t be restored: ${messageOf(error)}`);
   }
+  const root = await realpath(directory).catch(() => directory);
+  for (const { path, to } of moves) if (!to) await removeEmptyAbove(path, root);
   return moves;
 }
 
@@ -232,6 +240,17 @@ async function place(store: string, path: string, state: FileState): Promise<voi
   await mkdir(dirname(path), { recursive: true });
   await rm(path, { force: true });
   await symlink(content.toString('utf8'), path);
+}
+
+/** Folders go with their last file, as Git does it. */
+async function removeEmptyAbove(path: string, root: string): Promise<void> {
+  for (let folder = dirname(path); folder !== root && isInside(root, folder); folder = dirname(folder)) {
+    const gone = await rmdir(folder).then(
+      () => true,
+      (error: unknown) => errorCode(error) === 'ENOENT',
+    );
+    if (!gone) return;
+  }
 }
 
 /** Removes a folder in which no files are left. Fails when there are some. */
