@@ -66,7 +66,10 @@ export function createApplication({ options, startable, start, window, end }: Ap
     ready,
     async takeLock() {
       if (!startable) return false;
-      lock = await takeLock(userData, process.argv, (argv) => secondInstance.emit({ argv }));
+      lock = await takeLock(userData, process.argv, (argv) => {
+        if (!leaving) secondInstance.emit({ argv });
+        return !leaving;
+      });
       if (!lock) return false;
       performance.mark('varnok:lock');
       for (const name of SIGNALS) process.on(name, interrupted);

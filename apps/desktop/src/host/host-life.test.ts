@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { MainWindow } from './application-host';
-import { type Lock, takeLock } from './single-instance';
+import { takeLock } from './single-instance';
 import { openTestWindow, TEST_WINDOW, type TestWindow } from './test-window';
 
 const open: TestWindow[] = [];
@@ -44,12 +44,11 @@ test('quitting asks, closes the window and ends; each attempt runs the whole way
     steps.push('will');
     finish(startNext());
   });
-  /** What is left to finish holds up the end of the process, but no other start. */
+  /** Another start gets the place, and needn't wait until this process is gone. */
   async function startNext() {
-    let lock: Lock | undefined;
-    while (!lock) lock = await takeLock(join(folder, 'data'), [], () => {});
-    lock.release();
-    steps.push('next');
+    const lock = await takeLock(join(folder, 'data'), [], () => true);
+    steps.push(lock ? 'next' : 'lost');
+    lock?.release();
   }
   host.app.quit();
   refused = false;

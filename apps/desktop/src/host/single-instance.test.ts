@@ -11,7 +11,7 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 test('of many starts at once one gets the lock and the arguments of all others', async () => {
-  const arrived = vi.fn();
+  const arrived = vi.fn((_argv: readonly string[]) => true);
   const starts = Array.from({ length: 8 }, (_, index) => takeLock(folder, [`start ${index}`], arrived));
   const locks = (await Promise.all(starts)).flatMap((lock, index) => (lock ? [{ lock, index }] : []));
   expect(locks).toHaveLength(1);
@@ -22,12 +22,12 @@ test('of many starts at once one gets the lock and the arguments of all others',
 
 test('a released lock is free, whatever its holder left behind; other folders have their own', async () => {
   await writeFile(join(folder, 'instance-key'), 'old');
-  const first = await takeLock(folder, [], vi.fn());
-  const elsewhere = await takeLock(join(folder, 'other'), [], vi.fn());
+  const first = await takeLock(folder, [], () => true);
+  const elsewhere = await takeLock(join(folder, 'other'), [], () => true);
   expect([first, elsewhere]).not.toContain(undefined);
   first?.release();
   elsewhere?.release();
-  const second = await takeLock(folder, [], vi.fn());
+  const second = await takeLock(folder, [], () => true);
   expect(second).toBeDefined();
   second?.release();
 });

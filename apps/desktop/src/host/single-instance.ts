@@ -16,7 +16,8 @@ export interface Lock {
 
 /**
  * Makes this the only instance of a user-data folder. Otherwise the one that is hands
- * `argv` to its own `arrived`, and there is no lock.
+ * `argv` to its own `arrived`, and there is no lock. One that is ending answers false
+ * there, and its place is waited for.
  *
  * The lock is a socket name, which the system frees when its holder dies. Any local user
  * can connect to such a name, so arguments count only together with a key that lies in
@@ -25,7 +26,7 @@ export interface Lock {
 export async function takeLock(
   folder: string,
   argv: readonly string[],
-  arrived: (argv: readonly string[]) => void,
+  arrived: (argv: readonly string[]) => boolean,
 ): Promise<Lock | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const keyFile = join(folder, 'instance-key');
@@ -73,7 +74,7 @@ function reachable(name: string): Promise<boolean> {
   });
 }
 
-function receive(socket: Socket, key: string, arrived: (argv: readonly string[]) => void): void {
+function receive(socket: Socket, key: string, arrived: (argv: readonly string[]) => boolean): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('error', () => socket.destroy());
@@ -83,8 +84,7 @@ function receive(socket: Socket, key: string, arrived: (argv: readonly string[])
     if (text.length > 4_000_000) socket.destroy();
     if (!text.endsWith('\n')) return;
     const argv = readHandOver(text, key);
-    socket.end(argv ? ACCEPTED : '');
-    if (argv) arrived(argv);
+    socket.end(argv && arrived(argv) ? ACCEPTED : '');
   });
 }
 
