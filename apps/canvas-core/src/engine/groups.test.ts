@@ -63,6 +63,15 @@ test('layers that are turned or have a margin are seen elsewhere than they lie, 
   ]);
 });
 
+test('layers that share a row are grouped as a row with their share of it', () => {
+  const layout = { display: 'flex', justify: 'space-between', align: 'center', gap: '8px' };
+  const cards = ['a', 'b', 'c'].map((id) => text(id, { style: { flex: '1 1 0%' } }));
+  const engine = engineWith([box('row', cards, { layout })], []);
+  const { group } = engine.groupLayers({ ids: ['a', 'b'] }, user).data;
+  expect(group.style).toEqual({ position: 'relative', flex: '2 1 0%' });
+  expect(group.layout).toEqual({ display: 'flex', align: 'center', gap: '8px' });
+});
+
 test.each([
   [[], 'At least one layer is required to group.'],
   [['a', 'frm_a'], 'Only layers (not top-level artboard frames) can be grouped.'],

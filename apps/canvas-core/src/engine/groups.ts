@@ -5,7 +5,7 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, Box, FrameLayerNode, LayerNode } from '../document/types';
+import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { layerName } from './new-layers';
 
@@ -54,7 +54,8 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
           width: `${Math.max(1, area.width)}px`,
           height: `${Math.max(1, area.height)}px`,
         }
-      : { position: 'relative' },
+      : { position: 'relative', flex: shareOf(members) },
+    layout: area ? undefined : flowOf(first),
     children,
   });
 
@@ -68,6 +69,21 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   const orderIndex = onPage ? Math.max(0, Math.max(...members.map(placeOf)) - before) : undefined;
   draft.addLayer(first, group, index, orderIndex);
   return { changedIds: [group.id, ...members.map(({ layer }) => layer.id)], data: { group } };
+}
+
+/** Layers that stand in a row go on standing in one when they get a container of their own. */
+function flowOf({ parent, frame }: LayerLocation): FieldMap | undefined {
+  const layout = parent ? parent.layer.layout : frame?.layout;
+  if (!String(layout?.display).endsWith('flex')) return undefined;
+  const { direction, wrap, align, gap, rowGap, columnGap } = layout ?? {};
+  return { display: 'flex', direction, wrap, align, gap, rowGap, columnGap };
+}
+
+/** Layers that grow into the room of their container need a group that takes as much of it as they did. */
+function shareOf(members: readonly LayerLocation[]): string | undefined {
+  const shares = members.map(({ layer: { style } }) => Number.parseFloat(String(style?.flex ?? style?.flexGrow)) || 0);
+  const share = shares.reduce((sum, one) => sum + one, 0);
+  return share > 0 ? `${share} 1 0%` : undefined;
 }
 
 function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...LayerLocation[]] {
