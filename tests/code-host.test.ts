@@ -192,6 +192,22 @@ test('what a stopped command has changed by then is taken back, also at once', a
   expect(await readFile(file('a.txt'), 'utf8')).toBe('old');
 });
 
+test('what a command has changed when Varnok quits can be taken back after the next start', async () => {
+  git('init', '-q');
+  const names = Array.from({ length: 100 }, (_, number) => `${number}.txt`);
+  for (const name of names) await writeFile(file(name), 'old');
+  const command = 'for name in *.txt; do echo new > $name; done; touch begun; sleep 60';
+  const host = await start([{ calls: [{ tool: 'shell', input: { command } }] }]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const session = await host.send(folder, 'Run');
+  await expect.poll(() => existsSync(file('begun'))).toBe(true);
+  expect(await host.end()).toBe(0);
+  const again = await startHost({ home: host.home });
+  await again.call('session.undo', { directory: folder, session });
+  const texts = await Promise.all(names.map((name) => readFile(file(name), 'utf8')));
+  expect(texts.filter((text) => text !== 'old')).toEqual([]);
+});
+
 test('a command may make a file larger than can be kept', async () => {
   await writeFile(file('a.txt'), 'old');
   const host = await start([{ calls: [{ tool: 'shell', input: { command: 'truncate -s 3G a.txt; echo done' } }] }, {}]);

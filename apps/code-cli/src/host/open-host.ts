@@ -5,6 +5,7 @@ import { openScriptedModel } from '../agent/scripted-model';
 import { createWork, recover } from '../agent/work';
 import { forgetOldCopies } from '../sessions/folder-memory';
 import { createSessionStore } from '../sessions/session-store';
+import { commandsEnded } from '../sessions/snapshots';
 import { codePaths } from '../shared/code-paths';
 import { conversationWorkspaces } from '../shared/conversation-workspaces';
 import { modelServer } from '../shared/model-client';
@@ -77,8 +78,11 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
   return {
     host,
     async end() {
+      const working = host.work.running();
       host.work.leave();
       await Promise.allSettled(ends.map(async (task) => task()));
+      // What they changed by then can be taken back after the next start.
+      await Promise.all(working.map(commandsEnded));
       await sessions.settled();
     },
   };

@@ -3,7 +3,7 @@ import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, type Return, stoppedCommands, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, commandsEnded, type Return, waysBack } from './snapshots';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -16,7 +16,7 @@ export async function undo(host: CodeHost, session: Session): Promise<RestoreDra
 export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
   const message = visibleRequest(session, id);
   mustRest(host, session);
-  await stoppedCommands(session);
+  await commandsEnded(session);
   mustRest(host, session);
   const turns = turnsFrom(session, id);
   if (session.records.unguarded.some((turn) => turns.has(turn))) {
@@ -40,7 +40,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
 /** Files that going back to before the message would restore. */
 export async function filesToRestore(session: Session, id: string): Promise<string[]> {
   visibleRequest(session, id);
-  await stoppedCommands(session);
+  if (!session.live.working) await commandsEnded(session);
   return [...new Set(waysBack(changesOf(session, turnsFrom(session, id))).map(({ path }) => path))];
 }
 
@@ -66,7 +66,7 @@ export async function fork(host: CodeHost, session: Session, id: string): Promis
 
 /** What a turn changed, or all turns up to and with that of the message `to`. */
 export async function changesBetween(host: CodeHost, session: Session, from: string, to?: string): Promise<DiffFile[]> {
-  await stoppedCommands(session);
+  if (!session.live.working) await commandsEnded(session);
   const turns = to === undefined ? new Set([from]) : turnsFrom(session, from, to);
   return changesAsDiffs(host.sessions.filesFolder(session.id), session.directory, changesOf(session, turns));
 }

@@ -43,10 +43,10 @@ export interface Checkpoints {
 /** Commands of which it isn't known yet what they changed. */
 const open = new WeakMap<Session, Set<Promise<void>>>();
 
-/** Completes when all is known that stopped commands of a session changed: they take a moment to end. */
-export async function stoppedCommands(session: Session): Promise<void> {
+/** Completes when all is known that a session's commands changed: those that were stopped take a moment to end. */
+export async function commandsEnded(session: Session): Promise<void> {
   const commands = open.get(session);
-  if (commands && !session.live.working) await Promise.all(commands);
+  if (commands) await Promise.all(commands);
 }
 
 interface CheckpointOptions {
