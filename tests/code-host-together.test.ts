@@ -234,6 +234,9 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   const { session: second } = await enqueue('Second', again);
   expect(await enqueue('Second', again)).toEqual({ session: second });
   const { session: third } = await enqueue('Third');
+  // Nobody would see a task in an archived session.
+  const { session: archived } = await enqueue('Archived');
+  await host.call('session.archive', { directory: folder, id: archived });
   expect((await host.call<{ queued: QueuedSend[] }>('conversations.views')).queued).toMatchObject([
     { session: second, text: 'Second', state: 'waiting' },
     { session: third, state: 'waiting' },

@@ -64,7 +64,7 @@ export function createConversations(host: CodeHost): Conversations {
     async archive(id) {
       mustRest(id);
       host.views.forget(id);
-      await update(id, { archived: true, unread: undefined });
+      await Promise.all([update(id, { archived: true, unread: undefined }), host.waitingSends.forget(id)]);
     },
     async remove(id) {
       mustRest(id);

@@ -16,7 +16,7 @@ export interface WaitingSends {
   add(session: Session, message: UserMessage, choice: ModelChoice): Promise<void>;
   retry(id: string): Promise<void>;
   cancel(id: string): Promise<void>;
-  /** A session was deleted; what waits for it has nowhere to go. */
+  /** A session was deleted or archived; what waits for it has nowhere to go. */
   forget(session: string): Promise<void>;
   /** Sends what can go now; to be called whenever a task has ended. */
   send(): Promise<void>;
