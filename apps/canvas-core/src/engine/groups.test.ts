@@ -63,6 +63,15 @@ test('layers that are turned or have a margin are seen elsewhere than they lie, 
   ]);
 });
 
+test('a badge stays on its card when both are grouped', () => {
+  const badge = shape('badge', at(150, 90, 20, 20, { position: 'absolute' }));
+  const engine = engineWith([text('title'), text('card'), badge], []);
+  const bounds = { card: { x: 10, y: 80, width: 160, height: 40 }, badge: { x: 150, y: 90, width: 20, height: 20 } };
+  engine.groupLayers({ ids: ['card', 'badge'], bounds }, user);
+  expect(styleOf(engine, 'badge')).toMatchObject({ position: 'absolute', x: 140, y: 10 });
+  expect(styleOf(engine, 'card')).toBeUndefined();
+});
+
 test('layers that share a row are grouped as a row with their share of it', () => {
   const layout = { display: 'flex', justify: 'space-between', align: 'center', gap: '8px' };
   const cards = ['a', 'b', 'c'].map((id) => text(id, { style: { flex: '1 1 0%' } }));

@@ -34,10 +34,13 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   });
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
   const area = freelyPlaced ? unionOf(boxes) : undefined;
+  // Between layers in flow, a placed one finds its place from the group, which lies where they do.
+  const inFlow = members.filter(({ layer }) => layer.style?.position !== 'absolute').map(measured);
+  const origin = area ?? (inFlow.every((box) => box !== undefined) ? unionOf(inFlow) : undefined);
   const children = members.map((member, at): LayerNode => {
     const box = boxes[at];
-    if (!area || !box) return member.layer;
-    const child = positionLayer(member.layer, box.x - area.x, box.y - area.y, false);
+    if (!origin || !box || (!area && member.layer.style?.position !== 'absolute')) return member.layer;
+    const child = positionLayer(member.layer, box.x - origin.x, box.y - origin.y, false);
     if (!measured(member) || child.kind === 'icon') return child;
     return { ...child, style: { ...child.style, width: `${box.width}px`, height: `${box.height}px` } };
   });
