@@ -102,6 +102,15 @@ test('layers of a dissolved group keep their places', () => {
   expect(() => engine.ungroupLayer({ layerId: 'a' }, user)).toThrow('Layer "a" is not a group container.');
 });
 
+test('a badge at the right side of a group stays there when the group is dissolved', () => {
+  const badge = shape('badge', {
+    style: { position: 'absolute', right: '10px', top: '5px', width: '20px', height: '20px' },
+  });
+  const engine = engineWith([], [box('card', [badge], at(100, 50, 200, 80))]);
+  engine.ungroupLayer({ layerId: 'card' }, user);
+  expect(styleOf(engine, 'badge')).toMatchObject({ x: 270, y: 55 });
+});
+
 const three = ['a', 'b', 'c'].map((id, index) =>
   shape(id, { style: { width: `${20 + index * 10}px`, height: '10px' } }),
 );

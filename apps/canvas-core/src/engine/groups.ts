@@ -152,9 +152,21 @@ function placedChildren(container: FrameLayerNode, onPage: boolean): readonly La
     next[isRow ? 'x' : 'y'] += (isRow ? width : height) + between;
   }
   return container.children.map((child) => {
-    const { x, y } = places.get(child) ?? getLayerNumericBounds(child);
+    const { x, y } = places.get(child) ?? placeInside(child, origin);
     return positionLayer(child, origin.x + x, origin.y + y, onPage);
   });
+}
+
+/** Where a placed layer lies in its container; badges and the like keep their distance from its right or bottom side. */
+function placeInside(layer: LayerNode, container: Box): { x: number; y: number } {
+  const box = getLayerNumericBounds(layer);
+  const { x, y, left = x, top = y, right, bottom } = layer.style ?? {};
+  const fromRight = left === undefined ? parsePx(right) : null;
+  const fromBottom = top === undefined ? parsePx(bottom) : null;
+  return {
+    x: fromRight === null ? box.x : container.width - fromRight - box.width,
+    y: fromBottom === null ? box.y : container.height - fromBottom - box.height,
+  };
 }
 
 function hasOwnPosition({ style = {} }: LayerNode): boolean {
