@@ -33,6 +33,27 @@ test('copies stand after their sources; those on the page are moved a little', (
   expect(orderOf(engine)).toEqual(['frm_a', 'frm_b', 'p1', loose, 'p2']);
 });
 
+test.each([
+  [
+    { x: 5, y: 6 },
+    { x: 21, y: 22 },
+  ],
+  [
+    { right: '12px', top: 8 },
+    { right: '-4px', top: 24 },
+  ],
+  [
+    { left: '50%', bottom: '10px' },
+    { left: 'calc(50% + 16px)', bottom: '-6px' },
+  ],
+  [{ inset: '0px' }, { inset: '0px', x: 16, y: 16 }],
+])('the copy of a layer placed by %j lies near it', (place, near) => {
+  const badge = text('badge', { style: { position: 'absolute', ...place } });
+  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [badge])]));
+  const [copy] = engine.duplicateLayers({ ids: ['badge'] }, user).data.createdIds;
+  expect(layerOf(engine, copy)?.layer.style).toEqual({ position: 'absolute', ...near });
+});
+
 test('a copy outlives the section of its source', () => {
   const engine = start();
   const write = (id: string) =>

@@ -1,5 +1,5 @@
 import { CanvasError } from '../document/canvas-error';
-import { frozenCopy } from '../document/fields';
+import { frozenCopy, textOf } from '../document/fields';
 import {
   type ContainerTarget,
   findFrameInDoc,
@@ -11,7 +11,7 @@ import {
   parentIdOf,
 } from '../document/find-layer';
 import { makeId } from '../document/ids';
-import { getLayerNumericBounds, positionLayer } from '../document/layer-box';
+import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
 import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
@@ -137,14 +137,34 @@ function addLayerCopy(
   const { sectionId: _section, ...copy } = copiedLayer(item.layer, actor);
   let layer: LayerNode = { ...copy, name: `${copy.name} copy` };
   if (offset && (onPage || layer.style?.position === 'absolute')) {
+    const { x: right = LAYER_OFFSET, y: down = LAYER_OFFSET } = offset;
     const { x, y } = getLayerNumericBounds(layer);
-    layer = positionLayer(layer, x + (offset.x ?? LAYER_OFFSET), y + (offset.y ?? LAYER_OFFSET), onPage);
+    layer = onPage ? positionLayer(layer, x + right, y + down, true) : movedLayer(layer, right, down);
   }
   layer = frozenCopy(layer);
   const beside = source ? target.list.indexOf(source.layer) : -1;
   const order = onPage && beside >= 0 ? pageOrder(target.page).indexOf(item.layer.id) + 1 : undefined;
   draft.addLayer(target, layer, beside >= 0 ? beside + 1 : target.list.length, order);
   return layer;
+}
+
+/** A placed layer further on, by whichever sides of its container hold it: badges hang on the right, others in the middle. */
+function movedLayer(layer: LayerNode, right: number, down: number): LayerNode {
+  const style: Record<string, unknown> = { ...layer.style };
+  const move = (own: string, start: string, end: string, by: number) => {
+    const holding = [own, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
+    for (const side of holding) style[side] = further(style[side], side === end ? -by : by);
+    if (holding.length === 0) style[own] = by;
+  };
+  move('x', 'left', 'right', right);
+  move('y', 'top', 'bottom', down);
+  return { ...layer, style };
+}
+
+function further(value: unknown, by: number): unknown {
+  const pixels = parsePx(value);
+  if (pixels === null) return `calc(${textOf(value)} + ${by}px)`;
+  return typeof value === 'number' ? pixels + by : `${pixels + by}px`;
 }
 
 /** The list that the original lives in; what is gone of the way there is left out, down to the page. */
