@@ -124,6 +124,14 @@ test('each patch sees the ones before it', () => {
   expect(findLayerInDoc(engine.snapshot(), 'text')?.list.map((layer) => layer.id)).toEqual(['inner', 'line', 'text']);
 });
 
+test('a badge that is moved from the right side keeps its size; a bar between two sides stays stretched', () => {
+  const badge = text('badge', { style: { position: 'absolute', right: '8px', top: 0, bottom: 0 } });
+  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [badge])]));
+  engine.editLayers([{ layerId: 'badge', move: { x: 10, y: 20 } }], { actor: 'agent' });
+  const { style } = findLayerInDoc(engine.snapshot(), 'badge')?.layer ?? {};
+  expect(style).toEqual({ position: 'absolute', x: 10, y: 20, top: 0, bottom: 0 });
+});
+
 test('layers move between frames, containers and the page', () => {
   const engine = start();
   const move = (layerId: string, reorder: LayerPatch['reorder']) =>

@@ -146,6 +146,11 @@ function setCommon(set: SetField, target: CanvasFrame | LayerNode, patch: LayerP
   if (patch.locked !== undefined) set('locked', patch.locked);
 }
 
+const SIDES = [
+  ['x', 'left', 'right'],
+  ['y', 'top', 'bottom'],
+] as const;
+
 function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch, actor: Actor): void {
   const { layer } = location;
   checkLayerPatch(location, patch, actor);
@@ -153,8 +158,13 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   draft.touch(location);
   setCommon(set, layer, patch, actor);
   setFields(set, 'style', patch.setStyle);
-  for (const side of ['x', 'y'] as const) {
-    if (patch.move?.[side] !== undefined) set(`style.${side}`, patch.move[side] ?? undefined);
+  const { style = {} } = layer;
+  for (const [side, start, end] of SIDES) {
+    if (patch.move?.[side] === undefined) continue;
+    // Held by two sides from now on, the layer would stretch between them.
+    const isHeldByEnd = style[side] === undefined && style[start] === undefined;
+    if (isHeldByEnd && patch.setStyle?.[end] === undefined) set(`style.${end}`, undefined);
+    set(`style.${side}`, patch.move[side] ?? undefined);
   }
   for (const side of ['width', 'height'] as const) {
     const size = patch.resize?.[side];
