@@ -430,7 +430,12 @@ test('an open menu goes away before Escape stops the work', async () => {
 
 test('Shift+Tab changes the mode, Escape stops the work', async () => {
   await show({ working: true });
-  await write('{Shift>}{Tab}{/Shift}{Escape}');
+  await write('{Shift>}{Tab}{/Shift}');
+  // This one only drops what an input method composes.
+  const dropped = new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true, cancelable: true });
+  field.element().dispatchEvent(dropped);
+  expect(dropped.defaultPrevented).toBe(false);
+  await userEvent.keyboard('{Escape}');
   expect(calls.slice(-2)).toEqual([
     ['session.setMode', { directory: '/work/shop', session: 'ses_1', mode: 'plan' }],
     ['session.interrupt', { directory: '/work/shop', session: 'ses_1' }],

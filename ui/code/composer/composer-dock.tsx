@@ -229,8 +229,9 @@ export function ComposerDock(props: ComposerDockProps) {
   const switchMode = () => void request('session.setMode', { mode: mode === 'build' ? 'plan' : 'build' });
 
   const onKeyDown = (event: globalThis.KeyboardEvent) => {
-    if (mentions.takeKey(event)) return;
-    if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) void submit();
+    // An input method has keys of its own, Escape among them.
+    if (mentions.takeKey(event) || event.isComposing) return;
+    if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
     else if (event.key === 'Escape' && working) stop();
     else return;
