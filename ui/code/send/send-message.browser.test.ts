@@ -81,6 +81,17 @@ test('whoever has left the conversation hears that the message did not go', asyn
   expect(store.getState().notice).toBe('The disk is full.');
 });
 
+test('a message goes although its conversation is left while its pictures are made ready', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  host.answers['session.send'] = { session: 'a' };
+  const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
+  conversations.setActive({ folder: '/shop', session: 'b' });
+  expect(await sent).toBe(true);
+  expect(host.asked('session.send')).toMatchObject([{ session: 'a', text: 'Fix it' }]);
+  expect(store.getState().active.session).toBe('b');
+});
+
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, captures } = await startWorkspace({ folder: '/shop', session: 'a' });
@@ -118,6 +129,23 @@ test('a message without a project gets a folder of its own, with the rights its 
   expect(host.asked('session.setMode')).toContainEqual({ directory, mode: 'plan' });
   expect(host.asked('session.setPermissions')).toContainEqual({ directory, profile: yolo });
   expect(store.getState().active).toEqual({ folder: directory, session: 'loose', standalone: true });
+});
+
+test('no two conversations without a project share a folder, also when the first was left while it was sent', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/conversations/a', standalone: true }] });
+  const { sending, conversations } = await startWorkspace({ folder: null, session: null });
+  const slow = heldAnswer();
+  host.answers['session.send'] = slow.answer;
+  const sent = sending.send(payload('Sort my photos'), auto, nothing, 'normal', 'msg_1');
+  await expect.poll(() => host.asked('session.send').length).toBe(1);
+  await conversations.open('/conversations/a', 'a');
+  slow.give({ session: 'loose' });
+  expect(await sent).toBe(true);
+
+  await conversations.archive('/conversations/a', 'a');
+  host.answers['session.send'] = { session: 'other' };
+  await sending.send(payload('Plan my trip'), auto, nothing, 'normal', 'msg_2');
+  expect(host.asked('conversations.create')).toHaveLength(2);
 });
 
 test('a worktree takes the conversation along, and what fails there is told', async () => {

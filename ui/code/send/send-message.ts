@@ -76,16 +76,15 @@ export function createSending({ store, views, projects, conversations, models }:
   /** Gives a conversation without a project its own folder. Answers false when the message can't go. */
   const toOwnFolder = async (delivery: Delivery, text: string, apps: object): Promise<boolean> => {
     const { key, directory: draftFolder, hasMovedOn } = delivery;
-    if (conversations.madeFolder.get() === undefined) {
-      const { appIssue } = readSendReply(await code.call('conversations.checkDraftApp', { text, ...apps }));
-      if (hasMovedOn()) return false;
-      if (appIssue) return stoppedBy(appIssue, delivery);
-      const made: unknown = await code.call('conversations.create', {});
-      if (hasMovedOn()) return false;
-      conversations.madeFolder.set(String(made));
-    }
-    const directory = conversations.madeFolder.get() ?? draftFolder;
     const draft = views.newest(key) ?? store.getState().projects.get(draftFolder);
+    // Whoever has moved on may have begun another such conversation, with a folder of its own.
+    let directory = hasMovedOn() ? undefined : conversations.madeFolder.get();
+    if (directory === undefined) {
+      const { appIssue } = readSendReply(await code.call('conversations.checkDraftApp', { text, ...apps }));
+      if (appIssue) return stoppedBy(appIssue, delivery);
+      directory = String(await code.call('conversations.create', {}));
+      if (!hasMovedOn()) conversations.madeFolder.set(directory);
+    }
     if (draft?.mode === 'plan') await code.call('session.setMode', { directory, mode: 'plan' });
     // What the user allowed the draft to do holds for the conversation it becomes.
     if (draft) await code.call('session.setPermissions', { directory, profile: draft.permissions });
@@ -97,9 +96,9 @@ export function createSending({ store, views, projects, conversations, models }:
   const arrive = (delivery: Delivery, answered: string | undefined, choice: Parameters<SendMessage>[1]) => {
     const { session, directory, isLoose, hasMovedOn, moveTo } = delivery;
     models.remember(answered, choice);
+    if (answered !== undefined && conversations.madeFolder.get() === directory) conversations.madeFolder.set(undefined);
     if (session === null && answered !== undefined && !hasMovedOn()) {
       const { standalone, project } = store.getState().active;
-      conversations.madeFolder.set(undefined);
       moveTo({
         folder: directory,
         session: answered,
@@ -118,7 +117,6 @@ export function createSending({ store, views, projects, conversations, models }:
   ): Promise<boolean> => {
     const { draftKey } = currentPlace(store.getState());
     const content = await messageContent(payload, taken, captures);
-    if (delivery.hasMovedOn()) return false;
     const apps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
     if (mode === 'worktree') await toWorktree(delivery, content, draftKey);
     if (delivery.isLoose && !(await toOwnFolder(delivery, payload.text, apps))) return false;
