@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readlink } from 'node:fs/promises';
+import { mkdtemp, readlink, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { MainWindow } from './application-host';
 import { takeLock } from './single-instance';
@@ -94,6 +94,16 @@ test('a browser that dies closes the window', async () => {
   process.kill(await browserOf(window), 'SIGKILL');
   await closed;
   expect(window.main.destroyed).toBe(true);
+});
+
+test('a browser that does not come up, as without a display, is named', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'varnok-host-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const program = join(folder, 'chromium');
+  await writeFile(program, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(openTestWindow({ folder })).rejects.toThrow(`${program} ended before it had a window`);
 });
 
 test('a browser left over from a crash does not hold up the next start', async () => {

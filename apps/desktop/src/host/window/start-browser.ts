@@ -46,8 +46,8 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
   ]);
   server.prepare();
   const { devTools } = chromium;
-  const first = await Promise.race([onlyOnePage(devTools), chromium.exited]);
-  if (!first) throw new Error(`${program} ended before it had a window`);
+  const first = await Promise.race([onlyOnePage(devTools).catch(() => undefined), chromium.exited]);
+  if (!first) throw new Error(`${program} ended before it had a window. Is there a display to show it on?`);
   const page = new BrowserPage(devTools, first, START_PAGE);
   void chromium.exited.then(() => page.end());
   const cookie = { ...server.cookie, url: APP_ORIGIN, httpOnly: true, secure: true, sameSite: 'Strict' as const };
