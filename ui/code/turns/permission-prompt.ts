@@ -66,14 +66,19 @@ function askingInput(view: Pick<SessionView, 'messages'>, source: unknown): Reco
   return isPlainObject(part?.state?.input) ? part.state.input : {};
 }
 
+/** As it is run or written: signs that turn the direction of reading would show another order. */
+function asItIs(text: string): string {
+  return stripTerminalCodes(text).replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
+}
+
 function concern(input: Record<string, unknown>, folder: string): string | undefined {
   const value = [input.command, input.url, input.query, input.path, input.filePath].find(optionalString);
-  return typeof value === 'string' ? folderRelative(stripTerminalCodes(value), folder) : undefined;
+  return typeof value === 'string' ? folderRelative(asItIs(value), folder) : undefined;
 }
 
 function inputText(input: Record<string, unknown>): string {
   if (Object.keys(input).length === 0) return '';
-  const text = stripTerminalCodes(JSON.stringify(input, null, 2));
+  const text = asItIs(JSON.stringify(input, null, 2));
   // Whoever is asked must see that there is more.
   return text.length > MAX_DETAIL ? `${cutText(text, MAX_DETAIL)}…` : text;
 }

@@ -18,6 +18,7 @@ const asking = (input: object) => [
 
 it.each([
   [{ ...asks, action: 'bash' }, { command: 'make\u0007 all' }, 'Run this command?', 'make all'],
+  [{ ...asks, action: 'bash' }, { command: 'rm \u202eslo.\u202c txt' }, 'Run this command?', 'rm slo. txt'],
   [{ ...asks, action: 'edit' }, { path: '/work/src/a.ts' }, 'Edit this file?', 'src/a.ts'],
   [{ ...asks, action: 'deploy', resources: ['a', 'b', 3] }, {}, 'Allow deploy?', 'a\nb'],
   [
