@@ -111,7 +111,7 @@ export const SessionRow = memo(function SessionRow({
         data-tooltip-overflow=""
         onClick={() => void writeAfter(conversations.open(directory, id))}
       >
-        <span className="cut" data-tooltip-label="">
+        <span className="cut" dir="auto" data-tooltip-label="">
           {title}
         </span>
         {status ? <StatusMark status={status} /> : age && <span className="end">{age}</span>}

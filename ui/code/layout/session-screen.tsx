@@ -63,7 +63,7 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
   };
   return (
     <header className="code-header">
-      <h1 className="cut" data-tooltip={title} data-tooltip-overflow="">
+      <h1 className="cut" dir="auto" data-tooltip={title} data-tooltip-overflow="">
         {title}
       </h1>
       {isWorktree && (

@@ -65,6 +65,21 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
   await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
 });
 
+test('a title that is too long keeps its first words, also in a script that reads from the right', async () => {
+  const host = await open();
+  const title = `מיון ${'תמונות מהחופשה האחרונה '.repeat(6)}`;
+  host.show('a', '/work/shop', { session: { id: 'a', title } });
+  for (const name of [projects.getByText(title.trim()), page.getByRole('heading', { name: title.trim() })]) {
+    await expect.element(name).toBeVisible();
+    const box = name.element();
+    const word = document.createRange();
+    word.setStart(box.firstChild ?? box, 0);
+    word.setEnd(box.firstChild ?? box, 4);
+    expect(word.getBoundingClientRect().right).toBeLessThanOrEqual(box.getBoundingClientRect().right + 1);
+    expect(word.getBoundingClientRect().left).toBeGreaterThanOrEqual(box.getBoundingClientRect().left);
+  }
+});
+
 test('a project without sessions says so, and folds like any other', async () => {
   await open({ folder: '/work/shop', session: null }, ['/work/shop', '/work/till']);
   const hint = projects.getByText('No sessions yet.');
