@@ -227,6 +227,12 @@ test('cells keep their columns beside an empty one and in a group', () => {
   }
 });
 
+test('an answer under its question is drawn', () => {
+  const details = tagged('details', text('question', { tag: 'summary' }), text('answer'));
+  const root = draw(serializePageLayerToHtmlCss(documentWith([]), details));
+  expect(root.querySelector('[data-layer-id=answer]')?.checkVisibility()).toBe(true);
+});
+
 test('code keeps the empty line that it begins with', () => {
   const root = draw(serializePageLayerToHtmlCss(documentWith([]), text('code', { tag: 'pre', content: '\n\na' })));
   expect(root.querySelector('pre')?.textContent).toBe('\n\na');

@@ -106,7 +106,9 @@ function shapeElement({ tag = '' }: ShapeLayerNode, around: Around): string {
 function boxHtml(layer: LayerNode, name: string, around: Around, content: (inside: Around) => string): string {
   const written = name.toLowerCase();
   if (fits(layer, written, around)) {
-    return `<${name}${ownAttributes(layer)}>${content([...around, written])}</${name}>`;
+    // Nobody can open it here, so what it holds would never be seen.
+    const state = written === 'details' ? { open: '' } : {};
+    return `<${name}${ownAttributes(layer, state)}>${content([...around, written])}</${name}>`;
   }
   const declarations = layerCssDeclarations(layer);
   if (!declarations.some(([property]) => property === 'display')) declarations.push(['display', displayOf(written)]);
