@@ -1,12 +1,12 @@
-import { type FSWatcher, realpathSync, statSync, watch } from 'node:fs';
+import { existsSync, type FSWatcher, realpathSync, statSync, watch } from 'node:fs';
 import { basename, dirname } from 'node:path';
 
 /** An editor writes several times for one save. */
 const QUIET_MS = 120;
 
 interface Watched {
-  watcher: FSWatcher;
   listeners: Set<() => void>;
+  close(): void;
 }
 
 /** One system watcher for each file, however many want to know. */
@@ -22,7 +22,7 @@ export function createFileWatches(keyOf: (path: string) => string) {
     watched.set(key, entry);
     return () => {
       if (!entry.listeners.delete(listener) || entry.listeners.size > 0) return;
-      entry.watcher.close();
+      entry.close();
       watched.delete(key);
     };
   };
@@ -30,23 +30,42 @@ export function createFileWatches(keyOf: (path: string) => string) {
 
 function startWatch(path: string): Watched {
   const listeners = new Set<() => void>();
-  const { folder, name } = placeOf(path);
+  let watcher: FSWatcher | undefined;
   let timer: NodeJS.Timeout | undefined;
-  const watcher = watch(folder, { persistent: false }, (_event, file) => {
-    if (name !== undefined && file !== null && file !== name) return;
-    clearTimeout(timer);
-    timer = setTimeout(() => {
-      for (const listener of listeners) listener();
-    }, QUIET_MS);
-  });
-  watcher.on('error', () => {});
-  watcher.on('close', () => clearTimeout(timer));
-  return { watcher, listeners };
+  function follow(): void {
+    watcher?.close();
+    const { folder, name } = placeOf(path);
+    watcher = watch(folder, { persistent: false }, (event, file) => {
+      const folderLeft = event === 'rename' && file === basename(folder);
+      if (name !== undefined && file !== null && file !== name && !folderLeft) return;
+      clearTimeout(timer);
+      timer = setTimeout(changed, QUIET_MS);
+    });
+    watcher.on('error', () => {});
+  }
+  function changed(): void {
+    try {
+      // Builds make whole folders anew, and the watcher of the old one hears nothing more.
+      follow();
+    } catch (error) {
+      console.error(error);
+    }
+    for (const listener of listeners) listener();
+  }
+  follow();
+  return {
+    listeners,
+    close() {
+      clearTimeout(timer);
+      watcher?.close();
+    },
+  };
 }
 
 /**
  * A file is watched through its folder: programs save by putting a new file in the
- * old one's place, and a watcher of the old one would never hear of it.
+ * old one's place, and a watcher of the old one would never hear of it. While the
+ * folder is missing, the nearest one above it tells when it comes.
  */
 function placeOf(path: string): { folder: string; name?: string } {
   let target = path;
@@ -56,5 +75,10 @@ function placeOf(path: string): { folder: string; name?: string } {
   } catch {
     // Not there yet.
   }
-  return { folder: dirname(target), name: basename(target) };
+  let folder = dirname(target);
+  while (!existsSync(folder)) {
+    target = folder;
+    folder = dirname(target);
+  }
+  return { folder, name: basename(target) };
 }

@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, stat, symlink, truncate, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/code-cli/shared/test-folder';
 import { expect, test, vi } from 'vitest';
@@ -149,4 +149,21 @@ test('a watch survives the replacing of its file, and two share one', async () =
   expect(first).toHaveBeenCalledTimes(1);
   stopSecond();
   expect(() => files.watch('/etc/passwd', first)).toThrow('This file is not open in Varnok');
+});
+
+test('a watch goes on when the folder of its file is made anew', async () => {
+  const { files, project, write } = await setUp();
+  const folder = join(project, 'dist');
+  await mkdir(folder);
+  const changed = vi.fn();
+  const stop = files.watch(await write('dist/a.html', '1'), changed);
+  await rm(folder, { recursive: true });
+  await expect.poll(() => changed).toHaveBeenCalled();
+  await mkdir(folder);
+  for (const text of ['2', '3']) {
+    changed.mockClear();
+    await write('dist/a.html', text);
+    await expect.poll(() => changed).toHaveBeenCalled();
+  }
+  stop();
 });
