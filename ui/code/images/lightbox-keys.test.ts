@@ -19,6 +19,7 @@ test.each<[string, Partial<LightboxKeySituation>, string | undefined]>([
   ['Control+z', {}, 'undo'],
   ['Control+Shift+Z', {}, 'redo'],
   ['Control+z', { isTyping: true }, undefined],
+  ['Control+я', {}, 'undo'],
   ['Control+0', {}, undefined],
   ['0', {}, 'actualSize'],
   ['ArrowLeft', {}, 'previous'],
@@ -32,7 +33,7 @@ test.each<[string, Partial<LightboxKeySituation>, string | undefined]>([
   const keys = chord.split('+');
   const event = {
     key: keys.at(-1) ?? '',
-    code: '',
+    code: keys.includes('я') ? 'KeyZ' : '',
     ctrlKey: keys.includes('Control'),
     shiftKey: keys.includes('Shift'),
     altKey: keys.includes('Alt'),

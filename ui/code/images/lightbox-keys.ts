@@ -45,7 +45,7 @@ export function lightboxAction(event: Key, situation: LightboxKeySituation): Lig
 
 function markingAction(event: Key, { isDrawing }: LightboxKeySituation): LightboxAction | undefined {
   const { code, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const key = event.key.toLowerCase();
+  const key = latinKey(event);
   if (altKey) return undefined;
   if (ctrlKey || metaKey) {
     if (key === 'z') return { kind: shiftKey ? 'redo' : 'undo' };
@@ -59,4 +59,9 @@ function markingAction(event: Key, { isDrawing }: LightboxKeySituation): Lightbo
   if (key === 'f') return { kind: 'tool', tool: 'arrow' };
   const tool = DRAW_TOOLS.find((each) => each.key.toLowerCase() === key);
   return tool && { kind: 'tool', tool: tool.tool };
+}
+
+/** Keyboards of other scripts write other letters with the same keys. */
+function latinKey({ key, code }: Key): string {
+  return (/^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key) ? code.replace('Key', '') : key).toLowerCase();
 }
