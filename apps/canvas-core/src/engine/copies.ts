@@ -139,7 +139,10 @@ function addLayerCopy(
   if (offset && (onPage || layer.style?.position === 'absolute')) {
     const { x: right = LAYER_OFFSET, y: down = LAYER_OFFSET } = offset;
     const { x, y } = getLayerNumericBounds(layer);
-    layer = onPage ? positionLayer(layer, x + right, y + down, true) : movedLayer(layer, right, down);
+    const { style = {} } = layer;
+    const isHeldElsewhere = [style.x ?? style.left, style.y ?? style.top].some((side) => parsePx(side) === null);
+    layer =
+      isHeldElsewhere && !onPage ? movedLayer(layer, right, down) : positionLayer(layer, x + right, y + down, onPage);
   }
   layer = frozenCopy(layer);
   const beside = source ? target.list.indexOf(source.layer) : -1;

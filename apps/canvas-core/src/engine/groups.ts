@@ -16,6 +16,9 @@ export interface GroupInput {
   readonly bounds?: Readonly<Record<string, Box>>;
 }
 
+/** What draws a layer elsewhere than its coordinates say. */
+const SHIFTS = ['margin', 'marginTop', 'marginLeft', 'transform'];
+
 export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{ group: LayerNode }> {
   const members = siblings(draft, [...new Set(input.ids)]);
   const [first] = members;
@@ -28,8 +31,10 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
   const boxes = members.map((member) => {
     const box = measured(member) ?? getLayerNumericBounds(member.layer);
+    const style = member.layer.style ?? {};
+    if (!SHIFTS.some((field) => style[field])) return box;
     // What is measured includes margins and transforms, which the layer keeps.
-    const { x, y, left, top } = member.layer.style ?? {};
+    const { x, y, left, top } = style;
     return { ...box, x: parsePx(x) ?? parsePx(left) ?? box.x, y: parsePx(y) ?? parsePx(top) ?? box.y };
   });
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');

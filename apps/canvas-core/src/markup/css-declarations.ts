@@ -231,13 +231,16 @@ function fields(map: FieldMap | undefined, known: readonly Field[]): Declaration
   if (!map) return list;
   for (const [field, property] of known) {
     const value = map[field];
-    if (typeof value === 'number' && LENGTH.test(property)) list.push([property, `${value}px`]);
-    else if (isSet(value) || (value === 0 && property === 'flex-shrink')) list.push([property, text(value)]);
+    if (!isSet(value) && !(value === 0 && COUNTS_AS_ZERO.test(property))) continue;
+    list.push([property, typeof value === 'number' && LENGTH.test(property) ? `${value}px` : text(value)]);
   }
   return list;
 }
 
-/** Properties that take no number without a unit; agents mean pixels, and 0 where an element has a margin by default. */
+/** A number 0 usually stands for nothing set, but these aren't 0 by themselves. */
+const COUNTS_AS_ZERO = /^(?:margin|padding|flex-shrink)/;
+
+/** Properties that take no number without a unit; agents mean pixels. */
 const LENGTH =
   /^(?:(?:row-|column-)?gap|(?:min-|max-)?(?:width|height)|inset|(?:padding|margin)(?:-\w+)?|border-radius|flex-basis|letter-spacing)$/;
 

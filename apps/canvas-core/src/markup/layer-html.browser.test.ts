@@ -213,7 +213,9 @@ test.each<[string, LayerNode]>([
   ['a group of rows', tagged('table', tagged('tbody', tagged('div', row(cell('a'))), text('row', { tag: 'tr' })))],
   ['a cell outside of every table', tagged('div', cell('a'), row(cell('b')))],
 ])('a browser leaves %s where it is', (_, layer) => {
-  const markup = serializeFrameToHtmlCss(documentWith([]), frame('f', [layer, text('last')]));
+  const markup = serializeFrameToHtmlCss(documentWith([]), frame('f', [layer, text('last')]), {
+    resolveIconSvg: () => undefined,
+  });
   expect(drawnIn(draw(markup).lastElementChild ?? document.body)).toEqual([layerTree(layer), ['last']]);
 });
 

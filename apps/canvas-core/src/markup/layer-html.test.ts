@@ -9,7 +9,7 @@ test.each<[LayerNode, string]>([
   [text('a', { tag: 'h1', content: '<b> & "c"' }), `<h1 ${named('a', 'text')}>&lt;b&gt; &amp; &quot;c&quot;</h1>`],
   [text('a', { tag: 'script', content: 'x' }), `<p ${named('a', 'text')}>x</p>`],
   [shape('a', { shape: 'line', tag: 'hr' }), `<hr ${named('a', 'shape')} />`],
-  [icon('a', { strokeWidth: 2 }), `<icon ${named('a', 'icon')} name="lucide:star" size="20" stroke-width="2"></icon>`],
+  [icon('a', { strokeWidth: 2 }), `<icon ${named('a', 'icon')} name="lucide:star" size="20" stroke-width="2" />`],
   [
     path('a', { fill: '', stroke: '', primitives: [{ tag: 'rect', attrs: { width: '4', onload: 'x' } }] }),
     `<svg ${named('a', 'path')} viewBox="0 0 24 24" fill=""><rect width="4" /></svg>`,

@@ -135,8 +135,9 @@ function iconHtml(layer: IconLayerNode, resolveIconSvg: ResolveIconSvg | undefin
   const name = `${catalog}:${iconName}`;
   const svg = resolveIconSvg?.(catalog, iconName, size, strokeWidth);
   if (!svg) {
-    // With an end tag: a browser would put all that follows an icon element into it.
-    return `<icon${ownAttributes(layer, { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined })}></icon>`;
+    const own = { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined };
+    // Agents write it closed in itself, but a browser would put all that follows into it.
+    return `<icon${ownAttributes(layer, own)}${resolveIconSvg ? '></icon>' : ' />'}`;
   }
   const style = [
     inlineStyle(layerCssDeclarations(layer)),
