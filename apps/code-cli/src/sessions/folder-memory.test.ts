@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { readdir, symlink, writeFile } from 'node:fs/promises';
+import { chmod, readdir, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../shared/test-folder';
 import { forgetOldCopies, rememberFolder } from './folder-memory';
 
@@ -46,6 +46,20 @@ test.each([
   git('add .');
   git('commit -q -m third');
   expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(changed);
+});
+
+test('a command may make a file unreadable; its other changes are kept', async () => {
+  // Root may read everything.
+  if (process.getuid?.() === 0) {
+    process.seteuid?.(65534);
+    onTestFinished(() => process.seteuid?.(0));
+  }
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'old');
+  const compare = await rememberFolder(cache, folder);
+  await chmod(join(folder, 'a.txt'), 0);
+  await writeFile(join(folder, 'b.txt'), 'new');
+  expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(['b.txt']);
 });
 
 test('a command can be undone in a project opened through a link, and after a kill that left a lock', async () => {

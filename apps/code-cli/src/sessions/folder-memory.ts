@@ -3,6 +3,7 @@ import {
   appendFile,
   lstat,
   mkdir,
+  open,
   readdir,
   readFile,
   readlink,
@@ -85,8 +86,10 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
     compare &&
     (async () => {
       const changed = await queue.run(store, compare);
-      const kept = changed.map(async (file) => ((await isKept(file, from, changed)) ? [file] : []));
-      return (await Promise.all(kept)).flat();
+      const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) =>
+        (await isKept(file, from, changed)) ? [file] : [],
+      );
+      return kept.flat();
     })
   );
 }
@@ -95,6 +98,7 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
 const CLOCK_MS = 50;
 
 async function isKept({ path, before }: ChangedFile, from: number, changed: readonly ChangedFile[]): Promise<boolean> {
+  if (await isForbidden(path)) return false;
   const stats = await lstat(path).catch(() => undefined);
   if (stats && stats.size > MAX_GROWN_BYTES) return false;
   // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
@@ -104,6 +108,16 @@ async function isKept({ path, before }: ChangedFile, from: number, changed: read
   const old = changed.filter((other) => other.before && basename(other.path) === basename(path));
   const now = old.length > 0 ? await readContent(path) : undefined;
   return now ? old.some((other) => other.before?.content.equals(now.content)) : false;
+}
+
+/** Whether a command took away the right to read a file. */
+async function isForbidden(path: string): Promise<boolean> {
+  try {
+    if ((await lstat(path)).isFile()) await (await open(path)).close();
+    return false;
+  } catch (error) {
+    return errorCode(error) === 'EACCES';
+  }
 }
 
 /** Larger files are left out: copying them would hold up every command. */
@@ -230,12 +244,10 @@ async function rememberPlain(store: string, directory: string): Promise<Comparis
       return old?.hash !== now?.hash || old?.mode !== now?.mode;
     });
     if (paths.length > MAX_CHANGED) return [];
-    return Promise.all(
-      paths.map(async (path) => {
-        const old = before.get(path);
-        return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
-      }),
-    );
+    return inGroups(paths, COPIES_AT_ONCE, async (path) => {
+      const old = before.get(path);
+      return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
+    });
   };
 }
 
