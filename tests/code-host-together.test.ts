@@ -172,6 +172,10 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
     reason: 'It is.',
   });
   expect(await host.call<RestoreDraft>('session.undo', at)).toMatchObject({ text: 'Make <it> good', goal: true });
+  expect(await host.call('session.goal', at)).toBeNull();
+  await host.call('session.redo', at);
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+  await host.call('session.undo', at);
   await host.call('session.command', { ...command, session, args: 'Again' });
   await host.until(session, ({ working }) => working);
   await host.call('session.interrupt', at);

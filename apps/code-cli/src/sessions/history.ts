@@ -24,14 +24,20 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
     );
   }
-  const { stepsBack } = session.records;
+  const { stepsBack, goal } = session.records;
+  const setsGoal = [...turns].some((turn) => {
+    const request = session.message(turn);
+    return request?.type === 'user' && request.metadata?.source === 'goal';
+  });
   // Kept first: files that went back without a way forward would be lost.
-  const keep = (files: StepBack['files']) =>
-    session.keep({ set: { stepsBack: [...stepsBack, { message: id, files }] } });
+  const keep = (files: StepBack['files']) => {
+    const step = { message: id, files, ...(setsGoal ? { goal } : {}) };
+    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
+  };
   try {
     await moveFiles(host, session, waysBack(changesOf(session, turns)), keep);
   } catch (error) {
-    if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack } });
+    if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
   }
   return restoredDraft(message);
@@ -54,7 +60,8 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
     session,
     step.files.map(({ path, from, to }) => ({ path, from: to, to: from })),
   );
-  session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1) } });
+  const { goal = session.records.goal } = step;
+  session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1), goal } });
 }
 
 /** A new session that knows everything before the message, and the message as its draft. */

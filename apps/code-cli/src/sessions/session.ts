@@ -28,6 +28,8 @@ export interface FileChange {
 export interface StepBack {
   message: string;
   files: { path: string; from: FileState; to: FileState }[];
+  /** The goal that one of the hidden messages had set. */
+  goal?: SessionGoal | null;
 }
 
 /** What a session keeps for good. */
