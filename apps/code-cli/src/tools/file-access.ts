@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs';
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
@@ -51,8 +52,18 @@ export async function projectText(directory: string, name: string, maxBytes: num
 
 /** How a file is named to model and user. */
 export function shownPath(directory: string, path: string): string {
-  const inside = relative(directory, path);
-  return inside && isInside(directory, path) ? inside.replaceAll(sep, '/') : path;
+  // Tools know files by the path behind links, and the project may have been opened through one.
+  const root = isInside(directory, path) ? directory : realFolder(directory);
+  const inside = relative(root, path);
+  return inside && isInside(root, path) ? inside.replaceAll(sep, '/') : path;
+}
+
+function realFolder(directory: string): string {
+  try {
+    return realpathSync(directory);
+  } catch {
+    return directory;
+  }
 }
 
 export function isInside(folder: string, path: string): boolean {

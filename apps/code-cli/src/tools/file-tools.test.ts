@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testFolder } from '../shared/test-folder';
@@ -28,6 +28,15 @@ test.each([
   await writeFile(join(folder, 'notes.txt'), 'a\r\nb\r\nc\r\n');
   await editFile.run({ path: 'notes.txt', old, new: next }, call);
   expect(await read('notes.txt')).toBe(expected);
+});
+
+test('files of a project that was opened through a link have their short names', async () => {
+  const link = join(await testFolder(), 'project');
+  await symlink(folder, link);
+  const session = { ...call.session, directory: link } as ToolCall['session'];
+  expect(await writeWhole.run({ path: 'a.txt', content: 'a' }, { ...call, session })).toMatchObject({
+    metadata: { files: [{ file: 'a.txt' }] },
+  });
 });
 
 test('a file in another encoding is written anew, but never changed in part', async () => {
