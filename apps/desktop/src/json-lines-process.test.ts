@@ -42,6 +42,16 @@ test('a message that its reader can not take is left out', async () => {
   logged.mockRestore();
 });
 
+test('a process has to wait while its reader is behind', async () => {
+  const seen: number[] = [];
+  const isBehind = () => seen.push(messages.length) < 5;
+  const script = `for (let i = 0; i < 100_000; i++) console.log(i); setInterval(() => {}, 1000)`;
+  const { child, messages } = start(script, { isBehind });
+  await expect.poll(() => messages.length).toBe(100_000);
+  expect(new Set(seen.slice(0, 5))).toEqual(new Set([seen[0]]));
+  await child.close(0);
+});
+
 test('a process that ignores the end of its input is killed', async () => {
   const { child, messages } = start(`console.log(1); setInterval(() => {}, 1000)`);
   await expect.poll(() => messages).toEqual([1]);

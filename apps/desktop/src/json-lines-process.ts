@@ -11,6 +11,8 @@ export interface JsonLinesOptions {
   onNonsense?: (line: string) => void;
   /** Standard error as it comes; without this it is thrown away. */
   onErrorText?: (text: string) => void;
+  /** While it says so, nothing more is read, and the process has to wait with what it writes. */
+  isBehind?: () => boolean;
   /** Called once: the process has ended with all its streams, or could not be started (`failure`). */
   onEnd: (failure?: Error) => void;
 }
@@ -25,6 +27,7 @@ export interface JsonLinesProcess {
 
 /** How long after its exit a process may still have unread output. */
 const STREAMS_END_MS = 1000;
+const BEHIND_LOOK_MS = 8;
 
 /** A child process that takes and gives one JSON value a line. */
 export function startJsonLines(options: JsonLinesOptions): JsonLinesProcess {
@@ -53,10 +56,18 @@ export function startJsonLines(options: JsonLinesOptions): JsonLinesProcess {
   });
   // Writing to a process that has just died; its end is told by "close".
   child.stdin?.on('error', () => {});
-  child.stdout?.on(
-    'data',
-    createLineReader((line) => readMessage(line, options)),
-  );
+  const read = createLineReader((line) => readMessage(line, options));
+  const readOn = () => {
+    // A process that has ended has few last words, and its end is told after them.
+    const running = child.exitCode === null && child.signalCode === null;
+    if (!running || !options.isBehind?.()) return void child.stdout?.resume();
+    child.stdout?.pause();
+    setTimeout(readOn, BEHIND_LOOK_MS);
+  };
+  child.stdout?.on('data', (bytes: Buffer) => {
+    read(bytes);
+    readOn();
+  });
   if (options.onErrorText) {
     child.stderr?.setEncoding('utf8');
     child.stderr?.on('data', options.onErrorText);

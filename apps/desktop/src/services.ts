@@ -34,6 +34,9 @@ export interface ServicesOptions {
 }
 export type Services = ReturnType<typeof createServices>;
 
+/** In bytes: a page that is busy must not have the output of hours waiting for it in memory. */
+const MOST_WAITING = 4 * 1024 * 1024;
+
 /** What works for the page behind its requests, each made once and told of the others it needs. */
 export function createServices({ host, environment, shell, settings, openBrowser }: ServicesOptions) {
   const { app, dialogs, desktop } = host;
@@ -73,6 +76,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     browser: createAgentRelay(),
     notifier,
     toWindow: shell.toWindow,
+    pageIsBehind: () => (shell.window()?.waitingBytes ?? 0) > MOST_WAITING,
   });
   const folders = createFolders({ settings, paths, code, host, window: shell.window });
   const callCode = createCodeGate({

@@ -42,6 +42,7 @@ export class CodeHost {
     start: CodeHostCommand,
     onEvent: (name: string, data: unknown) => void,
     onExit: (wasReady: boolean) => void,
+    isBehind?: () => boolean,
   ) {
     this.#onEvent = onEvent;
     // The end of the process settles it too; the calls fail by themselves then.
@@ -50,6 +51,7 @@ export class CodeHost {
     });
     this.#process = startJsonLines({
       ...start,
+      isBehind,
       onMessage: (message) => this.#read(message),
       onErrorText: (text) => {
         this.#errorText = (this.#errorText + text).slice(-KEPT_ERROR_TEXT);

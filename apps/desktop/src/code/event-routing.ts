@@ -15,6 +15,8 @@ export interface CodeHostsOptions {
   browser: AgentRelay;
   notifier: Pick<CodeNotifier, 'event'>;
   toWindow: <C extends EventChannel>(channel: C, ...values: Events[C]) => void;
+  /** Much of what was sent has not reached the page yet. */
+  pageIsBehind?: () => boolean;
 }
 /** At most one Code host runs; the first request starts it, and the next one after it has ended. */
 export interface CodeHosts {
@@ -62,7 +64,7 @@ export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
   function codeHost(): CodeHost {
     // The page asks again as soon as it hears that the host has stopped.
     if (closed) throw new Error('Varnok is closing.');
-    current ??= new CodeHost(options.command(), route, exited);
+    current ??= new CodeHost(options.command(), route, exited, options.pageIsBehind);
     return current;
   }
 

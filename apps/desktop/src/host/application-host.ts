@@ -154,6 +154,8 @@ export interface MainWindow extends Page {
   maximize(): void;
   setFrame(frame: Frame): void;
   send(channel: string, ...values: unknown[]): void;
+  /** How much of what was sent the page has not taken yet. */
+  readonly waitingBytes: number;
   /**
    * Would the page's own `beforeunload` listeners keep the user here? Asked before
    * closing, which itself asks nobody. False when the page does not answer in time.

@@ -9,6 +9,7 @@ export interface BridgeSocket {
   accept(socket: WebSocket): void;
   handle(channel: string, handler: ChannelHandler): void;
   send(channel: string, values: readonly unknown[]): void;
+  readonly waitingBytes: number;
 }
 
 /** The shell's end of the bridge: what is sent arrives in that order, answers and events alike. */
@@ -47,6 +48,9 @@ export function bridgeSocket(): BridgeSocket {
     },
     send(channel, values) {
       if (current) write(current, { kind: 'event', id: 0, channel, value: values });
+    },
+    get waitingBytes() {
+      return current?.bufferedAmount ?? 0;
     },
   };
 }

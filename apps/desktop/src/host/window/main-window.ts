@@ -138,6 +138,9 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     edit: (command) => page.edit(command),
     copyImageAt: (x, y) => hiddenWorld('copyImageAt', x, y),
     send: (channel, ...values) => bridge.send(channel, values),
+    get waitingBytes() {
+      return bridge.waitingBytes;
+    },
     close: () => void window.closeUnlessRefused(),
     closeUnlessRefused() {
       if (page.destroyed) return true;
