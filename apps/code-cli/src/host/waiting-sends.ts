@@ -30,9 +30,10 @@ export interface WaitingSend extends QueuedSend {
 const fileIn = (data: string) => join(data, 'waiting-sends.json');
 
 export async function readWaitingSends(data: string): Promise<WaitingSend[]> {
-  const entries: WaitingSend[] = await readFile(fileIn(data), 'utf8')
+  const stored: unknown = await readFile(fileIn(data), 'utf8')
     .then(JSON.parse)
     .catch(() => []);
+  const entries: WaitingSend[] = Array.isArray(stored) ? stored : [];
   // One that was on its way when the host ended may or may not have arrived; `deliver` knows.
   return entries.map((entry) => (entry.state === 'sending' ? { ...entry, state: 'waiting' } : entry));
 }

@@ -45,7 +45,7 @@ test('the list needs the summaries only, and does without them', async () => {
   const id = await makeSession();
   expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'Second' }]);
   await writeFile(join(root, id, 'summary.json'), '{"id":');
-  expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'First' }]);
+  expect((await openStore()).summaries()).toMatchObject([{ id, directory: '/p', title: 'Second' }]);
 });
 
 test('a copy stands by itself, and a removed session is gone for good', async () => {

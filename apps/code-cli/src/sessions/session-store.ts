@@ -212,8 +212,10 @@ async function readSummary(folder: string, id: string): Promise<SessionSummary |
   } catch {
     // Killed before the first summary, or a damaged one: the log knows everything.
   }
-  const { records } = await readLog(join(folder, 'log.jsonl'));
+  const { records, lines } = await readLog(join(folder, 'log.jsonl'));
   if (!records) return undefined;
+  // It may have a new name, or have moved to a worktree since.
+  for (const line of lines) if ('set' in line) Object.assign(records, line.set);
   const activityAt = await stat(join(folder, 'log.jsonl')).then((log) => log.mtimeMs);
   return { ...describe(records), activityAt };
 }
