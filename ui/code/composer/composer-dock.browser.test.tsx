@@ -225,8 +225,9 @@ test('a draft outlives its dock, also in the middle of a send', async () => {
   await expect.element(field).toHaveTextContent('');
   await show({ draftDirectory: key, draftPending: true });
   await expect.poll(() => field.element().textContent).toBe('firstsecond');
+  await write('{Control>}{End}{/Control} third');
   settle(true);
-  await expect.element(field).toHaveTextContent(/^second$/);
+  await expect.element(field).toHaveTextContent(/^second third$/);
 });
 
 test('a picture attached during a send stays in the draft, wherever the user goes', async () => {

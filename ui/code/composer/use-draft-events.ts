@@ -6,7 +6,7 @@ import { takeFollowing } from './following-draft';
 import { useNewest } from './newest';
 import { holdsRestored, restoredValue } from './restored-draft';
 import type { Draft } from './use-draft';
-import { joinValues, readStoredValue, sameValue, withoutBlocks } from './value/composer-value';
+import { joinValues, readStoredValue, withoutBlocks, withoutSent } from './value/composer-value';
 
 type DraftEvents = Pick<
   ComposerDockProps,
@@ -30,8 +30,10 @@ export function useDraftEvents(events: DraftEvents) {
   useEffect(
     () =>
       onWindowEvent('varnok:draft-settled', ({ key, sent, remaining, images }) => {
-        if (key !== draftDirectory || !sameValue(readStoredValue(sent), read())) return;
-        set(readStoredValue(remaining));
+        if (key !== draftDirectory) return;
+        const left = withoutSent(read(), readStoredValue(sent), readStoredValue(remaining));
+        if (!left) return;
+        set(left);
         for (const id of images) newest().attachments.remove(id);
       }),
     [draftDirectory, read, set, newest],

@@ -12,6 +12,7 @@ import {
   sameValue,
   type TokenBlock,
   withoutBlocks,
+  withoutSent,
 } from './value/composer-value';
 
 /** Goes before the key of a draft in the storage. */
@@ -82,15 +83,15 @@ function createDraft(key: string, initial: ComposerValue, owner: DraftOwner) {
     /**
      * The message has arrived; what was typed meanwhile is the draft. Another
      * dock may show this draft by now and learns of it by the event. Answers
-     * whether the stored draft was still the one that left.
+     * whether the stored draft still held the message.
      */
     arrive(images: string[]): boolean {
       const sent = joinValues(onItsWay, newest);
-      const isUntouched = persistent.read(DRAFT_KEY + key) === JSON.stringify(sent);
+      const left = withoutSent(storedDraft(key), sent, newest);
       onItsWay = EMPTY_COMPOSER_VALUE;
-      if (isUntouched) store();
+      if (left) persistent.writeJson(DRAFT_KEY + key, left);
       sendWindowEvent('varnok:draft-settled', { key, sent, remaining: newest, images });
-      return isUntouched;
+      return left !== undefined;
     },
     /** What was typed since the dock sent its last message; nothing while the dock lives or when the draft went on elsewhere. */
     giveAway(): ComposerValue | undefined {

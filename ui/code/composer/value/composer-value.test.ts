@@ -14,6 +14,7 @@ import {
   validateComposerValue,
   valueToSegments,
   withoutBlocks,
+  withoutSent,
 } from './composer-value';
 
 const skill: TokenBlock = { kind: 'skill', skill: { id: 'testing', name: 'testing' } };
@@ -148,4 +149,14 @@ test('a tool that is gone leaves no hole in the text', () => {
 test('only words outside blocks count as text', () => {
   expect(hasTextOutsideBlocks(written({ kind: 'goal' }, '  ', skill, '\n'))).toBe(false);
   expect(hasTextOutsideBlocks(written({ kind: 'goal' }, ' x'))).toBe(true);
+});
+
+test.each([
+  ['go', 'go', '', ''],
+  ['go and test', 'go', '', 'and test'],
+  ['go\nnext word', 'go\nnext', 'next', 'next word'],
+  ['going', 'go', '', undefined],
+  ['please go', 'go', '', undefined],
+])('the draft %j after %j was sent and left %j is %j', (draft, sent, remaining, left) => {
+  expect(withoutSent(written(draft), written(sent), written(remaining))?.text).toBe(left);
 });

@@ -91,8 +91,11 @@ export function sliceComposerValue({ text, blocks }: ComposerValue, from: number
 }
 
 export function trimComposerValue(value: ComposerValue): ComposerValue {
-  const from = value.text.length - value.text.trimStart().length;
-  return sliceComposerValue(value, from, Math.max(from, value.text.trimEnd().length));
+  return trimStart(sliceComposerValue(value, 0, value.text.trimEnd().length));
+}
+
+function trimStart(value: ComposerValue): ComposerValue {
+  return sliceComposerValue(value, value.text.length - value.text.trimStart().length);
 }
 
 /** One draft behind another, on a line of its own. A goal can only come first: a second one stays as text. */
@@ -104,6 +107,23 @@ export function joinValues(first: ComposerValue, second: ComposerValue, between 
     .filter(({ kind }) => kind !== 'goal')
     .map((block) => ({ ...block, start: block.start + from, end: block.end + from }));
   return { text: first.text + between + second.text, blocks: [...first.blocks, ...moved] };
+}
+
+/**
+ * A draft that begins with `sent` once that has gone out and left `remaining`;
+ * nothing when those words were changed.
+ */
+export function withoutSent(
+  draft: ComposerValue,
+  sent: ComposerValue,
+  remaining: ComposerValue,
+): ComposerValue | undefined {
+  const { length } = sent.text;
+  if (!sameValue(sliceComposerValue(draft, 0, length), sent)) return undefined;
+  const added = sliceComposerValue(draft, length);
+  if (remaining.text !== '') return joinValues(remaining, added, '');
+  // A longer last word is a changed one.
+  return /\S$/.test(sent.text) && /^\S/.test(added.text) ? undefined : trimStart(added);
 }
 
 /** Cuts every block of a kind out, with the blank behind it. */
