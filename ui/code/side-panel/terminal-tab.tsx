@@ -31,10 +31,15 @@ export function TerminalTab({ folder, visible, toggle, started }: TerminalTabPro
       },
       (error: unknown) => !isOver && setProblem(failure(error)),
     );
+    // Also one that starts only now.
+    const close = () =>
+      void opened.then((opening) => code.call('terminal.close', { id: opening })).catch(() => undefined);
+    // A page that is left, as at signing out, takes nothing down; what runs would go on out of reach.
+    window.addEventListener('pagehide', close);
     return () => {
       isOver = true;
-      // Also one that starts only now.
-      void opened.then((opening) => code.call('terminal.close', { id: opening })).catch(() => undefined);
+      window.removeEventListener('pagehide', close);
+      close();
     };
     // oxlint-disable-next-line react/exhaustive-deps -- a new callback starts no new terminal
   }, [folder]);
