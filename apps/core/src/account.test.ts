@@ -64,6 +64,28 @@ test('a refused session is reported as ended until the next sign-in, however oft
   expect(await call('status')).toEqual({ signedIn: true, user });
 });
 
+test('a service that is slow to confirm a session holds nobody up, and is heard later', async () => {
+  const { service, start, signIn } = await setUp();
+  const call = start();
+  await signIn(call);
+  let answer: (value: UserAnswer) => void = () => {};
+  service.readUser = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  expect(await call('status')).toEqual({ signedIn: true, user });
+  answer({ refused: 'ended' });
+  await expect.poll(() => call('token')).toEqual({ token: null });
+  expect(await call('status')).toEqual({ signedIn: false, expired: true });
+
+  service.readUser = async () => ({ user });
+  await signIn(call);
+  service.readUser = () => new Promise(() => {});
+  const asked = call('status');
+  await call('logout');
+  expect(await asked).toEqual({ signedIn: false });
+});
+
 test('signing out leaves no token on disk, also without a connection and during a question', async () => {
   let answer: (value: UserAnswer) => void = () => {};
   const { folder, service, start, signIn } = await setUp({ endSession: vi.fn(away) });

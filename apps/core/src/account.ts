@@ -11,6 +11,9 @@ export interface AccountOptions {
   file: string;
 }
 
+/** How long the service may take to confirm a session. */
+const PATIENCE_MS = 1500;
+
 interface SignIn {
   code: DeviceCode;
   cancel: AbortController;
@@ -51,14 +54,20 @@ export function createAccountMethods({ service, origin, file }: AccountOptions):
     const { token, user } = session;
     // Several refused requests each lead to a question; all of them have to hear why.
     if (token === null) return { signedIn: false, expired: true };
+    // The page shows nothing before it knows this; a late answer counts from the next question on.
+    await Promise.race([refresh(session, token), wait(PATIENCE_MS)]);
+    // Somebody may have signed in or out meanwhile; either way what is kept now tells.
+    return (await current()) === session ? { signedIn: true, user } : status();
+  }
+
+  /** Keeps what the service knows of a session. */
+  async function refresh(session: Session, token: string): Promise<void> {
+    const answer = await service.readUser(token).catch(() => undefined);
     // Without an answer the token may still be good, and the work on this computer can go on.
-    const answer = await service.readUser(token).catch(() => ({ user }));
-    if ('user' in answer && isSameUser(answer.user, user)) return { signedIn: true, user };
+    if (!answer || ('user' in answer && isSameUser(answer.user, session.user))) return;
     const next = 'user' in answer ? { ...session, user: answer.user } : { ...session, token: null };
     const isDeleted = 'refused' in answer && answer.refused === 'deleted';
-    // Somebody may have signed in or out meanwhile; either way what is kept now tells.
     await keep(isDeleted ? undefined : next, (kept) => kept === session);
-    return status();
   }
 
   async function waitForApproval({ code, cancel: { signal } }: SignIn): Promise<AccountStatus> {
