@@ -56,7 +56,12 @@ it('keeps finished blocks as the same objects', () => {
 });
 
 it('renders a text with definitions as one, since they count for all of it', () => {
-  expect(nextBlocks(NO_BLOCKS, 'See [a].\n\nMore\n\n[a]: https://example.org').blocks).toHaveLength(1);
+  const defines = '[a]: https://example.org';
+  expect(nextBlocks(NO_BLOCKS, `See [a].\n\nMore\n\n${defines}`).blocks).toHaveLength(1);
+  expect(nextBlocks(NO_BLOCKS, `1. ~~~\n   x\n   ~~~\n\n[a] \`\`\`x\`\`\`\n\n${defines}`).blocks).toHaveLength(1);
+  // Code only looks as if it defined something; else each further word would render all of the text again.
+  const code = '```ts\ninterface Prices {\n  [name: string]: number;\n}\n```';
+  expect(nextBlocks(NO_BLOCKS, `Before\n\n${code}\n\nAfter`).blocks).toHaveLength(3);
 });
 
 // Parsed, each would run into the test's time limit.

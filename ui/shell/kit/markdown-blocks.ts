@@ -29,7 +29,7 @@ export const NO_BLOCKS: MarkdownBlocks = { text: '', blocks: [] };
 export function nextBlocks(last: MarkdownBlocks, text: string): MarkdownBlocks {
   if (text === last.text) return last;
   // Definitions of links and footnotes count for the whole text.
-  if (/^ {0,3}\[[^\]\n]+\]:/m.test(text) && !splitPieces(text).some(({ isPlain }) => isPlain)) {
+  if (hasDefinition(text) && !splitPieces(text).some(({ isPlain }) => isPlain)) {
     return { text, blocks: [{ text, nodes: parser.parse(text).children, start: 0 }] };
   }
   const grown = text.startsWith(last.text) ? (growOpenCode(last, text) ?? last.blocks.slice(0, -2)) : [];
@@ -59,6 +59,23 @@ export function nextBlocks(last: MarkdownBlocks, text: string): MarkdownBlocks {
     });
   }
   return { text, blocks };
+}
+
+const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m;
+const FENCE = /^[ \t]*(?:(?:[>*+-]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})(.*)/;
+
+/** Code is full of lines that only look like one: "[key: string]: number". */
+function hasDefinition(text: string): boolean {
+  if (!DEFINITION.test(text)) return false;
+  let open = '';
+  for (const line of text.split('\n')) {
+    const [, fence = '', rest = ''] = FENCE.exec(line) ?? [];
+    if (open !== '') {
+      if (fence.startsWith(open) && rest.trim() === '') open = '';
+    } else if (fence !== '' && !(fence.startsWith('`') && rest.includes('`'))) open = fence;
+    else if (DEFINITION.test(line)) return true;
+  }
+  return false;
 }
 
 /** Characters without an empty line between them, and in one line, that still parse in no time. */
