@@ -15,8 +15,8 @@ test('JSON lands complete, private and without left-overs', async () => {
   expect(await permissions(file)).toBe(0o600);
 });
 
-test("a file of the user's keeps its permissions", async () => {
-  const file = join(await testFolder(), 'run.sh');
+test("a file of the user's keeps its permissions, however long its name is", async () => {
+  const file = join(await testFolder(), 'ü'.repeat(127));
   await writeFile(file, 'old');
   await chmod(file, 0o775);
   await writeFileAtomically(file, 'new', { usersFile: true });

@@ -29,7 +29,8 @@ export async function writeFileAtomically(
   await mkdir(dirname(target), { recursive: true });
   const mode = usersFile ? await permissionsOf(target) : PRIVATE;
   const suffix = `${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
-  const temporary = usersFile ? join(dirname(target), `.${basename(target)}.varnok-${suffix}`) : `${target}.${suffix}`;
+  // Without the user's own name for the file, which may be as long as names can be.
+  const temporary = usersFile ? join(dirname(target), `.varnok-${suffix}`) : `${target}.${suffix}`;
   const file = await open(temporary, 'wx', mode ?? 0o666);
   try {
     try {
