@@ -8,7 +8,7 @@ import { root } from './set-up.js';
  * them. Both are small starters of the built programs.
  */
 export async function makeDevelopmentPrograms() {
-  const { module: versions } = await runnerImport(join(root, 'apps/code-cli/src/shared/code-versions.ts'));
+  const { module: versions } = await runnerImport(join(root, 'apps/common/src/code-versions.ts'));
   const system = `${process.platform === 'win32' ? 'windows' : process.platform}-${process.arch}`;
   const release = join(root, `artifacts/code-production/release-${versions.CODE_VERSION}`, system);
   write(

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ModelScript } from '@varnok/code-cli/agent/scripted-model';
-import { createLineReader } from '@varnok/code-cli/shared/line-reader';
+import { createLineReader } from '@varnok/common/line-reader';
 import type { CodeEvent } from '@varnok/desktop/shared/code-protocol';
 import type { SendReply } from '@varnok/desktop/shared/code-records';
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';

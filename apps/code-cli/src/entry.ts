@@ -1,5 +1,5 @@
-import { runDesktopHost } from './host/desktop-host';
-import { sentence } from './shared/sentence';
+import { sentence } from '@varnok/common/sentence';
+import { runDesktopHost } from './desktop-host';
 
 const [command] = process.argv.slice(2);
 if (command === 'desktop-host') {

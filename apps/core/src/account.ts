@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { AccountStatus } from '@varnok/desktop/shared/desktop-records';
 import type { AccountService, DeviceCode } from './device-sign-in';
 import { readSession, type Session, type User, writeSession } from './session-file';

@@ -1,4 +1,4 @@
-import { createLineReader } from '@varnok/code-cli/shared/line-reader';
+import { createLineReader } from '@varnok/common/line-reader';
 import { SERVICE_ORIGIN } from '@varnok/desktop/shared/service-records';
 import { isRecord, messageOf } from '@varnok/desktop/shared/values';
 import { createAccountMethods } from './account';

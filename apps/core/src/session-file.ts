@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { removeUnfinished, saveJson } from '@varnok/code-cli/shared/atomic-file';
-import { defaultUserData } from '@varnok/desktop/host/user-data';
+import { removeUnfinished, saveJson } from '@varnok/common/atomic-file';
+import { defaultUserData } from '@varnok/common/user-data';
 import * as v from 'valibot';
 
 const user = v.object({ id: v.string(), email: v.string(), name: v.string(), image: v.nullable(v.string()) });

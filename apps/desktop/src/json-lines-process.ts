@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createLineReader } from '@varnok/code-cli/shared/line-reader';
+import { createLineReader } from '@varnok/common/line-reader';
 
 export interface JsonLinesOptions {
   command: string;

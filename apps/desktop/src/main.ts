@@ -1,4 +1,4 @@
-import { giveUp } from '@varnok/code-cli/shared/sentence';
+import { giveUp } from '@varnok/common/sentence';
 import { deepLink } from './deep-links';
 import { type Environment, readEnvironment, SCHEME } from './environment';
 import { startHost } from './host/start-host';

@@ -22,7 +22,7 @@ import type { ShellState } from './shell-state';
 import { startUpdates } from './updates/start-updates';
 import { applicationMenu } from './window/application-menu';
 import { createCloseQuestion } from './window/close-question';
-import { createMainWindows } from './window/main-window';
+import { createMainWindows } from './window/main-windows';
 import { createTray } from './window/tray';
 
 const mac = process.platform === 'darwin';

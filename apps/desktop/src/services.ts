@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { type CodePaths, codePaths } from '@varnok/code-cli/shared/code-paths';
+import { type CodePaths, codePaths } from '@varnok/common/code-paths';
 import { createAccount } from './account/account';
 import { CoreClient, coreExecutable } from './account/core-client';
 import { createAppshots } from './appshots/appshots';
@@ -7,7 +7,7 @@ import { createAgentRelay } from './browser/agent-relay';
 import { createDesktopCanvas } from './canvas/desktop-canvas';
 import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
-import { createCodeHosts } from './code/event-routing';
+import { createCodeHosts } from './code/code-hosts';
 import { createFolders } from './code/folders';
 import { createComputer } from './computer/task';
 import type { Environment } from './environment';

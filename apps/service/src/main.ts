@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { giveUp } from '@varnok/code-cli/shared/sentence';
-import { defaultUserData } from '@varnok/desktop/host/user-data';
+import { giveUp } from '@varnok/common/sentence';
+import { defaultUserData } from '@varnok/common/user-data';
 import { takePlace } from './place';
 import { openService, type Seed } from './service';
 

@@ -3,7 +3,7 @@ import { link, readFile, rm } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 
 const HOST = '127.0.0.1';
 /** Below the ports that systems hand out to outgoing connections. */

@@ -1,7 +1,7 @@
 import { chmod, mkdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { removeUnfinished, saveJson } from '@varnok/code-cli/shared/atomic-file';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { removeUnfinished, saveJson } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import * as v from 'valibot';
 
 /** A value kept in one JSON file. A kill leaves it as it was before a change or as it is after it. */

@@ -3,6 +3,7 @@ import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/se
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { code } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
@@ -27,7 +28,6 @@ import { useGoalDisplay } from './goal-display';
 import { type GoalAction, GoalPill } from './goal-pill';
 import { MentionPopup, optionId } from './mention-popup';
 import type { MentionOption, NamedCanvas } from './mention-rows';
-import { useNewest } from './newest';
 import { type OpenCanvas, useCanvasOpening } from './open-canvas';
 import { pendingQuestion } from './pending-question';
 import type { PermissionDecision } from './permission-card';

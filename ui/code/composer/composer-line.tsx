@@ -1,3 +1,4 @@
+import { useOneOrTwoRows } from '@varnok/shell/composer/one-or-two-rows';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useMemo, useRef } from 'react';
@@ -5,7 +6,6 @@ import type { ComposerAttachments } from './attachments/use-attachments';
 import type { ComposerDictation } from './composer-dictation';
 import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
 import type { ComposerTrigger } from './editor/trigger';
-import { useOneOrTwoRows } from './one-or-two-rows';
 import type { ComposerValue } from './value/composer-value';
 
 interface ComposerLineProps {

@@ -1,9 +1,9 @@
 import type { ComputerState, RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { desktop, failure } from '@varnok/shell/bridge';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useNewestAnswer } from '@varnok/shell/lib/newest-answer';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useNewest } from './newest';
 
 interface RecentAppOwner {
   isMenuOpen: boolean;

@@ -1,6 +1,6 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { type RefObject, useEffect } from 'react';
 import { isCovered } from '../side-panel/covering';
-import { useNewest } from './newest';
 
 /** Between the composer, what floats above it and the top of the pane. */
 const GAP = 8;

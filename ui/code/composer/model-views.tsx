@@ -3,10 +3,10 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
+import { EffortRail } from '@varnok/shell/models/effort-rail';
 import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { EffortRail } from './effort-rail';
 import { modelGroups, searchModels, type Tuning, unusableReason } from './model-list';
 
 interface ModelListProps {

@@ -1,6 +1,6 @@
 import { failure } from '@varnok/shell/bridge';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useMemo } from 'react';
-import { useNewest } from './newest';
 import type { Draft } from './use-draft';
 
 export type OpenCanvas = (mode: 'reuse' | 'new') => Promise<{ canvasId: string; canvasName: string } | null>;

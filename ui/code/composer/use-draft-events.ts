@@ -1,9 +1,9 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
 import type { ComposerAttachments } from './attachments/use-attachments';
 import type { ComposerDockProps } from './composer-dock';
 import { takeFollowing } from './following-draft';
-import { useNewest } from './newest';
 import { holdsRestored, restoredValue } from './restored-draft';
 import type { Draft } from './use-draft';
 import { joinValues, readStoredValue, withoutBlocks, withoutSent } from './value/composer-value';

@@ -1,8 +1,8 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { persistent } from '@varnok/shell/lib/storage';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { useMemo, useState } from 'react';
 import type { ComposerEditorHandle } from './editor/composer-editor';
-import { useNewest } from './newest';
 import { type DraftFacts, draftFacts } from './send-rule';
 import {
   type ComposerValue,

@@ -1,4 +1,5 @@
 import { desktop } from '@varnok/shell/bridge';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useFileAnswer } from '../records/code-queries';
 import type { ComposerTrigger } from './editor/trigger';
@@ -13,7 +14,6 @@ import {
   NO_COMMANDS,
   skillSections,
 } from './mention-rows';
-import { useNewest } from './newest';
 import type { SlashCommand } from './slash-commands';
 import { useConnectedApps, useSkills } from './use-code-lists';
 import type { TokenBlock } from './value/composer-value';

@@ -1,8 +1,8 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { useNewest } from '../composer/newest';
 import { clampStrokeWidth, DEFAULT_DRAW_SETTINGS, type DrawSettings } from './draw-settings';
 import { MarkToolbar } from './draw-toolbar';
 import { lightboxAction } from './lightbox-keys';

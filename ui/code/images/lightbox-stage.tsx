@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { useNewest } from '../composer/newest';
 import { type DrawSettings, turnStrokeWidth } from './draw-settings';
 import { MarkDrawingLayer } from './drawing-layer';
 import type { DrawnArea } from './drawing-painter';

@@ -1,5 +1,5 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, type PointerEvent, useEffect, useId, useRef, useState } from 'react';
-import { useNewest } from '../composer/newest';
 import { useKeyboardFocus } from './keyboard-focus';
 import { clampNumber } from './lightbox-view';
 import type { MarkTool } from './mark-mode-bar';

@@ -1,6 +1,6 @@
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
+import { formatBytes, parseByteSize } from '@varnok/shell/files/file-size';
 import { base64ToBytes, bytesToBase64 } from '@varnok/shell/lib/base64';
-import { formatBytes, parseByteSize } from '../files/file-size';
 import { isPlainObject, readMentionRange } from './messages';
 
 /*

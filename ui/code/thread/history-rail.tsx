@@ -1,4 +1,6 @@
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
+import { distanceFromBottom } from '@varnok/shell/thread/following';
+import { childrenBetween } from '@varnok/shell/thread/shown-turns';
 import {
   type KeyboardEvent,
   memo,
@@ -12,8 +14,6 @@ import {
 } from 'react';
 import type { Turn } from '../turns/turn';
 import { clipText, plainWords, turnHeadline } from '../turns/turn-texts';
-import { distanceFromBottom } from './following';
-import { childrenBetween } from './shown-turns';
 import './history-rail.css';
 
 interface HistoryRailProps {

@@ -1,15 +1,21 @@
 import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
+import { useNewest } from '@varnok/shell/lib/newest';
+import {
+  distanceFromBottom,
+  type Following,
+  noteScroll,
+  scrollToEnd,
+  setFollowing,
+} from '@varnok/shell/thread/following';
+import { HoldPlace } from '@varnok/shell/thread/hold-place';
+import { useShownTurns } from '@varnok/shell/thread/shown-turns';
 import { memo, startTransition, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useNewest } from '../composer/newest';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
-import { distanceFromBottom, type Following, noteScroll, scrollToEnd, setFollowing } from './following';
 import { HistoryRail } from './history-rail';
-import { HoldPlace } from './hold-place';
-import { useShownTurns } from './shown-turns';
 import { type Branch, BranchContext } from './steps/branch-context';
 import { type MessageActions, MessageActionsContext } from './turn-actions';
 import { TurnView, type TurnViewProps } from './turn-view';

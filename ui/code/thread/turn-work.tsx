@@ -1,9 +1,9 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
+import type { Following } from '@varnok/shell/thread/following';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { counted } from '../steps/step-texts';
 import { stepsOf, type Turn, type TurnBlock } from '../turns/turn';
 import { workDuration } from '../turns/turn-texts';
-import type { Following } from './following';
 
 interface TurnWorkProps {
   turn: Turn;

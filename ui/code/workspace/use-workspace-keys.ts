@@ -1,5 +1,5 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect } from 'react';
-import { useNewest } from '../composer/newest';
 import { currentPlace } from './current-session';
 import { useWorkspace } from './workspace';
 import { handleWorkspaceKeys, type WorkspaceKeys } from './workspace-keys';

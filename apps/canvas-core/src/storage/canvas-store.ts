@@ -1,6 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { isValidCanvasId } from '../document/ids';
 import { countCanvasItems } from '../document/page-items';
 import type { CanvasDocument } from '../document/types';

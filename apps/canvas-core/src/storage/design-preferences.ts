@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { saveJson } from '@varnok/code-cli/shared/atomic-file';
-import { resolveCodeHome } from '@varnok/code-cli/shared/code-paths';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { saveJson } from '@varnok/common/atomic-file';
+import { resolveCodeHome } from '@varnok/common/code-paths';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import { parseCanvasUri } from '../document/canvas-uri';
 import { isRecord } from '../document/fields';
 import { canvasProjectDir } from './project-folders';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { join, posix, win32 } from 'node:path';
-import { resolveCodeHome } from '@varnok/code-cli/shared/code-paths';
+import { resolveCodeHome } from '@varnok/common/code-paths';
 
 /** The key under which everything of a project folder is filed; letter case counts except on Windows. */
 export function projectHash(projectDir: string, platform: NodeJS.Platform = process.platform): string {

@@ -1,4 +1,4 @@
-import { recordOf } from '../shared/json-record';
+import { recordOf } from '@varnok/common/json-record';
 import { ToolError } from '../tools/tool';
 
 type Members = Record<string, unknown>;

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ChatMessage, ChatRequest } from '@varnok/common/model-client';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
-import type { ChatMessage, ChatRequest } from '../shared/model-client';
 import type { Turn } from './agent-loop';
 import { conversation } from './conversation';
 import { isOverflow, retryPause } from './failures';

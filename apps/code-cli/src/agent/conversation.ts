@@ -1,10 +1,10 @@
 import { fileURLToPath } from 'node:url';
+import type { ChatContent, ChatMessage, Thoughts } from '@varnok/common/model-client';
 import type { AssistantMessage, ToolContent, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
+import { shownPath } from '../files/paths';
+import { ATTACHED_FILES, inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
-import type { ChatContent, ChatMessage, Thoughts } from '../shared/model-client';
-import { shownPath } from '../tools/file-access';
 import { firstAnswer, type ToolScope } from '../tools/tool';
-import { ATTACHED_FILES, inlineText, otherFiles, pictures } from './attachments';
 
 /** A text part with this id explains a failure to the user; the model never said it. */
 export const NOTICE_PART = 'notice';

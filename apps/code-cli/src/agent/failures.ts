@@ -1,7 +1,7 @@
+import { errorCode } from '@varnok/common/error-code';
+import { ModelError } from '@varnok/common/model-errors';
 import type { Failure } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { errorCode } from '../shared/error-code';
-import { ModelError } from '../shared/model-errors';
 
 /** Why a turn ended without its answer. */
 export interface TurnFailure {

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../shared/model-client';
+import type { ChatMessage } from '@varnok/common/model-client';
 import {
   callsOfTurn,
   code,

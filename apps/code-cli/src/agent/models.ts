@@ -1,14 +1,14 @@
-import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
-import type { SessionView, ToolContent } from '@varnok/desktop/shared/session-records';
-import { recordOf } from '../shared/json-record';
+import { recordOf } from '@varnok/common/json-record';
 import {
   type ChatPiece,
   type ChatRequest,
   listServerModels,
   type ModelServer,
   streamChat,
-} from '../shared/model-client';
-import { ModelError } from '../shared/model-errors';
+} from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
+import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
+import type { SessionView, ToolContent } from '@varnok/desktop/shared/session-records';
 import type { PermissionRequest } from '../tools/tool';
 import { wholeReplies, withSight } from './whole-reply';
 

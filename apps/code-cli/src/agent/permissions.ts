@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { saveJson } from '@varnok/common/atomic-file';
+import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { AlwaysAllowRule } from '@varnok/desktop/shared/code-records';
 import type { PermissionProfile, PermissionRule, SessionPermission } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import type { Session } from '../sessions/session';
-import { saveJson } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
-import { isInside } from '../tools/file-access';
 import { ToolError } from '../tools/tool';
 import { answerUser, waitForUser } from './questions';
 

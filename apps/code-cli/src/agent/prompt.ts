@@ -1,10 +1,10 @@
 import { access } from 'node:fs/promises';
 import { homedir, platform } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { ChatTool } from '../shared/model-client';
+import type { ChatTool } from '@varnok/common/model-client';
 import { projectText } from '../tools/file-access';
 import type { Tool, ToolScope } from '../tools/tool';
-import { providerInstructions } from '../tools/tool-table';
+import { providerInstructions } from './offered-tools';
 
 const MAX_PROJECT_INSTRUCTIONS = 100_000;
 

@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto';
+import type { ChatRequest } from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
 import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shared/session-records';
 import { newMessageId, partKey, type Session } from '../sessions/session';
-import type { ChatRequest } from '../shared/model-client';
-import { ModelError } from '../shared/model-errors';
 import { type Tool, ToolError } from '../tools/tool';
 import type { Turn } from './agent-loop';
 import { readArguments } from './call-arguments';

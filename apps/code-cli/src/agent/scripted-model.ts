@@ -1,9 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ChatRequest } from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { Failure, SessionView } from '@varnok/desktop/shared/session-records';
-import type { ChatRequest } from '../shared/model-client';
-import { ModelError } from '../shared/model-errors';
 import { guideStep } from './guide';
 import type { ModelPiece, ModelSource, ModelTask, PlayedResult } from './models';
 

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { withoutKey } from '@varnok/common/model-errors';
 import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { ToolPart } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import type { CodeHost } from '../host/code-host';
 import { partKey, type Session, type SessionChange } from '../sessions/session';
-import { withoutKey } from '../shared/model-errors';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from '../tools/tool';
 import type { Turn } from './agent-loop';
 import type { PlayedResult } from './models';

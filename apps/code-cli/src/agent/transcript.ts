@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../shared/model-client';
+import type { ChatMessage } from '@varnok/common/model-client';
 import { cutMiddle } from './conversation';
 
 /** How much of a tool's answer is told: the more there is to tell, the less. */

@@ -1,6 +1,6 @@
+import type { ChatRequest } from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
 import { expect, test } from 'vitest';
-import type { ChatRequest } from '../shared/model-client';
-import { ModelError } from '../shared/model-errors';
 import type { ModelSource, ModelTask } from './models';
 import { wholeReplies, withSight } from './whole-reply';
 

@@ -1,5 +1,5 @@
-import type { ChatMessage, ChatRequest } from '../shared/model-client';
-import { ModelError } from '../shared/model-errors';
+import type { ChatMessage, ChatRequest } from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
 import type { ModelPiece, ModelSource } from './models';
 
 /*

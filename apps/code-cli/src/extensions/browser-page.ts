@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { html, type Markup } from '@varnok/common/markup';
 import base from '@varnok/shell/base.css?raw';
 import controls from '@varnok/shell/kit/controls.css?raw';
 import font from '@varnok/shell/public/fonts/manrope.woff2?inline';
 import tokens from '@varnok/shell/tokens.css?raw';
-import { html, type Markup } from '../shared/markup';
 import pageStyle from './browser-page.css?raw';
 
 const style = [tokens, base.replace('/fonts/manrope.woff2', font), controls, pageStyle].join('\n');

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { errorCode } from '../shared/error-code';
-import { readRecord } from '../shared/json-record';
-import { createLineReader } from '../shared/line-reader';
+import { errorCode } from '@varnok/common/error-code';
+import { readRecord } from '@varnok/common/json-record';
+import { createLineReader } from '@varnok/common/line-reader';
 import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 

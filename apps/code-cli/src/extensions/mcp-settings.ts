@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { McpServerConfig } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
-import { folderKey } from '../host/projects';
+import { folderKey } from '../host/folders';
 import { programEnvironment } from '../tools/started-programs';
 import { storedValue } from './stored-value';
 

@@ -1,13 +1,13 @@
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
+import { html } from '@varnok/common/markup';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { McpSignIn } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
 import { openPage } from '../host/open-page';
-import { html } from '../shared/markup';
-import { createSerialQueue } from '../shared/serial-queue';
 import { sendPage } from './browser-page';
 import type { RemoteServer } from './mcp-settings';
 import {

@@ -13,8 +13,8 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
+import { isInside } from '@varnok/common/is-inside';
 import { unzipSync } from 'fflate';
-import { isInside } from '../tools/file-access';
 
 /*
  * A skill is a folder with a SKILL.md: a few lines about it between two "---",

@@ -1,14 +1,14 @@
 import { mkdir, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { SkillRecord } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
+import { folderKey } from '../host/folders';
 import { directory, type MethodGroup, method } from '../host/method';
-import { folderKey } from '../host/projects';
-import { writeFileAtomically } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
-import { isInside } from '../tools/file-access';
 import { includedSkills } from './catalog/included';
 import { readHead, readPicked, readSkillText, SKILL_FILE, type SkillFile, writeSkill } from './skill-files';
 import { storedValue } from './stored-value';

@@ -1,8 +1,8 @@
 import { copyFile, readFile } from 'node:fs/promises';
+import { saveJson } from '@varnok/common/atomic-file';
+import { errorCode } from '@varnok/common/error-code';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import * as v from 'valibot';
-import { saveJson } from '../shared/atomic-file';
-import { errorCode } from '../shared/error-code';
-import { createSerialQueue } from '../shared/serial-queue';
 
 /** A JSON file that only its owner here reads and writes. */
 export interface StoredValue<Value> {

@@ -1,8 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { html, type Markup } from '@varnok/common/markup';
 import * as v from 'valibot';
-import { html, type Markup } from '../shared/markup';
 import type { SignInResult } from './app';
 import { readForm, sendPage } from './browser-page';
 import { type BoardStore, newTask, type Task } from './task-board-store';

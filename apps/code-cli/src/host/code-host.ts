@@ -1,12 +1,12 @@
+import type { CodePaths } from '@varnok/common/code-paths';
+import type { ConversationWorkspaces } from '@varnok/common/conversation-workspaces';
 import type { Models } from '../agent/models';
 import type { SavedRules } from '../agent/permissions';
 import type { Work } from '../agent/work';
 import type { SessionStore } from '../sessions/session-store';
-import type { CodePaths } from '../shared/code-paths';
-import type { ConversationWorkspaces } from '../shared/conversation-workspaces';
 import type { ToolProvider } from '../tools/tool';
 import type { Conversations } from './conversations';
-import type { Folders } from './projects';
+import type { Folders } from './folders';
 import type { SettingsStore } from './settings';
 import type { ViewEvents } from './view-events';
 import type { WaitingSends } from './waiting-sends';

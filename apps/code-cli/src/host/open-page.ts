@@ -1,5 +1,5 @@
 import { appendFile } from 'node:fs/promises';
-import { openAddress } from '@varnok/desktop/host/system/open-outside';
+import { openAddress } from '@varnok/common/open-outside';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { CodeHost } from './code-host';
 

@@ -1,10 +1,10 @@
 import { constants } from 'node:fs';
 import { access, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { saveJson } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { CodeHostSettings } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
-import { saveJson } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
 
 export type StoredSettings = Omit<CodeHostSettings, 'shells'>;
 

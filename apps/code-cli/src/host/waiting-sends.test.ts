@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { readWaitingSends } from './waiting-sends';
 
 test.each(['{}', 'null', '[', ''])(

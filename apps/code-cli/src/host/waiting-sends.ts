@@ -1,14 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { saveJson } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { ModelChoice, QueuedSend } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { deliver } from '../sessions/sending';
 import type { Session } from '../sessions/session';
-import { saveJson } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
 import type { CodeHost } from './code-host';
-import { mustBeFolder } from './projects';
+import { mustBeFolder } from './folders';
 
 /** Messages that wait until no other task uses their folder. They survive a restart. */
 export interface WaitingSends {

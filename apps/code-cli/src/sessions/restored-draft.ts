@@ -1,6 +1,6 @@
 import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
 import type { MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
-import { attachedDocuments, IMAGE_MARKS, inlineText, otherFiles, pictures } from '../agent/attachments';
+import { attachedDocuments, IMAGE_MARKS, inlineText, otherFiles, pictures } from './attachments';
 
 const MARKED_NAME = 'varnok-marks-v2:';
 /** A view of a marked picture that the page makes anew when it is sent. */

@@ -1,8 +1,8 @@
 import { readdir, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { beforeEach, expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { createSessionStore } from './session-store';
 
 let root: string;

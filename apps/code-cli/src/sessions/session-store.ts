@@ -1,10 +1,10 @@
 import { appendFileSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { cp, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { saveJson } from '@varnok/common/atomic-file';
+import { inGroups } from '@varnok/common/in-groups';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
-import { saveJson } from '../shared/atomic-file';
-import { inGroups } from '../shared/in-groups';
-import { createSerialQueue } from '../shared/serial-queue';
 import { type ChangedMessages, newSessionId, Session, type SessionChange, type SessionRecords } from './session';
 
 /*

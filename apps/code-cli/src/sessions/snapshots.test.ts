@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
-import { readContent } from './folder-memory';
+import { readContent } from '../files/folder-memory';
 import type { FileChange, Session, SessionChange } from './session';
 import { bringBack, createCheckpoints, waysBack } from './snapshots';
 

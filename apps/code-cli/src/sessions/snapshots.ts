@@ -1,13 +1,14 @@
 import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { errorCode } from '@varnok/common/error-code';
+import { inGroups } from '@varnok/common/in-groups';
+import { isInside } from '@varnok/common/is-inside';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { writeFileAtomically } from '../shared/atomic-file';
-import { errorCode } from '../shared/error-code';
-import { inGroups } from '../shared/in-groups';
-import { isInside, isText, shownPath } from '../tools/file-access';
-import { type FileContent, keepContent, LINK, readContent, rememberFolder } from './folder-memory';
-import { mergeChange, unifiedDiff } from './line-diff';
+import { type FileContent, keepContent, LINK, readContent, rememberFolder } from '../files/folder-memory';
+import { mergeChange, unifiedDiff } from '../files/line-diff';
+import { isText, shownPath } from '../files/paths';
 import type { FileChange, FileState, Session, StepBack } from './session';
 
 /*

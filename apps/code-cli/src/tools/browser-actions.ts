@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { withTimeLimit } from '@varnok/common/time-limit';
 import type { AgentBrowserState, BrowserCommand, BrowserOutcome } from '@varnok/desktop/shared/code-protocol';
 import type { ToolContent } from '@varnok/desktop/shared/session-records';
 import { isRecord, messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { directory, folderSession, type MethodGroup, method } from '../host/method';
-import { withTimeLimit } from '../shared/time-limit';
 import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from './tool';
 
 /*

@@ -1,13 +1,14 @@
 import { isUtf8 } from 'node:buffer';
 import { chmod, rm } from 'node:fs/promises';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { type FileContent, LINK, readContent } from '../sessions/folder-memory';
+import { type FileContent, LINK, readContent } from '../files/folder-memory';
+import { isText, shownPath } from '../files/paths';
 import { fileDiff } from '../sessions/snapshots';
-import { writeFileAtomically } from '../shared/atomic-file';
-import { createSerialQueue } from '../shared/serial-queue';
 import { closestLines } from './closest-lines';
-import { fileError, isText, reachFile, shownPath } from './file-access';
+import { fileError, reachFile } from './file-access';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from './tool';
 
 const MAX_TEXT = 20 * 1024 * 1024;

@@ -1,11 +1,12 @@
-import { realpathSync } from 'node:fs';
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { errorCode } from '@varnok/common/error-code';
+import { isInside } from '@varnok/common/is-inside';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { attachedPaths } from '../agent/attachments';
-import { errorCode } from '../shared/error-code';
+import { behindLinks } from '../files/paths';
+import { attachedPaths } from '../sessions/attachments';
 import { type ToolCall, ToolError } from './tool';
 
 /**
@@ -50,46 +51,11 @@ export async function projectText(directory: string, name: string, maxBytes: num
   }
 }
 
-/** How a file is named to model and user. */
-export function shownPath(directory: string, path: string): string {
-  // Tools know files by the path behind links, and the project may have been opened through one.
-  const root = isInside(directory, path) ? directory : realFolder(directory);
-  const inside = relative(root, path);
-  return inside && isInside(root, path) ? inside.replaceAll(sep, '/') : path;
-}
-
-function realFolder(directory: string): string {
-  try {
-    return realpathSync(directory);
-  } catch {
-    return directory;
-  }
-}
-
-export function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
-
 function absolutePath(given: string, directory: string): string {
   if (given.startsWith('file://')) return fileURLToPath(given);
   if (given === '~' || given.startsWith('~/')) return join(homedir(), given.slice(1));
   return resolve(directory, given);
 }
-
-/** The path with all links resolved, also when its last parts don't exist yet. */
-export async function behindLinks(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch (error) {
-    const code = errorCode(error);
-    if (code !== 'ENOENT' || dirname(path) === path) return path;
-    return join(await behindLinks(dirname(path)), basename(path));
-  }
-}
-
-/** Judged by the beginning, as Git does it: no text holds a zero byte. */
-export const isText = (content: Uint8Array) => !content.subarray(0, 8192).includes(0);
 
 /** A file system failure in words that say what to do. */
 export function fileError(error: unknown, path: string): ToolError {

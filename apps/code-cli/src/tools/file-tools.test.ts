@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { readFile as readPath } from './read-file';
 import { searchFiles } from './search-files';

@@ -1,6 +1,7 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { fileError, isText, reachFile, shownPath } from './file-access';
+import { isText, shownPath } from '../files/paths';
+import { fileError, reachFile } from './file-access';
 import type { Tool, ToolResult } from './tool';
 import { ToolError } from './tool';
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
-import { behindLinks, fileError, reachFile } from './file-access';
+import { behindLinks } from '../files/paths';
+import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
 

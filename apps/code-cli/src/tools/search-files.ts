@@ -1,8 +1,9 @@
 import { lstat, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createContext, Script } from 'node:vm';
-import { fileError, reachFile, shownPath } from './file-access';
-import { globPattern, projectFiles } from './project-files';
+import { shownPath } from '../files/paths';
+import { globPattern, projectFiles } from '../files/project-files';
+import { fileError, reachFile } from './file-access';
 import { readText } from './read-file';
 import { type Tool, type ToolCall, ToolError } from './tool';
 

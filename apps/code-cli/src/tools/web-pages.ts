@@ -1,4 +1,4 @@
-import { withTimeLimit } from '../shared/time-limit';
+import { withTimeLimit } from '@varnok/common/time-limit';
 import { type Tool, ToolError } from './tool';
 
 const LIMIT_MS = 30_000;

@@ -3,8 +3,8 @@ import { basename } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
+import { mustBeFolder } from '../host/folders';
 import { directory, type MethodGroup, method } from '../host/method';
-import { mustBeFolder } from '../host/projects';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from '../tools/started-programs';
 
 /** The page listens only once it knows the terminal; until then its first words wait, but not for ever. */

@@ -1,5 +1,5 @@
+import { git } from '../files/git';
 import { folder, type MethodGroup, method } from '../host/method';
-import { git } from '../sessions/git';
 
 /** The branch a folder is on; the commit when it is on none. */
 async function currentBranch(directory: string): Promise<string> {
@@ -9,14 +9,6 @@ async function currentBranch(directory: string): Promise<string> {
   return ask('rev-parse', '--short', 'HEAD').catch(() => {
     throw new Error('This folder belongs to no Git repository.');
   });
-}
-
-/** Whether a worktree of the last commit would hold this folder. */
-export function isCommitted(directory: string): Promise<boolean> {
-  return git(['rev-parse', '-q', '--verify', 'HEAD:./'], { cwd: directory }).then(
-    () => true,
-    () => false,
-  );
 }
 
 export const versionControlMethods: MethodGroup = {

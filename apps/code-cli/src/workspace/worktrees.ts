@@ -2,17 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { access, mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { isInside } from '@varnok/common/is-inside';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
+import { findRepository, git, isCommitted, type Repository } from '../files/git';
 import { type CodeHost, perHost } from '../host/code-host';
+import { mustBeFolder } from '../host/folders';
 import { attachedFile, directory, list, type MethodGroup, method, optional, skillRef } from '../host/method';
-import { mustBeFolder } from '../host/projects';
-import { findRepository, git, type Repository } from '../sessions/git';
 import type { Session } from '../sessions/session';
-import { isInside } from '../tools/file-access';
 import type { ToolProvider } from '../tools/tool';
-import { isCommitted } from './version-control';
 
 /*
  * Checkouts of a project's last commit in which a task can run beside another

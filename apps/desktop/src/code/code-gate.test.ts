@@ -1,4 +1,4 @@
-import { codePaths } from '@varnok/code-cli/shared/code-paths';
+import { codePaths } from '@varnok/common/code-paths';
 import { expect, test, vi } from 'vitest';
 import { createDesktopCanvas } from '../canvas/desktop-canvas';
 import { createComputer } from '../computer/task';

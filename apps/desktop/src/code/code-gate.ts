@@ -1,12 +1,12 @@
 import { isAbsolute } from 'node:path';
-import type { CodePaths } from '@varnok/code-cli/shared/code-paths';
-import { conversationWorkspaces, isManagedWorktree } from '@varnok/code-cli/shared/conversation-workspaces';
+import type { CodePaths } from '@varnok/common/code-paths';
+import { conversationWorkspaces, isManagedWorktree } from '@varnok/common/conversation-workspaces';
 import type { DesktopCanvas } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
 import { isRecord } from '../shared/values';
+import type { CodeHosts } from './code-hosts';
 import { codeMethods } from './code-methods';
 import { createComputerSends } from './computer-sends';
-import type { CodeHosts } from './event-routing';
 import { type Folders, readDirectories } from './folders';
 
 export interface CodeGateOptions {

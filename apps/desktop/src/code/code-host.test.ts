@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { CodeHost } from './code-host';
-import { createCodeHosts } from './event-routing';
+import { createCodeHosts } from './code-hosts';
 
 const FRAME = `
 const say = (value) => console.log(JSON.stringify(value));

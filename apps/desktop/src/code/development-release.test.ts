@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { CODE_VERSION, ENGINE_VERSION } from '@varnok/code-cli/shared/code-versions';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { CODE_VERSION, ENGINE_VERSION } from '@varnok/common/code-versions';
+import { testFolder } from '@varnok/common/test-folder';
 import { afterEach, expect, test, vi } from 'vitest';
 import { developmentRelease } from './development-release';
 

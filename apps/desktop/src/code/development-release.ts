@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { codePaths } from '@varnok/code-cli/shared/code-paths';
-import { CODE_VERSION, ENGINE_VERSION } from '@varnok/code-cli/shared/code-versions';
+import { codePaths } from '@varnok/common/code-paths';
+import { CODE_VERSION, ENGINE_VERSION } from '@varnok/common/code-versions';
 
 /** The Code release that the development build in `folder` runs: the chosen one, else the built or the installed one. */
 export function developmentRelease(folder: string, platform: NodeJS.Platform = process.platform): string {

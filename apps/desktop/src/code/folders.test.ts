@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { codePaths } from '@varnok/code-cli/shared/code-paths';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { codePaths } from '@varnok/common/code-paths';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import type { FileChoice, MainWindow } from '../host/application-host';
 import { createFolders, folderKey } from './folders';

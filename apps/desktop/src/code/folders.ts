@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import type { CodePaths } from '@varnok/code-cli/shared/code-paths';
-import { conversationWorkspaces, isManagedWorktree } from '@varnok/code-cli/shared/conversation-workspaces';
+import type { CodePaths } from '@varnok/common/code-paths';
+import { conversationWorkspaces, isManagedWorktree } from '@varnok/common/conversation-workspaces';
 import type { ApplicationHost, MainWindow } from '../host/application-host';
 import { isRecord } from '../shared/values';
-import type { CodeHosts } from './event-routing';
+import type { CodeHosts } from './code-hosts';
 
 export interface FoldersOptions {
   /** Folders the user has opened, kept in the settings file. */

@@ -1,6 +1,6 @@
 import { readdir, readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
 import type { MainWindow } from '../host/application-host';
 import { defaultPreferences, type PreferencesChange, readPreferences } from '../shared/preferences';

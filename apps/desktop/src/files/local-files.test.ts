@@ -1,6 +1,6 @@
 import { chmod, mkdir, readdir, readFile, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
 import { createLocalFiles } from './local-files';
 
@@ -22,8 +22,8 @@ test('files inside allowed folders, and granted ones', () => {
   const files = createLocalFiles({ projects: () => ['/c/Work'], roots: () => ['/data'], platform: 'win32' });
   files.grant('/Users/Me/Notes.txt');
   files.grant('relative.txt');
-  const allowed = ['/c/work', '/c/Work/a/b.txt', '/data/x', '/users/me/notes.txt'];
-  const refused = ['/', '/c', '/c/work/../x', '/c/workbench/a', '/c/work/..hidden', 'a.txt', '/users/me', 4, null];
+  const allowed = ['/c/work', '/c/Work/a/b.txt', '/c/work/..notes.md', '/data/x', '/users/me/notes.txt'];
+  const refused = ['/', '/c', '/c/work/../x', '/c/workbench/a', 'a.txt', '/users/me', 4, null];
   expect(allowed.filter((file) => !files.allowed(file))).toEqual([]);
   expect(refused.filter((file) => files.allowed(file))).toEqual([]);
 });

@@ -1,8 +1,9 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { basename, dirname, isAbsolute, resolve } from 'node:path';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import { folderKey } from '../code/folders';
 import { notFound } from '../pages/interface-files';
 import type { FileInfo } from '../shared/desktop-records';
@@ -46,7 +47,7 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
   function allowed(file: unknown): file is string {
     if (typeof file !== 'string' || !isAbsolute(file)) return false;
     const key = keyOf(file);
-    return granted.has(key) || folders().some((folder) => isWithin(keyOf(folder), key));
+    return granted.has(key) || folders().some((folder) => isInside(keyOf(folder), key));
   }
 
   function check(file: unknown): string {
@@ -63,7 +64,7 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
     const target = realpathSync(path);
     if (allowed(target)) return target;
     // The folders themselves may be reached through links.
-    if (folders().some((folder) => isWithin(keyOf(realFolder(folder)), keyOf(target)))) return target;
+    if (folders().some((folder) => isInside(keyOf(realFolder(folder)), keyOf(target)))) return target;
     throw new Error(REFUSED);
   }
 
@@ -108,12 +109,6 @@ function realFolder(folder: string): string {
   } catch {
     return folder;
   }
-}
-
-/** Is the file the folder itself or inside it? */
-function isWithin(folder: string, file: string): boolean {
-  const inside = relative(folder, file);
-  return !inside.startsWith('..') && !isAbsolute(inside);
 }
 
 async function readInfo(path: string): Promise<FileInfo> {

@@ -1,6 +1,6 @@
 import { readdir, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
 import { createAppLogoCache } from './logo-cache';
 import { fetchAppLogo, isAppLogoImage } from './logo-image';

@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import { NO_SCRIPTS } from '../pages/app-scheme';
 import { notFound } from '../pages/interface-files';
 import type { AppLogo } from '../shared/desktop-records';

@@ -1,5 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { openAddress, openPath } from '@varnok/common/open-outside';
+import { defaultUserData } from '@varnok/common/user-data';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import { createApplication } from './application';
 import type { ApplicationHost, Desktop, Dialogs } from './application-host';
@@ -7,14 +9,13 @@ import { signal } from './signal';
 import { desktopBus } from './system/desktop-bus';
 import { chooseFile } from './system/file-dialogs';
 import { notices } from './system/notices';
-import { openAddress, openPath, showInFolder } from './system/open-outside';
 import { watchForResume } from './system/resume';
+import { showInFolder } from './system/show-in-folder';
 import { withFocus } from './system/system-clipboard';
 import { systemTheme } from './system/system-theme';
 import { toJpeg } from './system/to-jpeg';
 import { workAreas } from './system/work-areas';
 import { createUpdates } from './updates';
-import { defaultUserData } from './user-data';
 import { askQuestion } from './window/message-box';
 import { windowPages } from './window/pages';
 

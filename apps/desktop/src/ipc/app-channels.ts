@@ -11,7 +11,7 @@ import type { ShellState } from '../shell-state';
 import type { UpdateSchedule } from '../updates/schedule';
 import type { Updater } from '../updates/updater';
 import { runMenuAction } from '../window/edit-menu';
-import type { MainWindows } from '../window/main-window';
+import type { MainWindows } from '../window/main-windows';
 import type { Handlers } from './register';
 
 export interface AppChannelsOptions {

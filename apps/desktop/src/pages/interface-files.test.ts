@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import { createInterfaceFiles } from './interface-files';
 

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { extname, isAbsolute, relative, resolve } from 'node:path';
+import { extname, resolve } from 'node:path';
+import { isInside } from '@varnok/common/is-inside';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -58,8 +59,7 @@ function fileOf(pathname: string, root: string): string | undefined {
     return undefined;
   }
   const file = resolve(root, `.${path}`);
-  const inside = relative(root, file);
-  return inside !== '' && !inside.startsWith('..') && !isAbsolute(inside) ? file : undefined;
+  return isInside(root, file) ? file : undefined;
 }
 
 function completePage(html: string, { attributes, frames, pictures }: InterfaceOptions): string {

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
-import { createSerialQueue } from '@varnok/code-cli/shared/serial-queue';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import { defaultPreferences, type Preferences, readPreferences, type Theme } from '../shared/preferences';
 import { isRecord, oneOf } from '../shared/values';
 

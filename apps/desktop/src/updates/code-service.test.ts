@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { afterEach, expect, test } from 'vitest';
 import { createCodeService } from './code-service';
 

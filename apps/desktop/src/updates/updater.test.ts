@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { testFolder } from '@varnok/code-cli/shared/test-folder';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
 import type { UpdateSource, WorkerProcess } from '../host/application-host';
 import type { FeedEntry } from '../host/update-feed';

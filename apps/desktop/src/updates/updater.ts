@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { saveJson } from '@varnok/code-cli/shared/atomic-file';
+import { saveJson } from '@varnok/common/atomic-file';
 import type { Application, UpdateSource, Updates } from '../host/application-host';
 import { type FeedEntry, readFeed } from '../host/update-feed';
 import { compareVersions } from '../host/versions';

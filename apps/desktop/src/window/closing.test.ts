@@ -5,7 +5,7 @@ import { createQuit } from '../quit';
 import type { WindowBounds } from '../settings/settings-file';
 import { createShellState } from '../shell-state';
 import { createCloseQuestion } from './close-question';
-import { createMainWindows } from './main-window';
+import { createMainWindows } from './main-windows';
 
 interface Situation {
   working?: boolean;

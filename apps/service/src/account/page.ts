@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream';
-import { html, type Markup } from '@varnok/code-cli/shared/markup';
+import { html, type Markup } from '@varnok/common/markup';
 import base from '@varnok/shell/base.css?raw';
 import controls from '@varnok/shell/kit/controls.css?raw';
 import font from '@varnok/shell/public/fonts/manrope.woff2?inline';

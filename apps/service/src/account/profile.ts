@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
-import { writeFileAtomically } from '@varnok/code-cli/shared/atomic-file';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { pictureType } from '../files/file-types';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes, readJson } from '../http/request-body';

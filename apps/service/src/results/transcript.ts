@@ -1,4 +1,4 @@
-import { listServerModels, modelServer } from '@varnok/code-cli/shared/model-client';
+import { listServerModels, modelServer } from '@varnok/common/model-client';
 import { isRecord } from '@varnok/desktop/shared/values';
 import type { Recording } from '../files/recording';
 

@@ -1,3 +1,4 @@
+import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -6,7 +7,6 @@ import { type ImageMarks, zoneLetter } from '../../images/marks-record';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
 import type { DraftImage } from './image-drafts';
-import { Thumbnail } from './thumbnail';
 import './attachment-strip.css';
 
 interface AttachmentStripProps {

@@ -1,9 +1,9 @@
 import { desktop } from '@varnok/shell/bridge';
+import { formatBytes } from '@varnok/shell/files/file-size';
+import { fileIconDrawing } from '@varnok/shell/files/file-type-icons';
 import { Icon } from '@varnok/shell/kit/icon';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { contextMenuHandler, type MenuSpec } from '@varnok/shell/menu/menu-store';
-import { formatBytes } from '../../files/file-size';
-import { fileIconDrawing } from '../../files/file-type-icons';
 import type { DraftDocument } from '../value/composer-value';
 import './file-card.css';
 

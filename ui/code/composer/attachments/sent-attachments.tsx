@@ -1,3 +1,4 @@
+import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
@@ -6,7 +7,6 @@ import type { SentAppshot } from '../../turns/turn';
 import type { ZoneReference } from '../../turns/turn-texts';
 import { appshotIconOf } from './appshot-icons';
 import { AppshotBadge } from './appshot-strip';
-import { Thumbnail } from './thumbnail';
 import './sent-attachments.css';
 
 interface SentAttachmentsProps {

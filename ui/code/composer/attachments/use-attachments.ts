@@ -1,10 +1,10 @@
 import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
+import { useNewest, useNewestState } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
 import { readMessageImage } from '../../records/sent-images';
-import { useNewest, useNewestState } from '../newest';
 import { canvasSelectionBlocks } from '../value/canvas-blocks';
 import { nameText } from '../value/composer-tokens';
 import type { DraftDocument, TokenBlock } from '../value/composer-value';

@@ -4,6 +4,7 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable';
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
 import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
+import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
   $getRoot,
@@ -25,7 +26,6 @@ import {
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react';
-import { useNewest } from '../newest';
 import { readComposerClipboard, writeComposerClipboard } from '../value/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../value/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../value/composer-value';

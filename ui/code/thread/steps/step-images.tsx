@@ -1,5 +1,5 @@
+import { useNewest } from '@varnok/shell/lib/newest';
 import { createContext, type ReactNode, useCallback, useContext, useState } from 'react';
-import { useNewest } from '../../composer/newest';
 import { ImageLightbox } from '../../images/image-lightbox';
 import type { StepImage } from '../../steps/tool-step';
 

@@ -4,8 +4,8 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { sandboxFlags } from '@varnok/common/sandbox-flags';
 import { DevToolsPipe } from './devtools-pipe';
-import { sandboxFlags } from './sandbox-flags';
 
 export interface Chromium {
   readonly devTools: DevToolsPipe;

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { chmod, readdir, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { forgetOldCopies, rememberFolder } from './folder-memory';
 
 test('a command that begins while old copies are removed can be undone all the same', async () => {

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { findRepository, git } from '../sessions/git';
+import { findRepository, git } from './git';
 
 /** Folders that tools make and make again; nobody looks for anything in there. */
 export const MADE_FOLDERS = new Set(['.git', 'node_modules', '.venv', 'venv', '__pycache__', '.cache', 'target']);

@@ -1,5 +1,5 @@
-import { Icon } from '@varnok/shell/kit/icon';
 import { useState } from 'react';
+import { Icon } from '../kit/icon';
 
 /** A picture in small, or a sign that it can't be shown. */
 export function Thumbnail({ url }: { url: string }) {

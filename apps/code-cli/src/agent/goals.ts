@@ -1,6 +1,6 @@
 import type { SyntheticMessage, UserMessage } from '@varnok/desktop/shared/session-records';
+import { newMessageId, type Session } from '../sessions/session';
 import { type Tool, ToolError } from '../tools/tool';
-import { newMessageId, type Session } from './session';
 
 /** So many replies without any work mean that the agent turns in circles. */
 const MAX_IDLE_REPLIES = 3;

@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
+import { withTimeLimit } from '@varnok/common/time-limit';
+import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import * as v from 'valibot';
-import { connectMcp, type McpClient, McpError, type McpTool } from '../extensions/mcp-client';
-import { openServerAddress } from '../extensions/mcp-http';
-import { mcpServers, type UsableServer } from '../extensions/mcp-servers';
 import { type CodeHost, perHost } from '../host/code-host';
+import { folderKey } from '../host/folders';
 import { directory, type MethodGroup, method, optional } from '../host/method';
-import { folderKey } from '../host/projects';
 import type { Session } from '../sessions/session';
-import { withTimeLimit } from '../shared/time-limit';
-import { MESSAGE_META, SESSION_META } from '../shared/tool-call-meta';
-import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from './tool';
+import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from '../tools/tool';
+import { connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
+import { openServerAddress } from './mcp-http';
+import { mcpServers, type UsableServer } from './mcp-servers';
 
 /*
  * Tools that MCP servers bring: the canvas of the session's folder, the Computer

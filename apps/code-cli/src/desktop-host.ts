@@ -1,8 +1,8 @@
+import { createLineReader } from '@varnok/common/line-reader';
+import { withoutKey } from '@varnok/common/model-errors';
+import { sentence } from '@varnok/common/sentence';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { createLineReader } from '../shared/line-reader';
-import { withoutKey } from '../shared/model-errors';
-import { sentence } from '../shared/sentence';
-import { answerRequest } from './methods';
+import { answerRequest } from './answer-request';
 import { openCodeHost } from './open-host';
 
 /** How long the last writes may take once the input has ended. */

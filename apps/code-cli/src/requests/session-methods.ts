@@ -3,7 +3,9 @@ import * as v from 'valibot';
 import { changePermissions } from '../agent/permissions';
 import { answerUser, skipForm } from '../agent/questions';
 import { answerAside } from '../agent/side-question';
+import { openSubagent, subagentsOf } from '../agent/subagents';
 import type { CodeHost } from '../host/code-host';
+import { mustBeFolder } from '../host/folders';
 import {
   directory,
   folder,
@@ -14,15 +16,13 @@ import {
   optional,
   sentMessage,
 } from '../host/method';
-import { mustBeFolder } from '../host/projects';
 import { permissionProfile } from '../host/settings';
+import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
+import { deliver, titleFrom, userMessage } from '../sessions/sending';
+import type { Session } from '../sessions/session';
+import { subagentView } from '../sessions/session-view';
 import { firstAnswer } from '../tools/tool';
 import { commandMessage } from './commands';
-import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from './history';
-import { deliver, titleFrom, userMessage } from './sending';
-import type { Session } from './session';
-import { subagentView } from './session-view';
-import { openSubagent, subagentsOf } from './subagents';
 
 const text = v.string();
 const inFolder = v.object({ directory, id: text });

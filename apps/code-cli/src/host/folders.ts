@@ -1,12 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { errorCode } from '@varnok/common/error-code';
 import type { ProjectState } from '@varnok/desktop/shared/code-records';
 import type { PermissionProfile, SessionMode } from '@varnok/desktop/shared/session-records';
-import { findRepository } from '../sessions/git';
+import { findRepository, isCommitted } from '../files/git';
 import type { Session } from '../sessions/session';
 import { draftEvent } from '../sessions/session-view';
-import { errorCode } from '../shared/error-code';
-import { isCommitted } from '../workspace/version-control';
 import type { CodeHost } from './code-host';
 
 /** What the next new session of a folder starts with. */

@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { CODE_VERSION } from '@varnok/common/code-versions';
 import * as v from 'valibot';
-import { CODE_VERSION } from '../shared/code-versions';
-import { projectFiles, rankFiles } from '../tools/project-files';
+import { projectFiles, rankFiles } from '../files/project-files';
+import { type CodeHost, perHost } from '../host/code-host';
+import { mustBeFolder } from '../host/folders';
+import { directory, list, type MethodGroup, method, none, optional } from '../host/method';
+import { settingsChange } from '../host/settings';
 import { firstAnswer } from '../tools/tool';
-import { type CodeHost, perHost } from './code-host';
-import { directory, list, type MethodGroup, method, none, optional } from './method';
-import { mustBeFolder } from './projects';
-import { settingsChange } from './settings';
 
 const MAX_FILE_MATCHES = 50;
 /** While someone types, each letter asks again. */

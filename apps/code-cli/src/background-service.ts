@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { saveJson } from '../shared/atomic-file';
-import type { CodeHost } from './code-host';
+import { saveJson } from '@varnok/common/atomic-file';
+import type { CodeHost } from './host/code-host';
 
 /**
  * Tells the updater whether tasks run here, over a loopback address that only

@@ -1,9 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { sandboxFlags } from '../chromium/sandbox-flags';
-import type { DesktopBus } from './desktop-bus';
+import { join } from 'node:path';
+import { sandboxFlags } from './sandbox-flags';
 
 /** Some openers stay as long as the application they started; by then it has been handed over. */
 const HANDED_OVER_MS = 2000;
@@ -17,43 +15,22 @@ const REASONS: Record<number, string> = {
 /** The default browser; where the system has none, our own with a profile for such pages. */
 export async function openAddress(url: string, chromium: string | undefined, userData: string): Promise<void> {
   try {
-    await open(url);
+    await openPath(url);
   } catch (error) {
     if (!chromium || !/^https?:/.test(url)) throw error;
     const profile = join(userData, 'outside-pages');
     await mkdir(profile, { recursive: true, mode: 0o700 });
-    await run(chromium, [...sandboxFlags(), '--no-first-run', `--user-data-dir=${profile}`, url]);
+    await runOpener(chromium, [...sandboxFlags(), '--no-first-run', `--user-data-dir=${profile}`, url]);
   }
 }
 
-/** The default application of a file, or the file manager for a folder. */
-export async function openPath(path: string): Promise<void> {
-  await open(path);
+/** The default application of a file or an address, or the file manager for a folder. */
+export function openPath(target: string): Promise<void> {
+  return runOpener(process.platform === 'darwin' ? 'open' : 'xdg-open', [target]);
 }
 
-export async function showInFolder(path: string, bus: DesktopBus): Promise<void> {
-  if (process.platform === 'darwin') return await run('open', ['-R', path]);
-  const items = [pathToFileURL(path).href];
-  try {
-    await bus.call({
-      service: 'org.freedesktop.FileManager1',
-      path: '/org/freedesktop/FileManager1',
-      interface: 'org.freedesktop.FileManager1',
-      member: 'ShowItems',
-      signature: 'ass',
-      values: [items, ''],
-    });
-  } catch {
-    // Not every file manager can mark a file.
-    await open(dirname(path));
-  }
-}
-
-function open(target: string): Promise<void> {
-  return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target]);
-}
-
-function run(program: string, args: readonly string[]): Promise<void> {
+/** Starts a program that opens something, and waits until it has handed it over. */
+export function runOpener(program: string, args: readonly string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { stdio: 'ignore', detached: true });
     const timer = setTimeout(resolve, HANDED_OVER_MS);

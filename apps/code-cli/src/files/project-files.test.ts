@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { globPattern, projectFiles, rankFiles } from './project-files';
 
 test.each<[string, string[], string[]]>([

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
-import { testFolder } from '../shared/test-folder';
 import { mergeChange, unifiedDiff } from './line-diff';
 
 test.each([

@@ -1,5 +1,5 @@
-import { effortLabel } from '@varnok/shell/models/efforts';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { effortLabel } from './efforts';
 import './effort-rail.css';
 
 interface EffortRailProps {

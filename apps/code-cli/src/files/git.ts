@@ -73,3 +73,11 @@ export async function findRepository(directory: string): Promise<Repository | un
     return undefined;
   }
 }
+
+/** Whether a worktree of the last commit would hold this folder. */
+export function isCommitted(directory: string): Promise<boolean> {
+  return git(['rev-parse', '-q', '--verify', 'HEAD:./'], { cwd: directory }).then(
+    () => true,
+    () => false,
+  );
+}

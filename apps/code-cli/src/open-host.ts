@@ -1,23 +1,23 @@
 import { join } from 'node:path';
-import { createModels, serverModels } from '../agent/models';
-import { openSavedRules } from '../agent/permissions';
-import { openScriptedModel } from '../agent/scripted-model';
-import { createWork, recover } from '../agent/work';
-import { forgetOldCopies } from '../sessions/folder-memory';
-import { createSessionStore } from '../sessions/session-store';
-import { commandsEnded } from '../sessions/snapshots';
-import { codePaths } from '../shared/code-paths';
-import { conversationWorkspaces } from '../shared/conversation-workspaces';
-import { modelServer } from '../shared/model-client';
-import { stopAllPrograms, stopOrphans } from '../tools/started-programs';
-import { providers } from '../tools/tool-table';
+import { codePaths } from '@varnok/common/code-paths';
+import { conversationWorkspaces } from '@varnok/common/conversation-workspaces';
+import { modelServer } from '@varnok/common/model-client';
+import { createModels, serverModels } from './agent/models';
+import { openSavedRules } from './agent/permissions';
+import { openScriptedModel } from './agent/scripted-model';
+import { createWork, recover } from './agent/work';
 import { startBackgroundService } from './background-service';
-import { type CodeHost, perHost } from './code-host';
-import { createConversations } from './conversations';
-import { createFolders } from './projects';
-import { openSettings } from './settings';
-import { createViewEvents, type ViewEventOptions } from './view-events';
-import { createWaitingSends, readWaitingSends } from './waiting-sends';
+import { forgetOldCopies } from './files/folder-memory';
+import { type CodeHost, perHost } from './host/code-host';
+import { createConversations } from './host/conversations';
+import { createFolders } from './host/folders';
+import { openSettings } from './host/settings';
+import { createViewEvents, type ViewEventOptions } from './host/view-events';
+import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
+import { providers } from './providers';
+import { createSessionStore } from './sessions/session-store';
+import { commandsEnded } from './sessions/snapshots';
+import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
 export async function openCodeHost(options: ViewEventOptions): Promise<{ host: CodeHost; end: () => Promise<void> }> {

@@ -1,5 +1,5 @@
-import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { type RefObject, useEffect } from 'react';
+import { prefersReducedMotion } from '../lib/use-reduced-motion';
 
 /** Longer texts never fit beside the buttons, so they need no measuring. */
 const SURELY_LONG = 400;

@@ -1,8 +1,8 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
+import { newMessageId, type Session } from '../sessions/session';
+import { sessionTimes, waitingFor } from '../sessions/session-view';
 import { type Tool, type ToolCall, ToolError } from '../tools/tool';
-import { newMessageId, type Session } from './session';
-import { sessionTimes, waitingFor } from './session-view';
 
 /** The page hides this line. */
 const SPAWNED = 'You are a subagent spawned by another session.';

@@ -14,11 +14,11 @@ import {
 } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { basename, join, relative, sep } from 'node:path';
-import { errorCode } from '../shared/error-code';
-import { inGroups } from '../shared/in-groups';
-import { createSerialQueue } from '../shared/serial-queue';
-import { MADE_FOLDERS } from '../tools/project-files';
+import { errorCode } from '@varnok/common/error-code';
+import { inGroups } from '@varnok/common/in-groups';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import { findRepository, git, type Repository } from './git';
+import { MADE_FOLDERS } from './project-files';
 
 /*
  * What a command changed. Nobody can say beforehand which files that will be,

@@ -1,5 +1,5 @@
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
-import { goalMessage } from './goals';
+import { goalMessage } from '../agent/goals';
 
 interface CommandMessage extends Pick<UserMessage, 'text' | 'metadata'> {
   title: string;

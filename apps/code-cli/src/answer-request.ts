@@ -1,16 +1,16 @@
-import { appMethods } from '../extensions/apps';
-import { mcpMethods } from '../extensions/mcp-servers';
-import { catalogMethods } from '../extensions/skill-catalog';
-import { skillMethods } from '../extensions/skills';
-import { sessionMethods } from '../sessions/session-methods';
-import { browserMethods } from '../tools/browser-actions';
-import { serverMethods } from '../tools/server-tools';
-import { terminalMethods } from '../workspace/terminals';
-import { versionControlMethods } from '../workspace/version-control';
-import { worktreeMethods } from '../workspace/worktrees';
-import type { CodeHost } from './code-host';
-import { hostMethods } from './host-methods';
-import { type MethodGroup, method, none } from './method';
+import { appMethods } from './extensions/apps';
+import { mcpMethods } from './extensions/mcp-servers';
+import { serverMethods } from './extensions/server-tools';
+import { catalogMethods } from './extensions/skill-catalog';
+import { skillMethods } from './extensions/skills';
+import type { CodeHost } from './host/code-host';
+import { type MethodGroup, method, none } from './host/method';
+import { hostMethods } from './requests/host-methods';
+import { sessionMethods } from './requests/session-methods';
+import { browserMethods } from './tools/browser-actions';
+import { terminalMethods } from './workspace/terminals';
+import { versionControlMethods } from './workspace/version-control';
+import { worktreeMethods } from './workspace/worktrees';
 
 /*
  * Everything the host can be asked.
