@@ -1,7 +1,7 @@
 import type { AppRecord } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { createContext } from 'react';
-import { isPlainObject, optionalString } from '../records/messages';
 import { addAppNames, isAppId } from './app-names';
 
 /*

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../records/messages';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { appActionPrefix, appDisplayName, appIdOfToolName, isAppId } from './app-names';
 
 /** What a call to a connected app does, in words. */

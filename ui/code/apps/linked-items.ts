@@ -1,5 +1,5 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { isPlainObject } from '../records/messages';
 
 /** A page or issue that a step found; shown as a source below the answer. */
 export interface LinkedAppItem {

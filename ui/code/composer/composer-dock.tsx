@@ -2,9 +2,12 @@ import type { ModelChoice, ProjectState, RestoreDraft } from '@varnok/desktop/sh
 import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/session-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { code } from '@varnok/shell/bridge';
+import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
 import { Icon } from '@varnok/shell/kit/icon';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
+import { useLeaving } from '@varnok/shell/lib/use-leaving';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { viewInbox } from '../records/messages';
@@ -18,10 +21,10 @@ import { useComposerAttachments } from './attachments/use-attachments';
 import { BusyFolderCard } from './busy-folder-card';
 import { CodeModelPicker } from './code-model-picker';
 import { ComposerBar } from './composer-bar';
-import { DictationNotice, useComposerDictation } from './composer-dictation';
+import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
-import { isFocusFree, useLeaving, useRoomAbove } from './dock-place';
+import { useRoomAbove } from './dock-place';
 import { BrowserCommentChips, type DraftComment } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
@@ -41,6 +44,7 @@ import { useDraftEvents } from './use-draft-events';
 import { useMentions } from './use-mentions';
 import type { ComposerValue, DraftDocument } from './value/composer-value';
 import { messageBlocks, segmentMentions } from './value/sent-blocks';
+import '@varnok/shell/composer/composer.css';
 import './composer-dock.css';
 
 /** A draft on its way into the composer. */

@@ -1,3 +1,4 @@
+import { DictationButtons, SendButton, StopSign } from '@varnok/shell/composer/composer-buttons';
 import { useOneOrTwoRows } from '@varnok/shell/composer/one-or-two-rows';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import { Icon } from '@varnok/shell/kit/icon';
@@ -69,7 +70,7 @@ export function ComposerLine(props: ComposerLineProps) {
           Transcribing…
         </span>
       )}
-      <DictationButtons dictation={dictation} rewinding={rewinding !== undefined} />
+      <DictationButtons dictation={dictation} locked={rewinding !== undefined} />
       {working && !isRecording ? (
         <SendButton label="Stop" shortcut="Esc" icon={<StopSign />} onClick={stop} />
       ) : rewinding !== undefined ? (
@@ -83,69 +84,5 @@ export function ComposerLine(props: ComposerLineProps) {
         />
       )}
     </div>
-  );
-}
-
-interface SendButtonProps {
-  label: string;
-  icon: ReactNode;
-  shortcut?: string;
-  busy?: boolean;
-  disabled?: boolean;
-  onClick?: () => void;
-}
-
-function SendButton({ label, icon, shortcut, busy = false, disabled = busy, onClick }: SendButtonProps) {
-  return (
-    <button
-      type="button"
-      className="icon-button composer-send"
-      aria-label={label}
-      aria-busy={busy}
-      data-tooltip={label}
-      data-tooltip-shortcut={shortcut}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {icon}
-    </button>
-  );
-}
-
-function StopSign() {
-  return <span className="composer-stop" />;
-}
-
-function DictationButtons({ dictation, rewinding }: { dictation: ComposerDictation; rewinding: boolean }) {
-  const { isRecording, isStarting, isProcessing, phase, available, toggle, cancel } = dictation;
-  const tooltip = isRecording
-    ? 'Stop and review'
-    : available
-      ? 'Dictate message'
-      : 'Dictation is currently unavailable';
-  return (
-    <>
-      {(isRecording || isStarting) && (
-        <button
-          type="button"
-          className="icon-button"
-          aria-label="Cancel recording"
-          data-tooltip="Cancel recording"
-          onClick={() => void cancel()}
-        >
-          <Icon name="x" />
-        </button>
-      )}
-      <button
-        type="button"
-        className="icon-button"
-        aria-label={isRecording ? 'Stop recording' : 'Dictate message'}
-        data-tooltip={tooltip}
-        disabled={!available || rewinding || isStarting || isProcessing || phase === 'recover'}
-        onClick={toggle}
-      >
-        <Icon name={isRecording ? 'square' : 'mic'} />
-      </button>
-    </>
   );
 }

@@ -1,4 +1,4 @@
-import { useNewest } from '@varnok/shell/lib/newest';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect } from 'react';
 import { isCovered } from '../side-panel/covering';
 
@@ -20,30 +20,6 @@ export function useRoomAbove(composer: RefObject<HTMLElement | null>) {
     resized.observe(pane);
     return () => resized.disconnect();
   }, [composer]);
-}
-
-/** Calls `leave` when the pointer or the focus goes to something that none of the selectors holds. */
-export function useLeaving(selectors: string | undefined, leave: () => void) {
-  const newest = useNewest(leave);
-  useEffect(() => {
-    if (selectors === undefined) return;
-    const left = ({ target }: Event) => {
-      if (target instanceof Element && !target.closest(selectors)) newest()();
-    };
-    window.addEventListener('pointerdown', left, true);
-    window.addEventListener('focusin', left, true);
-    return () => {
-      window.removeEventListener('pointerdown', left, true);
-      window.removeEventListener('focusin', left, true);
-    };
-  }, [selectors, newest]);
-}
-
-/** True when the keyboard would go nowhere, or to a button that was only clicked. */
-export function isFocusFree(): boolean {
-  const focused = document.activeElement;
-  if (!focused || focused === document.body) return true;
-  return !focused.matches(':focus-visible, input, textarea, select, [contenteditable="true"]');
 }
 
 export function focusComposer() {

@@ -1,8 +1,8 @@
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useRef } from 'react';
 import { AppMark } from '../apps/app-mark';
 import { FilePathLabel } from '../files/file-path-label';
-import { FileIcon } from './attachments/file-card';
 import { CanvasMark, ComputerMark } from './editor/token-marks';
 import type { ComposerTrigger } from './editor/trigger';
 import type { MentionOption, MentionSection } from './mention-rows';

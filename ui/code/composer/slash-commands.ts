@@ -1,6 +1,6 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
-import { isPlainObject, optionalString } from '../records/messages';
 
 export interface SlashCommand {
   name: `/${string}`;

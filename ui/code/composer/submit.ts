@@ -1,6 +1,6 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, desktop, failure } from '@varnok/shell/bridge';
-import { isPlainObject } from '../records/messages';
 import { pruneDraftImages } from './attachments/image-drafts';
 import type { ComposerAttachments, TakenAttachments } from './attachments/use-attachments';
 import { leaveForSession, stayInDraft } from './following-draft';

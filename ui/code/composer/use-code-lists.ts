@@ -1,8 +1,8 @@
 import type { AppRecord, SkillRecord } from '@varnok/desktop/shared/code-records';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { useEffect, useState } from 'react';
 import { ingestAppCatalog, readAppRecords } from '../apps/app-catalog';
-import { isPlainObject } from '../records/messages';
 
 /** Absent while loading. */
 export type CodeList<T> = readonly T[] | 'error' | undefined;

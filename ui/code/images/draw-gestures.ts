@@ -1,5 +1,5 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
 import { type DrawSettings, isShapeTool } from './draw-settings';
-import { clampNumber } from './lightbox-view';
 import {
   clampMarkUnit,
   type ImageSize,

@@ -1,3 +1,4 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useRef, useState } from 'react';
 import {
@@ -10,7 +11,6 @@ import {
   SHAPE_TOOLS,
   withColor,
 } from './draw-settings';
-import { clampNumber } from './lightbox-view';
 import { isZoneMark, type MarkItem, zoneLetter } from './marks-record';
 import { SliderField } from './slider-field';
 

@@ -1,5 +1,5 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
 import type { IconName } from '@varnok/shell/kit/icon';
-import { clampNumber } from './lightbox-view';
 import { DEFAULT_MARK_STYLE, type MarkItem, type ShapeKind } from './marks-record';
 
 export type DrawTool = 'ink' | 'erase' | 'fill' | 'edit' | ShapeKind;

@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useLeaving } from '@varnok/shell/lib/use-leaving';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { useLeaving } from '../composer/dock-place';
 import { ColorPanel, FillPanel, ShapesPanel, StrokePanel } from './draw-panels';
 import { DRAW_TOOLS, type DrawSettings, isShapeTool, SHAPE_TOOLS } from './draw-settings';
 import type { MarkItem } from './marks-record';

@@ -1,5 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useNewest } from '@varnok/shell/lib/newest';
+import { type Offset, wheelDistance, wheelZoom } from '@varnok/shell/lib/zoom';
 import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { type DrawSettings, turnStrokeWidth } from './draw-settings';
 import { MarkDrawingLayer } from './drawing-layer';
@@ -9,12 +10,9 @@ import {
   canZoom,
   clampView,
   type LightboxFrame,
-  type Offset,
   pictureBox,
   REST_ABOVE_CENTRE,
   stageOf,
-  wheelDistance,
-  wheelZoom,
   zoomOf,
   zoomTo,
 } from './lightbox-view';
@@ -61,6 +59,9 @@ const MAIN_BUTTON = 0;
 const SECOND_BUTTON = 2;
 /** Pixels. */
 const DRAG_START = 4;
+/** Height of a page for devices that turn by pages. */
+const PAGE = 100;
+const WHEEL = { factor: 0.0018, most: 150 };
 const NONE: never[] = [];
 
 /** The picture with what lies on it, moved by dragging and zoomed by the wheel. */
@@ -93,7 +94,7 @@ export function LightboxStage(props: LightboxStageProps) {
     if (event.deltaY === 0) return;
     event.preventDefault();
     if (pan.current || event.buttons !== 0 || !size || !stage) return;
-    const distance = wheelDistance(event);
+    const distance = wheelDistance(event, PAGE);
     if (tool === 'draw' && settings.tool === 'ink' && (event.ctrlKey || event.metaKey)) {
       const { width, rest } = turnStrokeWidth(settings.width, turned.current - distance);
       turned.current = rest;
@@ -108,7 +109,7 @@ export function LightboxStage(props: LightboxStageProps) {
     };
     update((now) => {
       const from = clampView(now.view, frame);
-      return { view: zoomTo(from, frame, wheelZoom(zoomOf(from, frame), distance), anchor) };
+      return { view: zoomTo(from, frame, wheelZoom(zoomOf(from, frame), distance, WHEEL), anchor) };
     });
   });
   useEffect(() => {

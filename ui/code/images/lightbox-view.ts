@@ -1,3 +1,5 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
+import { type Offset, zoomAbout } from '@varnok/shell/lib/zoom';
 import type { ImageSize } from './marks-record';
 
 /** How the picture stands on the stage. */
@@ -5,11 +7,6 @@ export interface LightboxView {
   /** Screen pixels for one of the picture's; without it the picture fits. */
   zoom?: number;
   /** Screen pixels from where the picture's centre rests. */
-  x: number;
-  y: number;
-}
-
-export interface Offset {
   x: number;
   y: number;
 }
@@ -42,10 +39,6 @@ export function viewportOf(stage: ImageSize): ImageSize {
 
 export function stageOf(viewport: ImageSize): ImageSize {
   return { width: viewport.width + 2 * MARGIN.side, height: viewport.height + MARGIN.top + MARGIN.bottom };
-}
-
-export function clampNumber(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }
 
 /** The whole picture, never larger than it is. */
@@ -106,7 +99,9 @@ export function zoomTo(
   const { natural, viewport } = frame;
   if (!natural) return view;
   const from = zoomOf(view, frame);
-  const to = clampNumber(wanted, leastZoom(frame), MOST_ZOOM);
+  const limits = { least: leastZoom(frame), most: MOST_ZOOM };
+  const near = zoomAbout({ zoom: from, x: view.x, y: view.y }, wanted, anchor, limits);
+  const to = near.zoom;
   if (to === from) return view;
   const fit = fitZoom(frame);
   if (to <= fit) return { zoom: to, x: 0, y: 0 };
@@ -114,17 +109,15 @@ export function zoomTo(
   const isOnPicture =
     Math.abs(anchor.x - view.x) <= (natural.width * from) / 2 &&
     Math.abs(anchor.y - view.y) <= (natural.height * from) / 2;
-  const moved = (offset: number, point: number) => {
-    // On the way out it glides back to the centre.
-    if (to < from) return (offset * (to - fit)) / (from - fit);
-    return isOnPicture ? point + ((offset - point) * to) / from : offset;
-  };
+  // On the way out it glides back to the centre.
+  const back = (offset: number) => (offset * (to - fit)) / (from - fit);
+  const moved = to < from ? { x: back(view.x), y: back(view.y) } : isOnPicture ? near : view;
   const across = Math.abs(Math.round(natural.width * to) - viewport.width) / 2;
   const down = Math.abs(Math.round(natural.height * to) - viewport.height) / 2;
   return {
     zoom: to,
-    x: clampNumber(moved(view.x, anchor.x), -across, across),
-    y: clampNumber(moved(view.y, anchor.y), -down, down),
+    x: clampNumber(moved.x, -across, across),
+    y: clampNumber(moved.y, -down, down),
   };
 }
 
@@ -138,15 +131,6 @@ export function nextZoomStep(view: LightboxView, frame: LightboxFrame, direction
 export function canZoom(view: LightboxView, frame: LightboxFrame, direction: 1 | -1): boolean {
   const zoom = zoomOf(view, frame);
   return direction > 0 ? zoom < MOST_ZOOM - NEAR : zoom > leastZoom(frame) + NEAR;
-}
-
-/** Vertical distance of a turn of the wheel, in pixels. */
-export function wheelDistance({ deltaY, deltaMode }: Pick<WheelEvent, 'deltaY' | 'deltaMode'>): number {
-  return deltaY * ([1, 16, 100][deltaMode] ?? 1);
-}
-
-export function wheelZoom(zoom: number, distance: number): number {
-  return zoom * Math.exp(-clampNumber(distance, -150, 150) * 0.0018);
 }
 
 /** Under which name a picture is saved. */

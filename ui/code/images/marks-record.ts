@@ -1,4 +1,4 @@
-import { isPlainObject } from '../records/messages';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 
 /** Everything drawn on one picture: lettered zones, strokes, shapes and fills. */
 export interface ImageMarks {

@@ -1,5 +1,5 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
 import type { ComponentProps, CSSProperties } from 'react';
-import { clampNumber } from './lightbox-view';
 import './slider-field.css';
 
 interface RangeInputProps extends Omit<ComponentProps<'input'>, 'type' | 'onChange'> {

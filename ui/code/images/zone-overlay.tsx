@@ -1,7 +1,7 @@
+import { clampNumber } from '@varnok/desktop/shared/values';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, type PointerEvent, useEffect, useId, useRef, useState } from 'react';
 import { useKeyboardFocus } from './keyboard-focus';
-import { clampNumber } from './lightbox-view';
 import type { MarkTool } from './mark-mode-bar';
 import {
   isZoneMark,

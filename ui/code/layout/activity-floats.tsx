@@ -1,6 +1,7 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
@@ -13,7 +14,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { FileIcon } from '../composer/attachments/file-card';
 import { baseName } from '../files/file-paths';
 import { isSummaryBusy, type SubagentAnimal, subagentActivityLabel } from '../records/subagents';
 import { counted } from '../steps/step-texts';

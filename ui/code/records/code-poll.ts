@@ -1,6 +1,6 @@
 import { code, failure } from '@varnok/shell/bridge';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { useEffect, useState } from 'react';
-import { shareEqual } from './share-equal';
 
 interface PollOptions {
   from?: string;

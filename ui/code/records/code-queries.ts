@@ -1,9 +1,9 @@
 import type { DiffFile, SessionGoal } from '@varnok/desktop/shared/code-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { useEffect, useMemo, useState } from 'react';
 import { type PollAnswer, useCodePoll } from './code-poll';
-import { isPlainObject, optionalString } from './messages';
 import { isSummaryBusy } from './subagents';
 
 export interface FileMatch {

@@ -1,4 +1,5 @@
 import type { Mention, SessionView, SkillRef } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 
 /** A part of an agent's message, of whatever kind; tool parts have a name and a state. */
 export interface CodePart {
@@ -21,14 +22,6 @@ interface QueuedMessage {
   text: string;
   skills: SkillRef[];
   files: { uri: string; name: string; mention: Mention }[];
-}
-
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-export function optionalString(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined;
 }
 
 export function readMentionRange(value: unknown): Mention | undefined {

@@ -1,5 +1,5 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
-import { isPlainObject } from './messages';
 import { decodeInlineTextFile, MARKS_INDEX_NAME } from './text-attachments';
 
 /*

@@ -1,7 +1,8 @@
 import type { SessionView, SkillRef } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import type { ChatError } from '@varnok/shell/errors/error-kinds';
-import { type CodePart, isPlainObject, optionalString, readMessagePart, readSkillRefs } from './messages';
+import { type CodePart, readMessagePart, readSkillRefs } from './messages';
 
 /** A message with nothing in it that isn't of its type. */
 export interface CodeMessage {

@@ -1,7 +1,8 @@
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { formatBytes, parseByteSize } from '@varnok/shell/files/file-size';
 import { base64ToBytes, bytesToBase64 } from '@varnok/shell/lib/base64';
-import { isPlainObject, readMentionRange } from './messages';
+import { readMentionRange } from './messages';
 
 /*
  * Some of what a message carries reaches the agent as small text files that

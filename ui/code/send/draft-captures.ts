@@ -1,6 +1,7 @@
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { currentPlace } from '../workspace/current-session';
-import { type WorkspaceStore, withEntry } from '../workspace/workspace-state';
+import { type WorkspaceStore } from '../workspace/workspace-state';
 import type { BrowserComment } from './comment-text';
 
 /** A draft keeps the newest of each. */

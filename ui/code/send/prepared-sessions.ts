@@ -1,7 +1,7 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { blockToken } from '../composer/value/composer-tokens';
-import { isPlainObject, optionalString } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
 import { currentPlace } from '../workspace/current-session';
 import type { HistoryActions } from '../workspace/history-actions';

@@ -1,21 +1,22 @@
 import type { AppIssue } from '@varnok/desktop/shared/code-records';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import { chatErrorText } from '@varnok/shell/errors/error-kinds';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { SendMessage } from '../composer/submit';
 import { segmentsToText } from '../composer/value/composer-value';
 import type { SendPayload } from '../composer/value/payload';
 import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
-import { isPlainObject, optionalString } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
 import { type ActiveConversation, conversationKey, currentPlace } from '../workspace/current-session';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
 import type { Projects } from '../workspace/projects';
 import type { ModelChoices } from '../workspace/session-models';
-import { type WorkspaceStore, withEntry } from '../workspace/workspace-state';
+import { type WorkspaceStore } from '../workspace/workspace-state';
 import { type DraftCaptures, type MessageContent, messageContent } from './message-attachments';
 
 interface SendingOptions {

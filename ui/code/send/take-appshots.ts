@@ -1,9 +1,10 @@
 import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
 import { playAppshotChime } from '@varnok/shell/appshots/chime';
+import { watch } from '@varnok/shell/lib/watch';
 import type { Conversations } from '../workspace/conversations';
 import { currentPlace } from '../workspace/current-session';
 import type { LiveViews } from '../workspace/live-views';
-import { type WorkspaceStore, watch } from '../workspace/workspace-state';
+import { type WorkspaceStore } from '../workspace/workspace-state';
 import type { DraftCaptureActions } from './draft-captures';
 
 interface AppshotsOptions {

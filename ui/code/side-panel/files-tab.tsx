@@ -1,7 +1,7 @@
 import { folderName } from '@varnok/shell/bridge';
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useEffect, useRef, useState } from 'react';
-import { FileIcon } from '../composer/attachments/file-card';
 import { FilePathLabel } from '../files/file-path-label';
 import { baseName } from '../files/file-paths';
 import { type FileMatch, useFileSearch } from '../records/code-queries';

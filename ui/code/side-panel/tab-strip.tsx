@@ -1,9 +1,9 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { desktop } from '@varnok/shell/bridge';
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
 import { contextMenuHandler, type MenuContent, type MenuItem } from '@varnok/shell/menu/menu-store';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
-import { FileIcon } from '../composer/attachments/file-card';
 import { CanvasMark } from '../composer/editor/token-marks';
 import { baseName } from '../files/file-paths';
 import type { SubagentAnimal } from '../records/subagents';

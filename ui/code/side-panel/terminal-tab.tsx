@@ -1,7 +1,7 @@
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { TerminalView } from '@varnok/shell/kit/terminal-view';
 import { useEffect, useState } from 'react';
-import { isPlainObject, optionalString } from '../records/messages';
 
 interface TerminalTabProps {
   folder: string;

@@ -1,4 +1,4 @@
-import { isPlainObject, optionalString } from '../records/messages';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { type CanvasNames, cleanCanvasName, cleanNameList, harvestCanvasNames, recordsOf } from './canvas-names';
 import { counted, nonBlankStrings, parseJsonObject } from './step-texts';
 import {

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../records/messages';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 
 /** Text of a program without its colours and other control characters; tabs and line feeds stay. */
 export function stripTerminalCodes(text: string): string {

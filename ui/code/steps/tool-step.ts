@@ -1,8 +1,9 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { type AppFailureCode, appFailureCode, describeAppTool } from '../apps/app-tool-calls';
 import { type LinkedAppItem, linkedAppItems } from '../apps/linked-items';
 import { readDiffList } from '../records/code-queries';
-import { type CodePart, isPlainObject, optionalString, type PartState } from '../records/messages';
+import { type CodePart, type PartState } from '../records/messages';
 import { outcomeWord } from '../records/subagents';
 import type { CanvasNames } from './canvas-names';
 import { describeCanvasTool } from './canvas-step';

@@ -1,6 +1,6 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { useEffect, useState } from 'react';
-import { isPlainObject } from '../records/messages';
 
 /** Branch and connections of a folder, asked for again with every new turn. */
 export function useSurroundings(folder: string, turns: number): { branch?: string; servers: readonly string[] } {

@@ -14,6 +14,7 @@ import { MarkdownText } from './markdown-text';
 import { Request } from './request';
 import { ImageViewerScope } from './steps/step-images';
 import { Steps } from './steps/step-rows';
+import { SubagentBranch } from './steps/subagent-branch';
 import { copyElementText, ReplyActions, TurnChangesButton } from './turn-actions';
 import { TurnError } from './turn-error';
 import { TurnWork } from './turn-work';
@@ -54,7 +55,7 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
     final !== undefined && work.every((block) => block.kind === 'steps' && block.steps.every(({ app }) => app));
   const workRows = work.map((block) =>
     block.kind === 'steps' ? (
-      <Steps key={block.id} steps={block.steps} branched />
+      <Steps key={block.id} steps={block.steps} Subagent={SubagentBranch} />
     ) : (
       <Answer key={block.id} block={block} directory={directory} />
     ),

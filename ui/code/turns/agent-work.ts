@@ -1,4 +1,5 @@
-import { type CodePart, isPlainObject, optionalString, readMessagePart } from '../records/messages';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
+import { type CodePart, readMessagePart } from '../records/messages';
 import type { CanvasNames } from '../steps/canvas-names';
 import { type ToolStep, toolPartToStep } from '../steps/tool-step';
 import { canvasToolAction } from '../steps/tool-vocabulary';

@@ -1,6 +1,7 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { type LinkedAppItem, MAX_LINKED_ITEMS } from '../apps/linked-items';
-import { isPlainObject, optionalString, shownMessages } from '../records/messages';
+import { shownMessages } from '../records/messages';
 import { outcomeWord } from '../records/subagents';
 import { type CanvasNames, LearntNames, rememberReferenceNames } from '../steps/canvas-names';
 import type { ToolStep } from '../steps/tool-step';

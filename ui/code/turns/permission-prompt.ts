@@ -1,7 +1,8 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { describeAppTool, type ToolApp, toolAppOf } from '../apps/app-tool-calls';
-import { isPlainObject, optionalString, readMessagePart } from '../records/messages';
+import { readMessagePart } from '../records/messages';
 import { folderRelative } from '../steps/step-shape';
 import { stripTerminalCodes } from '../steps/step-texts';
 

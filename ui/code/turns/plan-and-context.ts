@@ -1,6 +1,7 @@
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
-import { isPlainObject, optionalString, shownMessages, varnokModel } from '../records/messages';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
+import { shownMessages, varnokModel } from '../records/messages';
 import { stripTerminalCodes } from '../steps/step-texts';
 
 export interface PlanItem {

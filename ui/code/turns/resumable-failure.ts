@@ -1,6 +1,6 @@
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import type { ErrorKind } from '@varnok/shell/errors/error-kinds';
-import { isPlainObject, optionalString } from '../records/messages';
 
 const PASSING: readonly ErrorKind[] = [
   'busy',

@@ -1,7 +1,8 @@
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { parseAppshots } from '@varnok/shell/appshots/appshot-text';
 import { segmentsToText } from '../composer/value/composer-value';
 import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
-import { goalObjective, isPlainObject, optionalString } from '../records/messages';
+import { goalObjective } from '../records/messages';
 import {
   hasVisualIndex,
   readMessageImage,

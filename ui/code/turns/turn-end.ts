@@ -1,6 +1,7 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { classifyChatError } from '@varnok/shell/errors/classify';
-import { isPlainObject, optionalString, varnokModel } from '../records/messages';
+import { varnokModel } from '../records/messages';
 import type { KeyedMessage } from './agent-work';
 import type { TurnEnd } from './turn';
 

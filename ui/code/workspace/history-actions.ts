@@ -1,12 +1,13 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
-import { isPlainObject } from '../records/messages';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import type { Conversations } from './conversations';
 import { conversationKey, currentPlace } from './current-session';
 import { readRestoreDraft } from './host-records';
 import type { LiveViews } from './live-views';
 import type { ModelChoices } from './session-models';
-import { type SideQuestion, type WorkspaceStore, withEntry } from './workspace-state';
+import { type SideQuestion, type WorkspaceStore } from './workspace-state';
 
 interface HistoryOptions {
   store: WorkspaceStore;

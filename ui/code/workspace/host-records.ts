@@ -6,8 +6,8 @@ import type {
   QueuedSend,
   RestoreDraft,
 } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { readPermissions } from '@varnok/shell/lib/permission-profile';
-import { isPlainObject, optionalString } from '../records/messages';
 
 /* What the Code host answers, read once: each member is there, or the record isn't. */
 

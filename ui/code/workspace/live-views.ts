@@ -1,9 +1,10 @@
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { readPermissions } from '@varnok/shell/lib/permission-profile';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { isPlainObject, latestVarnokModel, shownMessages } from '../records/messages';
+import { latestVarnokModel, shownMessages } from '../records/messages';
 import { readSessionView } from '../records/session-view';
-import { shareEqual } from '../records/share-equal';
 import { conversationKey } from './current-session';
 
 /** By conversation key. Holds only views whose messages are complete. */

@@ -1,6 +1,6 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, desktop } from '@varnok/shell/bridge';
 import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
-import { isPlainObject } from '../records/messages';
 import {
   newTabId,
   openSidePanelTab,

@@ -1,5 +1,7 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { perWindow } from '@varnok/shell/lib/storage';
-import { isPlainObject } from '../records/messages';
+import { watch } from '@varnok/shell/lib/watch';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { doPanelsCover } from '../side-panel/covering';
 import {
   closeSidePanelTab,
@@ -11,7 +13,7 @@ import {
   type TabKind,
 } from '../side-panel/panel-tabs';
 import { currentPlace } from './current-session';
-import { type WorkspaceStore, watch, withEntry } from './workspace-state';
+import { type WorkspaceStore } from './workspace-state';
 
 /** Where the workspace can lead: a tab of the side panel, or the Plugins page. */
 export type Destination = TabKind | 'plugins';

@@ -1,8 +1,10 @@
 import type { ProjectState } from '@varnok/desktop/shared/code-records';
 import { code, failure } from '@varnok/shell/bridge';
+import { watch } from '@varnok/shell/lib/watch';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { currentPlace } from './current-session';
 import { readProjectState } from './host-records';
-import { type WorkspaceStore, watch, withEntry } from './workspace-state';
+import { type WorkspaceStore } from './workspace-state';
 
 /** Folders as the Code host has them open. */
 export function createProjects(store: WorkspaceStore) {

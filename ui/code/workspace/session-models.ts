@@ -1,10 +1,12 @@
 import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import { watch } from '@varnok/shell/lib/watch';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { storeModelChoice } from '@varnok/shell/models/model-choice';
 import { fitModelChoice } from '../composer/model-list';
 import { latestVarnokModel, shownMessages } from '../records/messages';
 import { currentPlace } from './current-session';
-import { type WorkspaceStore, watch, withEntry } from './workspace-state';
+import { type WorkspaceStore } from './workspace-state';
 import { storeLastProject, storeSessionModels } from './workspace-storage';
 
 interface ChoiceFacts {

@@ -115,27 +115,3 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     },
   };
 }
-
-/** Runs `act` whenever the selected value changes; a list changes with its items. */
-export function watch<S, V>(store: StoreApi<S>, select: (state: S) => V, act: (value: V) => void): () => void {
-  let last = select(store.getState());
-  return store.subscribe((state) => {
-    const next = select(state);
-    if (isSame(last, next)) return;
-    last = next;
-    act(next);
-  });
-}
-
-function isSame(a: unknown, b: unknown): boolean {
-  if (!Array.isArray(a) || !Array.isArray(b)) return Object.is(a, b);
-  return a.length === b.length && a.every((item, at) => Object.is(item, b[at]));
-}
-
-/** The map with one entry changed; an absent value takes it out. */
-export function withEntry<K, V>(map: ReadonlyMap<K, V>, key: K, value: V | undefined): ReadonlyMap<K, V> {
-  const next = new Map(map);
-  if (value === undefined) next.delete(key);
-  else next.set(key, value);
-  return next;
-}

@@ -1,7 +1,7 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { persistent, storedKeys } from '@varnok/shell/lib/storage';
 import { readModelChoice } from '@varnok/shell/models/model-choice';
-import { isPlainObject, optionalString } from '../records/messages';
 import type { ActiveConversation } from './current-session';
 
 /*

@@ -1,8 +1,10 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
+import { watch } from '@varnok/shell/lib/watch';
 import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
+import { withEntry } from '@varnok/shell/lib/with-entry';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
-import { isPlainObject } from '../records/messages';
 import { createDraftCaptures } from '../send/draft-captures';
 import { createPreparedSessions } from '../send/prepared-sessions';
 import { createSending } from '../send/send-message';
@@ -17,7 +19,7 @@ import { createPanels, readStoredPanels } from './panels';
 import { createProjects } from './projects';
 import { reopenAtStart } from './reopen-at-start';
 import { createModelChoices } from './session-models';
-import { createWorkspaceStore, type WorkspaceState, watch, withEntry } from './workspace-state';
+import { createWorkspaceStore, type WorkspaceState } from './workspace-state';
 import { storeActiveConversation } from './workspace-storage';
 
 /** Others may have changed the list of conversations. */

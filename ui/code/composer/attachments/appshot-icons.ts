@@ -1,5 +1,5 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
-import { isPlainObject } from '../../records/messages';
 
 /*
  * Sent messages don't carry the icons of their appshots, so the last ones are

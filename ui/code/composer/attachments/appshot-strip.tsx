@@ -3,8 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
 import { landAppshot } from './appshot-landing';
-import './attachment-strip.css';
-import './file-card.css';
+import '@varnok/shell/composer/attached-files.css';
 import './appshots.css';
 
 interface AppshotStripProps {

@@ -7,7 +7,7 @@ import { type ImageMarks, zoneLetter } from '../../images/marks-record';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
 import type { DraftImage } from './image-drafts';
-import './attachment-strip.css';
+import '@varnok/shell/composer/attached-files.css';
 
 interface AttachmentStripProps {
   images: readonly DraftImage[];

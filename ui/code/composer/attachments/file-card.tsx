@@ -1,24 +1,11 @@
 import { desktop } from '@varnok/shell/bridge';
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { formatBytes } from '@varnok/shell/files/file-size';
-import { fileIconDrawing } from '@varnok/shell/files/file-type-icons';
 import { Icon } from '@varnok/shell/kit/icon';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { contextMenuHandler, type MenuSpec } from '@varnok/shell/menu/menu-store';
 import type { DraftDocument } from '../value/composer-value';
-import './file-card.css';
-
-/** The icon of a file's type, by its name. */
-export function FileIcon({ name, size }: { name: string; size?: number }) {
-  return (
-    <svg
-      className="icon"
-      viewBox="0 0 24 24"
-      aria-hidden="true"
-      style={size === undefined ? undefined : { width: size, height: size }}
-      dangerouslySetInnerHTML={{ __html: fileIconDrawing(name) }}
-    />
-  );
-}
+import '@varnok/shell/composer/attached-files.css';
 
 interface FileCardProps {
   file: DraftDocument;

@@ -1,5 +1,5 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
-import { isPlainObject } from '../../records/messages';
 
 /** Pictures that a message carries as pictures; all other files go by their path. */
 const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;

@@ -1,9 +1,9 @@
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { createContext, type ReactNode, useContext, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { AppMark } from '../../apps/app-mark';
-import { FileIcon } from '../attachments/file-card';
 import { type AttachmentBlock, BLOCK_TOKEN_ICONS, blockLabel, isAttachmentBlock } from '../value/composer-tokens';
 import type { TokenBlock } from '../value/composer-value';
 import { CanvasMark, ComputerMark } from './token-marks';

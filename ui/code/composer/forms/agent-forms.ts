@@ -1,5 +1,5 @@
 import type { AgentForm, FormField } from '@varnok/desktop/shared/session-records';
-import { isPlainObject, optionalString } from '../../records/messages';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 
 /** A tool connection that an agent proposes. */
 export interface ConnectionOffer {

@@ -1,8 +1,9 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { isFocusFree, isWritingElsewhere } from '../dock-place';
+import { isWritingElsewhere } from '../dock-place';
 import { isStrayKey } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {

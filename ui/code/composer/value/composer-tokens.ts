@@ -1,6 +1,6 @@
 import { type CanvasReference, canvasUri, canvasUriSource } from '@varnok/canvas-core/interface';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { isPlainObject } from '../../records/messages';
 import type { TokenBlock } from './composer-value';
 
 /** A connected app in a message. */

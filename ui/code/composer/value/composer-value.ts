@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../records/messages';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { type AppMention, blockLabel, blockToken, type CanvasMention, isSoundBlock } from './composer-tokens';
 
 /** A file on disk that a draft carries by its path. */

@@ -1,8 +1,8 @@
+import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon, type IconName, SmallIcon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import type { ReactNode } from 'react';
 import { AppMark } from '../../apps/app-mark';
-import { FileIcon } from '../../composer/attachments/file-card';
 import { CanvasMark, ComputerMark } from '../../composer/editor/token-marks';
 import { hostOf, type StepEdit, stepBaseName } from '../../steps/step-texts';
 import type { StepImage, ToolStep } from '../../steps/tool-step';

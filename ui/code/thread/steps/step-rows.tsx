@@ -1,5 +1,5 @@
 import { SmallIcon } from '@varnok/shell/kit/icon';
-import { memo, useContext, useMemo } from 'react';
+import { type ComponentType, memo, useContext, useMemo } from 'react';
 import { AppMark } from '../../apps/app-mark';
 import { summarizeStepGroup } from '../../steps/step-summary';
 import type { ToolStep } from '../../steps/tool-step';
@@ -7,7 +7,6 @@ import { BranchContext } from './branch-context';
 import { Disclosure } from './disclosure';
 import { ImageViewerScope, OpenImageContext, StepThumbnails } from './step-images';
 import { type StepPresentation, stepPresentation } from './step-presentation';
-import { SubagentBranch } from './subagent-branch';
 import './step-rows.css';
 
 /** Runs of steps that fold together; subagents, where they can open, and failures of apps stand alone. */
@@ -24,19 +23,19 @@ function groupSteps(steps: readonly ToolStep[], branched: boolean): ToolStep[][]
 
 interface StepsProps {
   steps: readonly ToolStep[];
-  /** Subagents open in place; needs a `BranchContext`. */
-  branched?: boolean;
+  /** Draws subagents, which then stand alone; without it they are steps like others. */
+  Subagent?: ComponentType<{ step: ToolStep; child: string }>;
 }
 
 /** The agent's steps between two of its texts. */
-export const Steps = memo(function Steps({ steps, branched = false }: StepsProps) {
+export const Steps = memo(function Steps({ steps, Subagent }: StepsProps) {
   const viewer = useContext(OpenImageContext);
   const images = useMemo(() => steps.flatMap((step) => step.images ?? []), [steps]);
-  const groups = groupSteps(steps, branched).map((group) => {
+  const groups = groupSteps(steps, Subagent !== undefined).map((group) => {
     const [first] = group;
     if (!first) return null;
-    return branched && first.child !== undefined ? (
-      <SubagentBranch key={first.id} step={first} child={first.child} />
+    return Subagent && first.child !== undefined ? (
+      <Subagent key={first.id} step={first} child={first.child} />
     ) : (
       <StepGroup key={first.id} steps={group} />
     );

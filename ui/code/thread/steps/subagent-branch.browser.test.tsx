@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { ToolStep } from '../../steps/tool-step';
 import { BranchContext } from './branch-context';
 import { Steps } from './step-rows';
+import { SubagentBranch } from './subagent-branch';
 
 const now = Date.now();
 const step = { id: 'a', tool: 'subagent', child: 'c1', verb: 'Delegated', subject: 'Look', running: true } as ToolStep;
@@ -26,7 +27,7 @@ beforeEach(async () => {
   const branch = { directory: '/work', session: 's', children: [summary], avatars: new Map([['c1', 'owl' as const]]) };
   await show(
     <BranchContext value={branch}>
-      <Steps steps={[read, step, { ...read, id: 'c' }]} branched />
+      <Steps steps={[read, step, { ...read, id: 'c' }]} Subagent={SubagentBranch} />
     </BranchContext>,
   );
 });

@@ -1,4 +1,4 @@
-import { isPlainObject } from './messages';
+import { isPlainObject } from '@varnok/desktop/shared/values';
 
 /**
  * The newer value with every part that equals its older counterpart replaced
