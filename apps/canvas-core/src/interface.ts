@@ -1,6 +1,8 @@
 /** What the interface takes of the canvas core; nothing here may reach a Node module. */
+export { contrastRatio } from './audit/contrast';
 export { CanvasError, type CanvasErrorCode } from './document/canvas-error';
 export { type CanvasReference, canvasUri, canvasUriSource, parseCanvasUri } from './document/canvas-uri';
+export { extractDocumentIcons } from './document/document-icons';
 export { makeId } from './document/ids';
 export { getLayerNumericBounds, parsePx } from './document/layer-box';
 export { mergeCanvasTokens, type PartialTokens } from './document/new-document';

@@ -1,5 +1,5 @@
 import { familyNames } from '../../fonts-and-icons/font-families';
-import { GENERIC_FAMILIES, LOADED_WHEN_RENDERED } from '../../fonts-and-icons/font-tables';
+import { isLoadable } from './font-names';
 
 const PSEUDO_ELEMENTS = ['::before', '::after', '::first-letter', '::first-line'];
 
@@ -19,11 +19,6 @@ function discoverFonts(): string[] {
     }
   }
   return [...families];
-}
-
-function isLoadable(name: string): boolean {
-  const lower = name.toLowerCase();
-  return !GENERIC_FAMILIES.has(lower) || LOADED_WHEN_RENDERED.has(lower);
 }
 
 function familyOf(element: Element, pseudo: string | undefined): string | undefined {

@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import { DOM_CAPTURE_AUDIT_SCRIPT } from '../page-scripts';
+import type { RenderedElement, RenderedMetrics } from './rendered-metrics';
+
+/** What the script gives for a body, in the way the hidden page gets it: as a text. */
+function measure(html: string): RenderedMetrics[] {
+  document.documentElement.style.background = document.body.style.background = 'none';
+  document.body.innerHTML = html;
+  const text = `window.measured = ${DOM_CAPTURE_AUDIT_SCRIPT}`;
+  document.head.append(Object.assign(document.createElement('script'), { text }));
+  return (window as unknown as { measured: RenderedMetrics[] }).measured;
+}
+const layer = (id: string, kind: string, style: string, inside = '', tag = 'div') =>
+  `<${tag} data-layer-id="${id}" data-layer-name="${id}" data-layer-kind="${kind}" style="margin:0;font-weight:400;${style}">${inside}</${tag}>`;
+const only = (html: string): RenderedElement[] => [...(measure(html)[0]?.elements ?? [])];
+
+test('reads stored layers by their names, without those that are not drawn', () => {
+  const elements = only(
+    `<div data-frame-id="f" style="width:400px;height:300px">${layer(
+      'card',
+      'frame',
+      'padding:8px',
+      layer('title', 'text', 'font:700 20px Arial', 'Hello') +
+        layer('gone', 'text', 'display:none', 'x') +
+        layer('unseen', 'text', 'visibility:hidden', 'x') +
+        layer('pale', 'text', 'opacity:0', 'x') +
+        '<icon name="lucide:nope"></icon>',
+    )}</div>`,
+  );
+  expect(elements.map(({ layerId, kind, parentId, ancestorIds }) => [layerId, kind, parentId, ancestorIds])).toEqual([
+    ['card', 'frame', 'f', []],
+    ['title', 'text', 'card', ['card']],
+    ['pale', 'text', 'card', ['card']],
+    ['lucide:nope', 'icon', 'card', ['card']],
+  ]);
+  expect(elements[1]).toMatchObject({ fontSizePx: 20, fontWeight: 700, rawText: 'Hello', textLength: 5 });
+  expect(elements[3]?.hasSvg).toBe(false);
+});
+
+test('a single line is as high as its ink, so that tight headlines neither overlap nor overflow', () => {
+  const [tight, cut, wrapped] = only(
+    layer('tight', 'text', 'font:40px/0.9 Arial;width:300px;overflow:hidden', 'Hxn') +
+      layer('cut', 'text', 'font:40px/1 Arial;width:300px;height:16px;overflow:hidden', 'Hxn') +
+      layer('wrapped', 'text', 'font:40px Arial;width:60px', 'two lines'),
+  );
+  expect(tight?.clientRects?.[0]?.height).toBeLessThan(32);
+  expect(tight?.inkOverflowY).toBe(false);
+  expect(cut?.inkOverflowY).toBe(true);
+  expect(wrapped?.clientRects).toHaveLength(2);
+});
+
+test.each([
+  ['nothing', '', 'rgb(255, 255, 255)'],
+  ['a gradient', 'background:linear-gradient(rgba(0,0,0,0), rgb(20,20,20))', 'rgb(20, 20, 20)'],
+  ['a pale layer alone', 'background:rgba(0,0,0,0.3)', 'rgba(0, 0, 0, 0.3)'],
+  ['hardly a colour', 'background:rgba(0,0,0,0.05)', 'rgb(255, 255, 255)'],
+])('the background of text on %s', (_, style, expected) => {
+  const [, text] = only(layer('box', 'frame', style, layer('text', 'text', '', 'x')));
+  expect(text?.effectiveBgColor).toBe(expected);
+});
+
+test('a pale layer on a dark ground is seen as dark', () => {
+  const pale = layer('pale', 'frame', 'background:rgba(255,255,255,0.1)', layer('text', 'text', 'color:#fff', 'x'));
+  const text = only(layer('dark', 'frame', 'background:#000', pale)).at(-1);
+  expect(text?.effectiveBgColor).toBe('rgba(25.50, 25.50, 25.50, 1.000)');
+});
+
+test('tells of fonts that did not come, and not of names that every system stands in for', () => {
+  const families = ['Lost', 'emoji', 'Arial', "'Lost', serif"];
+  const [metrics] = measure(families.map((name, at) => layer(`t${at}`, 'text', `font-family:${name}`, 'x')).join(''));
+  expect(metrics?.fonts).toEqual([{ family: 'Lost', weight: 400, loaded: false }]);
+});
+
+test('gives a record for each item of a page', () => {
+  const item = (inside: string) => `<div data-capture-root style="position:absolute;width:max-content">${inside}</div>`;
+  const found = measure(
+    item('<div data-frame-id="f" style="width:50px;height:40px"></div>') + item(layer('l', 'text', '', 'x')),
+  );
+  expect(found.map(({ elements }) => elements.map(({ layerId, parentId }) => [layerId, parentId]))).toEqual([
+    [],
+    [['l', null]],
+  ]);
+  expect(found[0]?.frameRect).toMatchObject({ width: 50, height: 40 });
+});
+
+test('plain markup is read element by element, drawings as one', () => {
+  const elements = only('<section id="s"><p> Hi <b>you</b></p><hr><svg><path d="M0 0"/></svg></section>');
+  expect(elements.map(({ kind, layerId, parentId, rawText }) => [kind, layerId, parentId, rawText.trim()])).toEqual([
+    ['frame', 'raw_1', 'raw_2', ''],
+    ['text', 'raw_3', 'raw_1', 'Hi'],
+    ['text', 'raw_4', 'raw_3', 'you'],
+    ['shape', 'raw_5', 'raw_1', ''],
+    ['path', 'raw_6', 'raw_1', ''],
+  ]);
+});

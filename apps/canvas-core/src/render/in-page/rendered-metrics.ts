@@ -1,0 +1,313 @@
+import { compositeOver, parseRgbaColor, type RgbaColor, VISIBLE_ALPHA } from '../../audit/contrast';
+import type { Box } from '../../document/types';
+import { familyNames } from '../../fonts-and-icons/font-families';
+import { isLoadable } from './font-names';
+
+/** What an audit reads of one rendered root. Lengths are CSS pixels, places those of the viewport. */
+export interface RenderedMetrics {
+  /** Milliseconds. */
+  readonly elapsedMs: number;
+  readonly frameRect: Box;
+  /** In document order. */
+  readonly elements: readonly RenderedElement[];
+  readonly fonts: readonly RenderedFont[];
+}
+
+export interface RenderedElement {
+  readonly layerId: string;
+  readonly layerName: string;
+  readonly kind: string;
+  readonly parentId: string | null;
+  /** Nearest first. */
+  readonly ancestorIds: readonly string[];
+  readonly styles: RenderedStyles;
+  readonly rect: Box;
+  /** For texts: one box a line, or the ink of a single line. */
+  readonly clientRects?: readonly Box[];
+  /** Whether ink reaches out of the box above or below; absent where it could not be measured. */
+  readonly inkOverflowY?: boolean;
+  readonly clientWidth: number;
+  readonly clientHeight: number;
+  readonly scrollWidth: number;
+  readonly scrollHeight: number;
+  readonly overflowX: string;
+  readonly overflowY: string;
+  readonly position: string;
+  readonly fontSizePx: number;
+  readonly fontWeight: number;
+  readonly color: string;
+  readonly effectiveBgColor: string;
+  readonly textLength: number;
+  readonly rawText: string;
+  /** For icons: whether there is a drawing. */
+  readonly hasSvg?: boolean;
+}
+
+/** Computed values that a conversion may lose. */
+export interface RenderedStyles {
+  readonly writingMode: string;
+  readonly textOrientation: string;
+  readonly opacity: string;
+  readonly mixBlendMode: string;
+}
+
+export interface RenderedFont {
+  readonly family: string;
+  readonly weight: number;
+  readonly loaded: boolean;
+}
+
+/** How an element says what it is: by the attributes of a stored layer, or, in markup without them, by itself. */
+interface Reading {
+  readonly elements: readonly Element[];
+  idOf(element: Element): string;
+  parentOf(element: Element): string | null;
+  ancestorsOf(element: Element): string[];
+  kindOf(element: Element): string;
+  textOf(element: Element, kind: string): string;
+}
+
+/** Measures all that lies in an element. */
+function collectMetrics(root: Element): RenderedMetrics {
+  const started = performance.now();
+  const reading = root.querySelector('[data-layer-id][data-layer-kind]') ? layersIn(root) : elementsIn(root);
+  const fonts = new FontProbe();
+  const backgrounds = new Backgrounds();
+  const elements = reading.elements.flatMap((element) => {
+    const style = getComputedStyle(element);
+    if (style.visibility === 'hidden' || element.getClientRects().length === 0) return [];
+    return measureElement(element, style, reading, fonts, backgrounds);
+  });
+  const frameRect = boxOf(root.getBoundingClientRect());
+  const elapsedMs = Math.round(100 * (performance.now() - started)) / 100;
+  return { elapsedMs, frameRect, elements, fonts: fonts.found() };
+}
+
+function measureElement(
+  element: Element,
+  style: CSSStyleDeclaration,
+  reading: Reading,
+  fonts: FontProbe,
+  backgrounds: Backgrounds,
+): RenderedElement {
+  const kind = reading.kindOf(element);
+  const rawText = reading.textOf(element, kind);
+  const words = rawText.trim();
+  const layerId = element.getAttribute('data-layer-id') ?? element.getAttribute('name') ?? reading.idOf(element);
+  const ownName = element.getAttribute('data-layer-name') || element.getAttribute('name');
+  if (kind === 'text') fonts.add(style);
+  return {
+    layerId,
+    layerName: ownName || (kind === 'text' ? words.slice(0, 32) : element.id || element.tagName.toLowerCase()),
+    kind,
+    parentId: reading.parentOf(element),
+    ancestorIds: reading.ancestorsOf(element),
+    styles: {
+      writingMode: style.writingMode,
+      textOrientation: style.textOrientation,
+      opacity: style.opacity,
+      mixBlendMode: style.mixBlendMode,
+    },
+    rect: boxOf(element.getBoundingClientRect()),
+    ...(kind === 'text' && textGeometry(element, style, words)),
+    clientWidth: element.clientWidth,
+    clientHeight: element.clientHeight,
+    scrollWidth: element.scrollWidth,
+    scrollHeight: element.scrollHeight,
+    overflowX: style.overflowX,
+    overflowY: style.overflowY,
+    position: style.position,
+    fontSizePx: Number.parseFloat(style.fontSize) || 0,
+    fontWeight: weightOf(style),
+    color: style.color,
+    effectiveBgColor: backgrounds.behind(element),
+    textLength: words.length,
+    rawText,
+    ...(kind === 'icon' && { hasSvg: element.querySelector('svg') !== null }),
+  };
+}
+
+const isIcon = (element: Element) => element.matches('icon, [data-icon]');
+
+function layersIn(root: Element): Reading {
+  return {
+    elements: [...root.querySelectorAll('[data-layer-id], icon')],
+    idOf: () => '',
+    parentOf(element) {
+      const parent = element.parentElement?.closest('[data-layer-id], [data-frame-id]');
+      return parent ? (parent.getAttribute('data-layer-id') ?? parent.getAttribute('data-frame-id')) : null;
+    },
+    ancestorsOf(element) {
+      const ids: string[] = [];
+      for (let above = element.parentElement; above; above = above.parentElement) {
+        const id = above.getAttribute('data-layer-id');
+        if (id) ids.push(id);
+      }
+      return ids;
+    },
+    kindOf: (element) => (isIcon(element) ? 'icon' : element.getAttribute('data-layer-kind') || 'frame'),
+    textOf: (element) => element.textContent ?? '',
+  };
+}
+
+/** Drawings count as one element. */
+function elementsIn(root: Element): Reading {
+  const made = new Map<Element, string>();
+  const idOf = (element: Element) => {
+    const id = made.get(element) ?? `raw_${made.size + 1}`;
+    made.set(element, id);
+    return id;
+  };
+  const isMeasured = (element: Element) =>
+    !element.matches('style, script, defs, title, desc, br') && !element.parentElement?.closest('[data-icon], svg');
+  return {
+    elements: [...root.querySelectorAll('*')].filter(isMeasured),
+    idOf,
+    parentOf: ({ parentElement: parent }) =>
+      parent && (parent.getAttribute('data-layer-id') ?? parent.getAttribute('data-frame-id') ?? idOf(parent)),
+    ancestorsOf: () => [],
+    kindOf(element) {
+      if (isIcon(element)) return 'icon';
+      if (element.matches('svg')) return 'path';
+      if (element.matches('img')) return 'image';
+      if (textNodes(element).length > 0) return 'text';
+      return element.childElementCount === 0 ? 'shape' : 'frame';
+    },
+    textOf: (element, kind) =>
+      kind === 'icon'
+        ? (element.textContent ?? '')
+        : [...element.childNodes].map((node) => (node instanceof Text ? node.data : '')).join(''),
+  };
+}
+
+/** An element's own texts that are not blank. */
+function textNodes(element: Element): Text[] {
+  return [...element.childNodes].filter((node) => node instanceof Text).filter((node) => node.data.trim() !== '');
+}
+
+function boxOf({ left, top, width, height }: DOMRect): Box {
+  return { x: left, y: top, width, height };
+}
+
+function weightOf({ fontWeight }: CSSStyleDeclaration): number {
+  return Number.parseInt(fontWeight, 10) || 400;
+}
+
+function textGeometry(
+  element: Element,
+  style: CSSStyleDeclaration,
+  words: string,
+): Pick<RenderedElement, 'clientRects' | 'inkOverflowY'> {
+  const lines = textNodes(element).flatMap((node) => {
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    return [...range.getClientRects()].map(boxOf).filter(({ width, height }) => width >= 1 && height >= 1);
+  });
+  const [line, ...others] = lines;
+  if (!line) return {};
+  const ink = others.length === 0 ? inkOf(element, style, words, line) : undefined;
+  if (!ink) return { clientRects: lines };
+  if (element.childElementCount > 0 || element.clientHeight === 0) return { clientRects: [ink] };
+  const top = element.getBoundingClientRect().top + (Number.parseFloat(style.borderTopWidth) || 0);
+  const inkOverflowY = ink.y < top - 2 || ink.y + ink.height > top + element.clientHeight + 2;
+  return { clientRects: [ink], inkOverflowY };
+}
+
+const scratch = document.createElement('canvas').getContext('2d');
+
+/**
+ * What the glyphs of a single line fill. Its line box also has room for
+ * accents and descenders, so tight headlines would seem to overlap.
+ */
+function inkOf(element: Element, style: CSSStyleDeclaration, words: string, line: Box): Box | undefined {
+  const isScaled =
+    element instanceof HTMLElement && Math.abs(element.offsetHeight - element.getBoundingClientRect().height) >= 1;
+  if (!scratch || style.writingMode !== 'horizontal-tb' || style.transform !== 'none' || isScaled) return undefined;
+  scratch.font = `${style.fontStyle} ${style.fontWeight} ${style.fontSize} ${style.fontFamily}`;
+  const metrics = scratch.measureText(inCase(words, style.textTransform));
+  const height = metrics.actualBoundingBoxAscent + metrics.actualBoundingBoxDescent;
+  const lineHeight = metrics.fontBoundingBoxAscent + metrics.fontBoundingBoxDescent;
+  if (height <= 0 || Math.abs(line.height - lineHeight) > 1) return undefined;
+  return { ...line, y: line.y + metrics.fontBoundingBoxAscent - metrics.actualBoundingBoxAscent, height };
+}
+
+function inCase(words: string, transform: string): string {
+  if (transform === 'uppercase') return words.toUpperCase();
+  return transform === 'lowercase' ? words.toLowerCase() : words;
+}
+
+/** Which fonts of texts really came; each family, style and weight is looked up once. */
+class FontProbe {
+  readonly #fonts = new Map<string, RenderedFont>();
+  readonly #loaded = new Set(
+    [...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => nameOf(family)),
+  );
+
+  add(style: CSSStyleDeclaration): void {
+    const [family] = familyNames(style.fontFamily.split(',')[0]);
+    if (!family || !isLoadable(family)) return;
+    const weight = weightOf(style);
+    const italic = style.fontStyle === 'italic' ? 'italic ' : '';
+    const key = `${family}@${italic}@${weight}`;
+    if (this.#fonts.has(key)) return;
+    const loaded =
+      this.#loaded.has(nameOf(family)) &&
+      document.fonts.check(`${italic}${weight} 14px "${family.replaceAll('"', '')}"`);
+    this.#fonts.set(key, { family, weight, loaded });
+  }
+
+  found(): RenderedFont[] {
+    return [...this.#fonts.values()];
+  }
+}
+
+function nameOf(family: string): string {
+  return (familyNames(family)[0] ?? '').toLowerCase();
+}
+
+/** What is seen behind each element; looked up once for all that lie in one. */
+class Backgrounds {
+  readonly #known = new Map<Element, string | undefined>();
+
+  behind(element: Element): string {
+    return this.#find(element) ?? 'rgb(255, 255, 255)';
+  }
+
+  #find(element: Element): string | undefined {
+    if (this.#known.has(element)) return this.#known.get(element);
+    const own = backgroundOf(getComputedStyle(element));
+    const color = parseRgbaColor(own);
+    const isSolid = own !== undefined && (!color || color.a === 1);
+    const below = isSolid || !element.parentElement ? undefined : this.#find(element.parentElement);
+    const found = own === undefined ? below : seenThrough(own, color, below);
+    this.#known.set(element, found);
+    return found;
+  }
+}
+
+/** A pale layer on a dark ground is dark: taken for itself it would count as white. */
+function seenThrough(own: string, color: RgbaColor | undefined, below: string | undefined): string {
+  const under = parseRgbaColor(below);
+  if (!color || !under) return own;
+  const { r, g, b, a } = compositeOver(color, under);
+  return `rgba(${r.toFixed(2)}, ${g.toFixed(2)}, ${b.toFixed(2)}, ${a.toFixed(3)})`;
+}
+
+/** A colour of the element itself: its background's, else the first visible one of a gradient. */
+function backgroundOf({ backgroundColor, backgroundImage }: CSSStyleDeclaration): string | undefined {
+  const stops = backgroundImage.match(/rgba?\([^()]*\)/g) ?? [];
+  return [backgroundColor, ...stops].find((text) => {
+    const color = parseRgbaColor(text);
+    return text !== '' && (!color || color.a > VISIBLE_ALPHA);
+  });
+}
+
+/** One record for each item of a page, or for the frame that is rendered alone. */
+function measureRoots(): RenderedMetrics[] {
+  const roots = [...document.body.children].filter((element) => element.hasAttribute('data-capture-root'));
+  if (roots.length === 0) return [collectMetrics(document.querySelector('[data-frame-id]') ?? document.body)];
+  return roots.map((root) => collectMetrics(root.querySelector('[data-frame-id]') ?? root));
+}
+
+/** The script's value. */
+export default measureRoots();
