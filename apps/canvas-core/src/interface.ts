@@ -31,4 +31,5 @@ export { extractIconsFromHtml, prepareIconsInHtml, type ResolveIconSvg } from '.
 export { stripPageRootPosition } from './markup/layer-html';
 export { drawablePrimitives, escapeHtml, SVG_PRIMITIVE_TAGS } from './markup/safe-markup';
 export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
+export type * from './mcp/records';
 export type * from './storage/records';

@@ -1,6 +1,6 @@
-import { isRecord } from '../document/fields';
+import { type Fields, isRecord } from '../document/fields';
 import { isValidCanvasId } from '../document/ids';
-import type { CanvasDocument } from '../document/types';
+import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 
 /** A stored value as a document, or an error that says what is wrong with it. */
 export function validateCanvasDocument(value: unknown): CanvasDocument {
@@ -25,6 +25,37 @@ function isLayer(layer: unknown): boolean {
 
 function isContainer(node: unknown): boolean {
   return isRecord(node) && typeof node.id === 'string' && isListOf(node.children, isLayer);
+}
+
+const MAPS = ['layout', 'style', 'effects', 'typography'];
+
+/** What a layer of each kind can't be drawn without. */
+const NEEDS: Readonly<Record<LayerNode['kind'], (layer: Fields) => boolean>> = {
+  frame: ({ children }) => isListOf(children, isNewLayer),
+  text: ({ content }) => typeof content === 'string',
+  shape: ({ shape }) => typeof shape === 'string',
+  icon: ({ iconName, size }) => typeof iconName === 'string' && typeof size === 'number',
+  path: ({ viewBox, primitives }) => typeof viewBox === 'string' && Array.isArray(primitives),
+  image: ({ assetId }) => typeof assetId === 'string',
+};
+
+/** Whether a record from outside may enter a document as a layer; ids that are missing are given there. */
+export function isNewLayer(layer: unknown): layer is LayerNode {
+  if (!hasFieldsOfItem(layer)) return false;
+  const { kind, pseudoCss = [] } = layer;
+  const needs = typeof kind === 'string' && Object.hasOwn(NEEDS, kind) ? NEEDS[kind as LayerNode['kind']] : undefined;
+  return needs?.(layer) === true && isListOf(pseudoCss, (rule) => isRecord(rule) && isRecord(rule.decls));
+}
+
+/** The same for a top-level frame. */
+export function isNewFrame(frame: unknown): frame is CanvasFrame {
+  if (!hasFieldsOfItem(frame)) return false;
+  const { x, y, width, height, children = [] } = frame;
+  return [x, y, width, height].every(Number.isFinite) && isListOf(children, isNewLayer);
+}
+
+function hasFieldsOfItem(item: unknown): item is Fields {
+  return isRecord(item) && typeof item.name === 'string' && MAPS.every((map) => isRecord(item[map] ?? {}));
 }
 
 function isListOf(list: unknown, isItem: (item: unknown) => boolean): boolean {

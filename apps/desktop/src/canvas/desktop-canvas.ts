@@ -1,23 +1,82 @@
+import { resolve } from 'node:path';
+import { CanvasMcpServer, type CanvasServerOptions } from '@varnok/canvas-core/mcp/canvas-server';
+import type { CanvasCommands } from '../ipc/canvas-channels';
+import { createUserCommands } from './user-commands';
+import { readSelection } from './user-input';
+
 /** One request to the Code host. */
 export type HostCall = (method: string, params: Record<string, unknown>) => Promise<unknown>;
 
-/** What the Code client asks of the canvases. */
-export interface DesktopCanvas {
+/** The canvases as the window and the Code host use them. */
+export interface DesktopCanvas extends CanvasCommands {
   /** Gives the Code host the folder's canvas endpoint, once for each folder and host process. */
   attachProject(directory: string, call: HostCall): Promise<void>;
   /** Ends the canvas calls that an agent's session still has open. */
   interrupt(directory: string, sessionID: string): void;
   /** The Code host is gone: folders are attached anew. */
   resetAttachments(): void;
+  /** Ends agents' calls, then saves what isn't saved yet. */
   close(): Promise<void>;
 }
 
-/** Sessions run without canvas tools. */
-export function createDesktopCanvas(): DesktopCanvas {
+export interface DesktopCanvasOptions
+  extends Pick<CanvasServerOptions, 'onUpdated' | 'onPresence' | 'onSuggestions' | 'onPreferencesChanged'> {
+  /** One text for each folder, to compare by. */
+  key: (folder: string) => string;
+  /** The project that a worktree belongs to, whose canvases it shares; any other folder itself. */
+  projectOf: (folder: string) => string;
+}
+
+export function createDesktopCanvas({ key, projectOf, ...callbacks }: DesktopCanvasOptions): DesktopCanvas {
+  const server = new CanvasMcpServer(callbacks);
+  const attached = new Map<string, Promise<void>>();
+  const at = (folder: string) => resolve(projectOf(folder));
+
+  async function attach(directory: string, call: HostCall): Promise<void> {
+    const { url, token } = await server.registerProject(at(directory));
+    await call('canvas.attach', { directory, url, token });
+  }
+
   return {
-    attachProject: async () => {},
-    interrupt() {},
-    resetAttachments() {},
-    close: async () => {},
+    ...createUserCommands(server, at),
+    list: (folder) => server.store.list(at(folder)),
+    preferences: (folder) => server.store.memory(at(folder)),
+    changePreference: (folder, change) => server.changePreference(at(folder), change),
+    create: (folder, name, activeStyle) => server.createCanvas(at(folder), name, { activeStyle }),
+    async openSession(folder, canvasId) {
+      const engine = await server.getEngine(at(folder), canvasId);
+      const { canUndo, canRedo } = engine;
+      return { doc: engine.snapshot(), canUndo, canRedo };
+    },
+    async controlVariants(folder, canvasId) {
+      await server.getEngine(at(folder), canvasId);
+      throw new Error('Variant batch unavailable');
+    },
+    async retryReview(folder, canvasId, revision) {
+      server.retryReview(await server.getEngine(at(folder), canvasId), revision);
+    },
+    captureReference: (folder, canvasId, ids) => server.captureReference(at(folder), canvasId, ids),
+    setSelection: (folder, state) => server.announcements.setSelection(at(folder), readSelection(state)),
+    getSuggestions: (folder, canvasId) => server.announcements.suggestions(at(folder), canvasId),
+    ensureFonts: () => ({ css: '', results: [], warnings: [] }),
+    ensureIcons: () => ({ svgInnerMap: {}, warnings: [] }),
+    async attachProject(folder, call) {
+      const directory = resolve(folder);
+      const folderKey = key(directory);
+      const attaching = attached.get(folderKey) ?? attach(directory, call);
+      attached.set(folderKey, attaching);
+      try {
+        await attaching;
+      } catch (error) {
+        if (attached.get(folderKey) === attaching) attached.delete(folderKey);
+        throw error;
+      }
+    },
+    interrupt: (folder, session) => server.cancelSession(at(folder), session),
+    resetAttachments: () => attached.clear(),
+    async close() {
+      attached.clear();
+      await server.close();
+    },
   };
 }

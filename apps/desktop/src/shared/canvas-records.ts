@@ -6,8 +6,14 @@ export type {
   CanvasPreference,
   CanvasPreferenceChange,
   CanvasPreferences,
+  CanvasPresenceEvent,
   CanvasReference,
+  CanvasSelectionState,
+  CanvasSuggestion,
+  CanvasSuggestionsEvent,
   CanvasSummary,
+  CanvasUpdateEvent,
+  CanvasWriteSettledEvent,
   CopyItem,
   CreateFrameInput,
   CreateLayerInput,
@@ -17,20 +23,6 @@ export type {
   LayerPatch,
   Offset,
 } from '@varnok/canvas-core/interface';
-
-export interface CanvasSelectionState {
-  canvasId: string | null;
-  selectedIds: string[];
-}
-
-export interface CanvasSuggestion {
-  id: string;
-  title: string;
-  targetId?: string;
-  reason: string;
-  action?: string;
-  createdAt: string;
-}
 
 export interface CanvasReviewHead {
   canvasId: string;
@@ -56,37 +48,6 @@ export interface VariantItem {
   status: 'queued' | 'drawing' | 'ready' | 'failed' | 'stopped';
   attempt: number;
   error?: string;
-}
-
-export interface CanvasUpdateEvent {
-  canUndo: boolean;
-  canRedo: boolean;
-  projectDir: string;
-  canvasId: string;
-  revision: number;
-  changedIds: string[];
-  actor: 'user' | 'agent';
-  tool?: string;
-  turnId?: string;
-  background?: boolean;
-  agentId?: string;
-  writtenFrameId?: string;
-  doc: CanvasDocument;
-}
-export interface CanvasPresenceEvent {
-  canvasId: string;
-  revision: number;
-  agentId: string;
-  action: 'edit' | 'inspect';
-  targetIds: string[];
-}
-export interface CanvasWriteSettledEvent {
-  agentId: string;
-  projectDir: string;
-  canvasId: string;
-  frameId: string;
-  ok: boolean;
-  errorCode?: string;
 }
 
 export interface FontLoadResult {

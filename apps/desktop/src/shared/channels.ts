@@ -11,6 +11,7 @@ import type {
   CanvasSelectionState,
   CanvasSession,
   CanvasSuggestion,
+  CanvasSuggestionsEvent,
   CanvasSummary,
   CanvasTurnUndo,
   CanvasUpdateEvent,
@@ -124,7 +125,7 @@ export interface Requests {
     canvasId: string,
     items: readonly CopyItem[],
     baseRevision: number,
-  ) => CanvasAnswer & { createdIds: string[] };
+  ) => CanvasAnswer & { createdIds: readonly string[] };
   'canvas:controlVariants': (
     directory: string,
     canvasId: string,
@@ -151,13 +152,13 @@ export interface Requests {
     canvasId: string,
     patches: readonly LayerPatch[],
     baseRevision?: number,
-  ) => CanvasRevised & { changedIds: string[] };
+  ) => CanvasRevised & { changedIds: readonly string[] };
   'canvas:deleteLayers': (
     directory: string,
     canvasId: string,
     ids: readonly string[],
     baseRevision?: number,
-  ) => CanvasRevised & { deletedIds: string[] };
+  ) => CanvasRevised & { deletedIds: readonly string[] };
   'canvas:convertIconToPath': (
     directory: string,
     canvasId: string,
@@ -177,7 +178,7 @@ export interface Requests {
     offset?: Offset,
     baseRevision?: number,
     drop?: DropSpec,
-  ) => CanvasRevised & { createdIds: string[] };
+  ) => CanvasRevised & { createdIds: readonly string[] };
   'canvas:groupLayers': (
     directory: string,
     canvasId: string,
@@ -191,7 +192,7 @@ export interface Requests {
     canvasId: string,
     layerId: string,
     baseRevision?: number,
-  ) => CanvasRevised & { childIds: string[] };
+  ) => CanvasRevised & { childIds: readonly string[] };
   'canvas:undo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
   'canvas:redo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
   'canvas:undoAgentTurn': (directory: string, canvasId: string, turnId: string, agentId?: string) => CanvasTurnUndo;
@@ -221,7 +222,7 @@ export interface Events {
   'canvas:review': [review: CanvasReviewHead];
   'canvas:variantBatch': [batch: VariantBatchState];
   'canvas:writeSettled': [event: CanvasWriteSettledEvent];
-  'canvas:suggestions': [event: { projectDir: string; canvasId: string; suggestions: CanvasSuggestion[] }];
+  'canvas:suggestions': [event: CanvasSuggestionsEvent];
   'computer:state': [state: ComputerState | null];
   appshot: [capture: Appshot | { error: string }];
   'appshot:status': [status: AppshotStatus];
