@@ -1,5 +1,6 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { deepLink } from './deep-links';
 import type { Environment } from './environment';
 import type { ApplicationHost } from './host/application-host';
@@ -26,6 +27,7 @@ import { createMainWindows } from './window/main-windows';
 import { createTray } from './window/tray';
 
 const mac = process.platform === 'darwin';
+const SAVE_MS = 5000;
 
 /** Everything that must stand before the page asks for it, then the window. */
 export async function run(host: ApplicationHost, environment: Environment, shell: ShellState): Promise<void> {
@@ -89,12 +91,13 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     log: updateLog,
     close: () => {
       computer.stop();
-      void canvas.close();
       tray?.close();
       appshots.close();
       void core.close();
-      // One that hangs has to be killed by us, or it would go on for ever.
-      return code.close();
+      // The last edits are on disk before the process goes, unless the disk doesn't answer.
+      const canvasesSaved = Promise.race([canvas.close(), wait(SAVE_MS, undefined, { ref: false })]);
+      // A host that hangs has to be killed by us, or it would go on for ever.
+      return Promise.all([code.close(), canvasesSaved]);
     },
   });
 
@@ -120,6 +123,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     ...canvasChannels({
       allowedFolder: (folder) => folders.allowedFolder(folder),
       attach: (directory) => canvas.attachProject(directory, (method, params) => code.call(method, params)),
+      commands: canvas,
     }),
   };
   registerIpc(pages, development.appshotTest ? { ...handlers, 'appshot:test': notAvailable } : handlers);

@@ -8,7 +8,7 @@ import { createDesktopCanvas } from './canvas/desktop-canvas';
 import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
 import { createCodeHosts } from './code/code-hosts';
-import { createFolders } from './code/folders';
+import { createFolders, folderKey } from './code/folders';
 import { createComputer } from './computer/task';
 import type { Environment } from './environment';
 import { createAttachments } from './files/attachments';
@@ -45,7 +45,14 @@ export function createServices({ host, environment, shell, settings, openBrowser
   const paths = readCodePaths();
   const kept = (name: string) => join(app.userData, name);
 
-  const canvas = createDesktopCanvas();
+  const canvas = createDesktopCanvas({
+    key: folderKey,
+    projectOf: (folder) => folders.projectOf(folder),
+    onUpdated: (change) => shell.toWindow('canvas:updated', change),
+    onPresence: (presence) => shell.toWindow('canvas:presence', presence),
+    onSuggestions: (suggestions) => shell.toWindow('canvas:suggestions', suggestions),
+    onPreferencesChanged: (folder) => shell.toWindow('canvas:preferencesChanged', folder),
+  });
   const computer = createComputer();
   const appshots = createAppshots();
   const core = new CoreClient(coreExecutable(app));

@@ -34,10 +34,7 @@ function readChange(asked: unknown): CanvasPreferenceChange {
   if (!isRecord(asked)) throw new CanvasError('INVALID_INPUT', 'Expected a preference change.');
   const { scope, action, text } = asked;
   const incomplete = () =>
-    new CanvasError(
-      'INVALID_INPUT',
-      'Specify scope, action, preference text and the previous entry for edits.',
-    );
+    new CanvasError('INVALID_INPUT', 'Specify scope, action, preference text and the previous entry for edits.');
   if (scope !== 'personal' && scope !== 'project') throw incomplete();
   if (action !== 'add' && action !== 'update' && action !== 'remove') throw incomplete();
   const newText = typeof text === 'string' && text.trim() ? text : undefined;

@@ -1,5 +1,5 @@
-import type { CanvasMcpServer } from '@varnok/canvas-core/mcp/canvas-server';
 import type { CanvasSessionEngine, WriteMeta, WriteResult } from '@varnok/canvas-core/interface';
+import type { CanvasMcpServer } from '@varnok/canvas-core/mcp/canvas-server';
 import type { CanvasCommands } from '../ipc/canvas-channels';
 import type { CanvasAnswer } from '../shared/canvas-records';
 import {
@@ -66,7 +66,12 @@ export function createUserCommands(
   return {
     createFrame(folder, id, given, revision) {
       const input = readFrameInput(given);
-      return write([folder, id], revision, (engine, meta) => engine.createFrame(input, meta), ({ frame }) => ({ frame }));
+      return write(
+        [folder, id],
+        revision,
+        (engine, meta) => engine.createFrame(input, meta),
+        ({ frame }) => ({ frame }),
+      );
     },
     createLayer(folder, id, given, revision) {
       const input = readLayerInput(given);

@@ -110,10 +110,7 @@ export const readDrop = reader<DropSpec | undefined>(
   v.optional(v.object({ ensureRelativeId: text, patch: v.object(patchFields) })),
   'drop',
 );
-export const readOffset = reader(
-  v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })),
-  'offset',
-);
+export const readOffset = reader(v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })), 'offset');
 export const readBounds = reader(v.optional(v.record(v.string(), box)), 'bounds');
 export const readSelection = reader(
   v.object({

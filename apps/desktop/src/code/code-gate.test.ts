@@ -1,6 +1,5 @@
 import { codePaths } from '@varnok/common/code-paths';
 import { expect, test, vi } from 'vitest';
-import { createDesktopCanvas } from '../canvas/desktop-canvas';
 import { createComputer } from '../computer/task';
 import { createCodeGate } from './code-gate';
 import { codeMethods } from './code-methods';
@@ -35,7 +34,6 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
     },
     paths,
     canvas: {
-      ...createDesktopCanvas(),
       attachProject: async (directory) => {
         order.push(`attach ${directory}`);
         throw new Error('no canvas');

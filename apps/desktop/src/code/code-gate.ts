@@ -7,7 +7,7 @@ import { isRecord } from '../shared/values';
 import type { CodeHosts } from './code-hosts';
 import { codeMethods } from './code-methods';
 import { createComputerSends } from './computer-sends';
-import { type Folders, readDirectories } from './folders';
+import { type Folders, readFolder, readFolders } from './folders';
 
 export interface CodeGateOptions {
   code: Pick<CodeHosts, 'call'>;
@@ -43,17 +43,15 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
 
   async function makeWorktree(params: Params): Promise<unknown> {
     const result = await code.call('project.worktree', params);
-    const directory = isRecord(result) ? result.directory : undefined;
-    if (typeof directory !== 'string' || !isAbsolute(directory) || !isManagedWorktree(paths.data, directory)) {
-      throw new Error('Invalid worktree directory');
-    }
-    folders.register(directory);
+    const folder = readFolder(result);
+    if (!folder || !isManagedWorktree(paths.data, folder.directory)) throw new Error('Invalid worktree directory');
+    folders.register(folder.directory, folder.project);
     return result;
   }
 
   async function listConversations(): Promise<unknown> {
     const rows = await code.call('conversations.list', {});
-    for (const directory of readDirectories(rows)) folders.register(directory);
+    for (const { directory, project } of readFolders(rows)) folders.register(directory, project);
     return rows;
   }
 

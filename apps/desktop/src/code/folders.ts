@@ -30,8 +30,10 @@ export interface Folders {
   allowedFolder(folder: unknown): folder is string;
   /** All allowed folders. */
   allowed(): string[];
-  /** Allows a folder that the Code host has handed out. */
-  register(folder: string): void;
+  /** Allows a folder that the Code host has handed out; a worktree comes with its project. */
+  register(folder: string, project?: string): void;
+  /** The project that a worktree belongs to; any other folder itself. */
+  projectOf(folder: string): string;
 
   projects(): Promise<string[]>;
   knownProjects(): Promise<string[]>;
@@ -47,6 +49,8 @@ export function createFolders({ settings, paths, code, host, window }: FoldersOp
   /** Keys of the Code host's own projects, and of the folders it made for conversations. */
   let known = new Set<string>();
   const conversations = new Set<string>();
+  /** Projects by the keys of their worktrees. */
+  const projectsOfWorktrees = new Map<string, string>();
 
   const isPrivate = (folder: string) => workspaces.isInternal(folder) || isManagedWorktree(paths.data, folder);
   const keysOf = (folders: readonly string[]) => new Set(folders.map((folder) => folderKey(folder)));
@@ -66,7 +70,11 @@ export function createFolders({ settings, paths, code, host, window }: FoldersOp
   return {
     allowedFolder,
     allowed: () => [...settings.projects(), ...known, ...conversations],
-    register: (folder) => void conversations.add(folderKey(folder)),
+    register(folder, project) {
+      conversations.add(folderKey(folder));
+      if (project) projectsOfWorktrees.set(folderKey(folder), project);
+    },
+    projectOf: (folder) => projectsOfWorktrees.get(folderKey(folder)) ?? folder,
 
     async projects() {
       const folders = settings.projects();
@@ -74,7 +82,7 @@ export function createFolders({ settings, paths, code, host, window }: FoldersOp
       return folders.filter((folder, i) => exist[i] && !isPrivate(folder));
     },
     async knownProjects() {
-      const folders = readDirectories(await code.call('projects.known'));
+      const folders = readFolders(await code.call('projects.known')).map(({ directory }) => directory);
       known = keysOf(folders);
       const listed = keysOf([...settings.projects(), ...settings.hiddenProjects()]);
       return folders.filter((folder) => !listed.has(folderKey(folder)));
@@ -117,13 +125,21 @@ export function folderKey(path: string, platform: NodeJS.Platform = process.plat
   return platform === 'win32' ? resolved.toLowerCase() : resolved;
 }
 
-/** The absolute folders that the rows of an answer name. */
-export function readDirectories(rows: unknown): string[] {
-  if (!Array.isArray(rows)) return [];
-  return rows.flatMap((row: unknown) => {
-    const directory = isRecord(row) ? row.directory : undefined;
-    return typeof directory === 'string' && isAbsolute(directory) ? [directory] : [];
-  });
+/** A folder as the Code host names it; of a worktree also its project. */
+export interface NamedFolder {
+  directory: string;
+  project?: string;
+}
+
+export function readFolder(row: unknown): NamedFolder | undefined {
+  const { directory, project } = isRecord(row) ? row : {};
+  if (typeof directory !== 'string' || !isAbsolute(directory)) return undefined;
+  return typeof project === 'string' && isAbsolute(project) ? { directory, project } : { directory };
+}
+
+/** The folders that the rows of an answer name. */
+export function readFolders(rows: unknown): NamedFolder[] {
+  return Array.isArray(rows) ? rows.flatMap((row) => readFolder(row) ?? []) : [];
 }
 
 async function isFolder(path: string): Promise<boolean> {
