@@ -1,0 +1,28 @@
+import type { ChatMessage } from './service-records';
+
+/** The shown conversation: user messages and answers in turn, of several answers the chosen one. */
+export function buildThread(messages: readonly ChatMessage[]): ChatMessage[] {
+  const children = new Map<string | null, ChatMessage[]>();
+  for (const message of messages) {
+    const siblings = children.get(message.parent_id);
+    if (siblings) siblings.push(message);
+    else children.set(message.parent_id, [message]);
+  }
+  const thread: ChatMessage[] = [];
+  let asked = children.get(null)?.find(({ role }) => role === 'user');
+  while (asked) {
+    thread.push(asked);
+    const answers = children.get(asked.id) ?? [];
+    const chosen = asked.selected_response_id;
+    const answer = answers.find(({ id }) => id === chosen) ?? answers.at(-1);
+    if (!answer) break;
+    thread.push(answer);
+    asked = children.get(answer.id)?.at(-1);
+  }
+  return thread;
+}
+
+/** All answers to the same user message, oldest first. */
+export function responseVersions(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
+  return messages.filter(({ role, parent_id }) => role === 'assistant' && parent_id === answer.parent_id);
+}
