@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { codePaths } from '@varnok/common/code-paths';
 import { conversationWorkspaces } from '@varnok/common/conversation-workspaces';
 import { modelServer } from '@varnok/common/model-client';
-import { createModels, serverModels } from './agent/models';
+import { createModels, serverSource } from './agent/models';
 import { openSavedRules } from './agent/permissions';
 import { openScriptedModel } from './agent/scripted-model';
 import { createWork, recover } from './agent/work';
@@ -25,7 +25,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
   const server = modelServer();
   const scriptFile = process.env.VARNOK_MODEL_SCRIPT;
   // A script is given on purpose, so it goes before a server that is set for good.
-  const source = server && !scriptFile ? serverModels(server) : await openScriptedModel(scriptFile);
+  const source = server && !scriptFile ? serverSource(server) : await openScriptedModel(scriptFile);
   const views = createViewEvents(options);
   const [settings, rules, sessions, waiting] = await Promise.all([
     openSettings(paths.config),

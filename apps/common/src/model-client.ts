@@ -58,6 +58,8 @@ const SILENCE_MS = 300_000;
 const LAST_WORDS_MS = 5000;
 const MAX_ERROR_BODY = 60_000;
 const MAX_LINE = 32 * 1024 * 1024;
+/** Pictures come as text, a large one in 60 MB. */
+const MAX_ANSWER = 100 * 1024 * 1024;
 
 /** The model server the user has set, if any. */
 export function modelServer(environment: NodeJS.ProcessEnv = process.env): ModelServer | undefined {
@@ -128,7 +130,8 @@ async function ask(server: ModelServer, request: ChatRequest, signal?: AbortSign
   let first: ModelError | undefined;
   for (;;) {
     try {
-      const response = await send(server, '/chat/completions', signal, requestBody(request, without));
+      const body = requestBody(request, without);
+      const response = await send(server, '/chat/completions', signal, body, 'text/event-stream, application/json');
       refused.set(key, without);
       return response;
     } catch (error) {
@@ -152,20 +155,49 @@ export async function listServerModels(server: ModelServer, signal?: AbortSignal
   return rows.map(recordOf).filter((row) => row !== undefined);
 }
 
-function send(server: ModelServer, path: string, signal?: AbortSignal, body?: unknown): Promise<IncomingMessage> {
+/** One question with one answer: what is no chat, such as pictures and recordings. */
+export async function askServer(
+  server: ModelServer,
+  path: string,
+  body: object | FormData,
+  signal?: AbortSignal,
+): Promise<Record<string, unknown>> {
+  const response = await send(server, path, signal, body);
+  const answer = readRecord(await readText(response, MAX_ANSWER));
+  if (!answer) throw nonsense(server);
+  return answer;
+}
+
+/** Whether the server refused because it has no such thing to offer. */
+export const isMissing = (error: unknown) =>
+  error instanceof ModelError && [404, 405, 501].includes(error.failure.response?.status ?? 0);
+
+async function encode(body: object | FormData): Promise<{ type: string; bytes: Uint8Array }> {
+  if (!(body instanceof FormData)) {
+    return { type: 'application/json', bytes: Buffer.from(withoutHalves(JSON.stringify(body))) };
+  }
+  const form = new Response(body);
+  return { type: form.headers.get('content-type') ?? '', bytes: new Uint8Array(await form.arrayBuffer()) };
+}
+
+async function send(
+  server: ModelServer,
+  path: string,
+  signal?: AbortSignal,
+  body?: object | FormData,
+  accept = 'application/json',
+): Promise<IncomingMessage> {
   const { base, key, silenceMs } = server;
   if (!URL.canParse(base) || !/^https?:$/.test(new URL(base).protocol)) throw notAnAddress();
   const url = new URL(base + path);
+  const sent = body && (await encode(body));
   return new Promise((resolve, reject) => {
-    const text = body === undefined ? undefined : withoutHalves(JSON.stringify(body));
     const request = (url.protocol === 'https:' ? requestHttps : requestHttp)(url, {
-      method: text === undefined ? 'GET' : 'POST',
+      method: sent ? 'POST' : 'GET',
       signal,
       headers: {
-        accept: text === undefined ? 'application/json' : 'text/event-stream, application/json',
-        ...(text === undefined
-          ? {}
-          : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(text) }),
+        accept,
+        ...(sent ? { 'content-type': sent.type, 'content-length': sent.bytes.length } : {}),
         ...(key ? { authorization: `Bearer ${key}` } : {}),
       },
     });
@@ -178,7 +210,7 @@ function send(server: ModelServer, path: string, signal?: AbortSignal, body?: un
         .then((answer) => reject(refusal(server, response.statusCode ?? 0, answer, response.headers['retry-after'])))
         .catch((error: Error) => reject(signal?.aborted ? signal.reason : unreachable(server, error)));
     });
-    request.end(text);
+    request.end(sent?.bytes);
   });
 }
 

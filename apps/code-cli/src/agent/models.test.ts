@@ -1,18 +1,5 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { ModelProfile } from '@varnok/desktop/shared/code-records';
-import { expect, test, vi } from 'vitest';
-import { autoEffort, createModels, readEntry, serverModels } from './models';
-
-test.each<[string[] | undefined, ModelProfile, string | undefined]>([
-  [['none', 'low', 'medium', 'high', 'max'], 'savings', 'low'],
-  [['none', 'low', 'medium', 'high', 'max'], 'power', 'high'],
-  [['none', 'max'], 'balanced', 'none'],
-  [['default'], 'balanced', undefined],
-  [undefined, 'balanced', undefined],
-])('of the efforts %j, "%s" takes %s', (efforts, profile, effort) => {
-  expect(autoEffort({ id: 'm', name: 'M', efforts }, profile)).toBe(effort);
-});
+import { expect, test } from 'vitest';
+import { createModels } from './models';
 
 test('Auto takes the preferred model, else the first that can work', async () => {
   const entries = [
@@ -28,48 +15,4 @@ test('Auto takes the preferred model, else the first that can work', async () =>
     id: 'a',
     effort: 'high',
   });
-});
-
-test('a server that has just started is found, also after the clock was set back', async () => {
-  let status = 503;
-  const server = createServer((_, response) => {
-    response.writeHead(status).end('{"data":[{"id":"m"}]}');
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = address && typeof address !== 'string' ? address.port : 0;
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
-  try {
-    const { list } = serverModels({ base: `http://127.0.0.1:${port}/v1`, silenceMs: 5000 });
-    expect(await list()).toEqual([]);
-    status = 200;
-    vi.setSystemTime(Date.now() - 3_600_000);
-    vi.advanceTimersByTime(11_000);
-    expect(await list()).toMatchObject([{ id: 'm' }]);
-  } finally {
-    vi.useRealTimers();
-    server.close();
-    server.closeAllConnections();
-  }
-});
-
-test.each<[string, object, object | undefined]>([
-  ['an id alone', {}, { name: 'm', vision: true, tools: true }],
-  [
-    'all it can',
-    {
-      name: 'M',
-      context_length: 8192,
-      architecture: { input_modalities: ['text'] },
-      supported_parameters: ['tools', 'reasoning'],
-    },
-    { name: 'M', vision: false, tools: true, context: 8192, efforts: ['low', 'medium', 'high'] },
-  ],
-  [
-    'what it lacks',
-    { architecture: {}, capabilities: { vision: false, function_calling: false } },
-    { name: 'm', vision: false, tools: false },
-  ],
-])('a server that tells %s of a model', (_, row, expected) => {
-  expect(readEntry({ id: 'm', ...row })).toEqual([{ id: 'm', ...expected }]);
 });

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
+import { GUIDE } from '@varnok/common/built-in-guide';
 import type { ChatRequest } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
@@ -68,7 +69,6 @@ export interface ScriptedStep {
 }
 
 const PACE_MS = 22;
-const GUIDE: ModelEntry = { id: 'guide', name: 'Built-in guide', tools: true, vision: false, context: 200_000 };
 
 export async function openScriptedModel(file: string | undefined): Promise<ModelSource> {
   let script: ModelScript = { turns: [] };

@@ -1,5 +1,5 @@
-import { listServerModels, modelServer } from '@varnok/common/model-client';
-import { isRecord } from '@varnok/desktop/shared/values';
+import { askServer, listServerModels, modelServer } from '@varnok/common/model-client';
+import { ModelError } from '@varnok/common/model-errors';
 import type { Recording } from '../files/recording';
 
 export type Transcribe = (recording: Recording) => Promise<string>;
@@ -9,7 +9,7 @@ const LIMIT_MS = 120_000;
 /** The words of a recording from the model server of the settings; without one that can listen, its length. */
 export async function transcribe(recording: Recording): Promise<string> {
   if (recording.silent) return '';
-  return (await askServer(recording)) ?? lengthSentence(recording.seconds);
+  return (await askSpeechServer(recording)) ?? lengthSentence(recording.seconds);
 }
 
 function lengthSentence(seconds: number): string {
@@ -18,7 +18,7 @@ function lengthSentence(seconds: number): string {
 }
 
 /** Nothing when the server has no speech recognition. */
-async function askServer({ wav }: Recording): Promise<string | undefined> {
+async function askSpeechServer({ wav }: Recording): Promise<string | undefined> {
   const server = modelServer();
   if (!server) return undefined;
   const signal = AbortSignal.timeout(LIMIT_MS);
@@ -28,14 +28,13 @@ async function askServer({ wav }: Recording): Promise<string | undefined> {
   const models = await listServerModels(server, signal).catch(() => []);
   const ids = models.map(({ id }) => String(id));
   form.set('model', ids.find((id) => /whisper|transcri|speech/i.test(id)) ?? server.model ?? ids[0] ?? 'default');
-  const response = await fetch(`${server.base}/audio/transcriptions`, {
-    method: 'POST',
-    headers: server.key ? { authorization: `Bearer ${server.key}` } : {},
-    body: form,
-    signal,
-  });
-  if ([400, 404, 405, 422, 501].includes(response.status)) return undefined;
-  const answer: unknown = response.ok ? await response.json() : undefined;
-  if (!isRecord(answer) || typeof answer.text !== 'string') throw new Error('The speech server gave no text.');
-  return answer.text;
+  try {
+    const { text } = await askServer(server, '/audio/transcriptions', form, signal);
+    if (typeof text === 'string') return text;
+  } catch (error) {
+    const status = error instanceof ModelError ? error.failure.response?.status : undefined;
+    if ([400, 404, 405, 422, 501].includes(status ?? 0)) return undefined;
+    throw error;
+  }
+  throw new Error('The speech server gave no text.');
 }

@@ -1,14 +1,12 @@
-import type { ChatMessage, ChatRequest } from '@varnok/common/model-client';
-import { ModelError } from '@varnok/common/model-errors';
-import type { ModelPiece, ModelSource } from './models';
+import type { ChatMessage, ChatPiece, ChatRequest } from './model-client';
+import { ModelError } from './model-errors';
+import type { Reply } from './server-models';
 
 /*
  * Replies as an agent needs them, whatever the server gives: a text that was cut off
  * at the model's length limit goes on, a reply without a word is asked for again, and
  * a model that can't see gets no pictures.
  */
-
-type Reply = ModelSource['reply'];
 
 /** In how many parts a reply may come. */
 const MAX_PARTS = 4;
@@ -17,12 +15,12 @@ const GO_ON = asUser('You were cut off at the length limit. Go on exactly where 
 const SPEAK = asUser('Your reply was empty. Go on with the task, or tell the user how it stands.');
 
 export function wholeReplies(reply: Reply): Reply {
-  return async function* (request, task, signal) {
+  return async function* (request, signal) {
     let written = '';
     for (let part = 1; ; part++) {
       const further = written ? [{ role: 'assistant' as const, content: written }, GO_ON] : part > 1 ? [SPEAK] : [];
       const next = { ...request, messages: [...request.messages, ...further] };
-      const { text, calls, end } = yield* untilEnd(reply(next, task, signal));
+      const { text, calls, end } = yield* untilEnd(reply(next, signal));
       written += text;
       const isEmpty = !calls && written.trim() === '';
       const isCut = !calls && end?.finish === 'length' && text.trim() !== '';
@@ -39,7 +37,7 @@ export function wholeReplies(reply: Reply): Reply {
   };
 }
 
-async function* untilEnd(pieces: AsyncIterable<ModelPiece>) {
+async function* untilEnd(pieces: AsyncIterable<ChatPiece>) {
   let [text, calls] = ['', false];
   for await (const piece of pieces) {
     if (piece.type === 'end') return { text, calls, end: piece };
@@ -55,17 +53,17 @@ const UNFIT = /large|size|exceed|valid image|process|decod|load|format|media.?ty
 
 /** `sightless` gets the ids of models that turn out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
-  return async function* (request, task, signal) {
+  return async function* (request, signal) {
     const vision = request.vision && !sightless.has(request.model);
     let begun = false;
     try {
-      for await (const piece of reply({ ...request, vision }, task, signal)) {
+      for await (const piece of reply({ ...request, vision }, signal)) {
         begun = true;
         yield piece;
       }
     } catch (error) {
       if (begun || !mindsPictures(error, { ...request, vision })) throw error;
-      yield* reply({ ...request, vision: false }, task, signal);
+      yield* reply({ ...request, vision: false }, signal);
       // One that was too large or damaged says nothing about others.
       if (!UNFIT.test(error.message)) sightless.add(request.model);
     }

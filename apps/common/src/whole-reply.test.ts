@@ -1,16 +1,15 @@
-import type { ChatRequest } from '@varnok/common/model-client';
-import { ModelError } from '@varnok/common/model-errors';
 import { expect, test } from 'vitest';
-import type { ModelSource, ModelTask } from './models';
+import type { ChatRequest } from './model-client';
+import { ModelError } from './model-errors';
+import type { Reply } from './server-models';
 import { wholeReplies, withSight } from './whole-reply';
 
-const task: ModelTask = { kind: 'turn', session: 's', directory: '/', turn: 't', asked: '', step: 0 };
 const tokens = { input: 1, output: 1, reasoning: 0, cache: { read: 0, write: 0 } };
 const picture = { type: 'image_url' as const, image_url: { url: 'data:' } };
 
-async function collect(reply: ModelSource['reply'], request: ChatRequest) {
+async function collect(reply: Reply, request: ChatRequest) {
   let text = '';
-  for await (const piece of reply(request, task, new AbortController().signal)) {
+  for await (const piece of reply(request, new AbortController().signal)) {
     if (piece.type === 'text') text += piece.text;
   }
   return text;

@@ -1,0 +1,4 @@
+import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+
+/** What answers until a model server is connected, as model lists show it. */
+export const GUIDE: ModelEntry = { id: 'guide', name: 'Built-in guide', tools: true, vision: false, context: 200_000 };
