@@ -24,6 +24,7 @@ export default defineConfig({
         core: at('core/src/entry.ts'),
         code: at('code-cli/src/entry.ts'),
         service: at('service/src/main.ts'),
+        'document-reader': at('service/src/files/document-reader.ts'),
       },
       output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name]-[hash].js' },
     },

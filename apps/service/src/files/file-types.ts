@@ -1,3 +1,6 @@
+import type { DocumentKind } from '@varnok/desktop/shared/service-records';
+import { unzipSync } from 'fflate';
+
 const PICTURES = [
   { type: 'image/png', at: 0, bytes: [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a] },
   { type: 'image/jpeg', at: 0, bytes: [0xff, 0xd8, 0xff] },
@@ -8,3 +11,35 @@ const PICTURES = [
 export function pictureType(content: Uint8Array): string | undefined {
   return PICTURES.find(({ at, bytes }) => bytes.every((byte, index) => content[at + index] === byte))?.type;
 }
+
+export const DOCUMENT_TYPES: Record<DocumentKind, string> = {
+  pdf: 'application/pdf',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+};
+
+/** Each kind of office document has its main part in a folder of its own. */
+const FOLDERS = { docx: 'word/', xlsx: 'xl/', pptx: 'ppt/' };
+
+/** Whether the content is a document of this kind, whatever its name says. */
+export function isDocument(content: Buffer, kind: DocumentKind): boolean {
+  // Some programs put a few lines before the header.
+  if (kind === 'pdf') return content.subarray(0, 1024).includes('%PDF-');
+  let found = false;
+  try {
+    unzipSync(content, {
+      filter({ name }) {
+        found ||= name.startsWith(FOLDERS[kind]);
+        return false;
+      },
+    });
+  } catch {
+    return false;
+  }
+  return found;
+}
+
+/** Office documents with a password are such a container, in which nothing can be read. */
+export const isLocked = (content: Buffer) =>
+  content.subarray(0, 8).equals(Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]));

@@ -1,0 +1,151 @@
+import Libsql from 'libsql';
+
+export type Value = string | number | null;
+
+/** One SQLite file. What a finished call wrote is on disk, also after a power cut. */
+export interface Database {
+  all<Row>(sql: string, ...values: Value[]): Row[];
+  first<Row>(sql: string, ...values: Value[]): Row | undefined;
+  /** Answers how many rows it changed. */
+  run(sql: string, ...values: Value[]): number;
+  /** All of the step or, when it throws, nothing. Steps within steps belong to the outermost one. */
+  together<T>(step: () => T): T;
+  close(): void;
+}
+
+/** Each entry leads from one version of the file to the next. Never change one that was released. */
+const VERSIONS = [
+  `
+  create table conversations (
+    id text primary key,
+    account text not null,
+    title text not null,
+    title_state text not null,
+    temporary integer not null,
+    -- Times are milliseconds since the epoch.
+    expires_at integer,
+    selection text,
+    updated_at integer not null,
+    -- From the first message on.
+    listed integer not null default 0
+  );
+  create index conversation_list on conversations (account, updated_at desc) where listed = 1;
+  create index expiring_conversations on conversations (expires_at) where expires_at is not null;
+
+  create table messages (
+    place integer primary key,
+    id text not null unique,
+    conversation text not null references conversations on delete cascade,
+    pending integer not null,
+    -- The whole message as the page reads it.
+    record text not null
+  );
+  create index conversation_messages on messages (conversation, place);
+  create index pending_messages on messages (pending) where pending = 1;
+
+  create table sends (
+    conversation text not null references conversations on delete cascade,
+    key text not null,
+    primary key (conversation, key)
+  ) without rowid;
+
+  -- Temporary chats and canvases that are over.
+  create table ended (
+    id text primary key,
+    account text not null,
+    ended_at integer not null
+  ) without rowid;
+
+  -- Uploads, and what was made or written for a conversation.
+  create table files (
+    id text primary key,
+    account text not null,
+    -- The conversation or Create session it belongs to; an upload may have none yet.
+    owner text,
+    -- "attachment", "generated", "video" or "file".
+    reference text not null,
+    name text not null,
+    mime text not null,
+    kind text not null,
+    bytes integer not null,
+    width integer,
+    height integer,
+    warning text,
+    -- A message or node names it.
+    used integer not null default 0,
+    -- The same for all versions of one file.
+    series text not null,
+    created_at integer not null
+  );
+  create index files_of_owner on files (owner);
+  create index files_of_account on files (account);
+  create index file_versions on files (series);
+
+  create table conversions (
+    file text primary key references files on delete cascade,
+    state text not null,
+    error text
+  ) without rowid;
+
+  create table sessions (
+    id text primary key,
+    account text not null,
+    title text not null,
+    graph text not null,
+    revision integer not null,
+    temporary integer not null,
+    expires_at integer,
+    updated_at integer not null,
+    -- Who wrote last, and the revision from which on nobody else did.
+    writer text not null,
+    writer_since integer not null
+  );
+  create index session_list on sessions (account, updated_at desc);
+  create index expiring_sessions on sessions (expires_at) where expires_at is not null;
+
+  create table runs (
+    place integer primary key,
+    session text not null references sessions on delete cascade,
+    key text not null,
+    pending integer not null,
+    request text not null,
+    -- The run as the page reads it.
+    record text not null,
+    unique (session, key)
+  );
+  create index pending_runs on runs (pending) where pending = 1;
+  `,
+];
+
+export function openDatabase(file: string): Database {
+  const database = new Libsql(file);
+  database.exec('pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on;');
+  const statements = new Map<string, Libsql.Statement>();
+  const prepare = (sql: string) => {
+    const known = statements.get(sql) ?? database.prepare(sql);
+    statements.set(sql, known);
+    return known;
+  };
+  const all = <Row>(sql: string, values: Value[]) => prepare(sql).all(values) as Row[];
+  const together = <T>(step: () => T): T => (database.inTransaction ? step() : database.transaction(step).immediate());
+
+  const [{ user_version: version } = { user_version: 0 }] = all<{ user_version: number }>('pragma user_version', []);
+  if (version > VERSIONS.length) {
+    throw new Error('Your chats were saved by a newer Varnok. Start that one, or update this one.');
+  }
+  for (const [index, step] of VERSIONS.entries()) {
+    if (index < version) continue;
+    together(() => database.exec(`${step}; pragma user_version = ${index + 1};`));
+  }
+
+  return {
+    all: (sql, ...values) => all(sql, values),
+    first: <Row>(sql: string, ...values: Value[]) => all<Row>(sql, values)[0],
+    run: (sql, ...values) => prepare(sql).run(values).changes,
+    together,
+    close() {
+      statements.clear();
+      database.close();
+    },
+  };
+}
