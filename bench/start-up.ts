@@ -74,7 +74,7 @@ export async function measureStartUp(route: 'chat' | 'code', rounds = 12): Promi
 async function startEmptyWindow(profile: string): Promise<number> {
   const from = now();
   const flags = [`--app=${EMPTY_PAGE}`, '--headless=new', '--screen-info={1920x1080}'];
-  const { devTools, end } = await launchChromium(chromiumPath() ?? '', profile, flags);
+  const { devTools, end } = await launchChromium(chromiumPath() ?? '', profile, { flags });
   for (;;) {
     const { targetInfos } = await devTools.browser.send('Target.getTargets', {});
     const shown = targetInfos.map(({ title }) => /^Shown (.*)/.exec(title)?.[1]).find(Boolean);

@@ -203,7 +203,10 @@ export interface DevToolsSession {
   readonly onEvent: Listen<{ method: string; params: unknown }>;
   send(method: string, params?: object): Promise<unknown>;
 }
+/** Never shown, without network and scripts of its own. */
 export interface HiddenPage {
+  /** Closed, crashed, or gone with its browser: a new one has to be opened. */
+  readonly destroyed: boolean;
   readonly devTools: DevToolsSession;
   /** Resolves when the document has loaded; any size. */
   setDocument(html: string): Promise<void>;

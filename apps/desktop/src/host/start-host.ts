@@ -16,6 +16,7 @@ import { systemTheme } from './system/system-theme';
 import { toJpeg } from './system/to-jpeg';
 import { workAreas } from './system/work-areas';
 import { createUpdates } from './updates';
+import { headlessBrowser } from './views/headless-browser';
 import { askQuestion } from './window/message-box';
 import { windowPages } from './window/pages';
 
@@ -47,6 +48,15 @@ export function startHost(options: HostOptions): ApplicationHost {
   const theme = systemTheme();
   const bus = desktopBus();
   const resumed = signal();
+  const headless = headlessBrowser({
+    program,
+    profile: join(userData, 'browser'),
+    // Web sites should not take it for a robot: the window's browser is the same program.
+    async userAgent() {
+      const { chromium } = await pages.current();
+      return (await chromium.devTools.browser.send('Browser.getVersion')).userAgent;
+    },
+  });
   const pages = windowPages(
     {
       program,
@@ -55,6 +65,7 @@ export function startHost(options: HostOptions): ApplicationHost {
       debugging: !options.packaged,
       devToolsPort: options.packaged ? undefined : options.devToolsPort,
     },
+    headless,
     theme,
     () => app.quit(),
   );

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
-import type { Unsubscribe } from '../application-host';
+import type { DevToolsSession, Unsubscribe } from '../application-host';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -26,6 +26,13 @@ export interface Session {
   readonly id: string | undefined;
   send<M extends keyof Commands>(method: M, ...params: Parameters<M>): Promise<Commands[M]['returnType']>;
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): Unsubscribe;
+  /** Everything that comes, for those who pass it on. */
+  onEvent(listener: (event: { method: string; params: unknown }) => void): Unsubscribe;
+}
+
+/** The session for those who don't know Chromium's types. */
+export function untyped(session: Session): DevToolsSession {
+  return { onEvent: session.onEvent, send: session.send as DevToolsSession['send'] };
 }
 
 /** DevTools messages over two pipes: JSON, each message ended by a zero byte. */
@@ -64,6 +71,7 @@ export class DevToolsPipe {
       id,
       send: (method, ...params) => this.#send(id, method, params[0]),
       on: (event, listener) => this.#listen(`${id ?? ''} ${event}`, listener),
+      onEvent: (listener) => this.#listen(`${id ?? ''} *`, listener),
     };
   }
 
@@ -109,8 +117,9 @@ export class DevToolsPipe {
     }
     if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(session);
     if (method === 'Target.detachedFromTarget') this.#reject(detached(params), 'the page has gone');
-    const listeners = this.#listeners.get(`${session ?? ''} ${method}`) ?? [];
-    for (const listener of Array.from(listeners)) listener(params as never);
+    const heard = (event: string) => Array.from(this.#listeners.get(`${session ?? ''} ${event}`) ?? []);
+    for (const listener of heard(method)) listener(params as never);
+    for (const listener of heard('*')) listener({ method, params } as never);
   }
 
   #reject(session: string | undefined, why: string): void {

@@ -32,16 +32,27 @@ const FLAGS = [
   '--disable-sync',
   '--disable-component-update',
   '--disable-background-networking',
-  // The last of these compiles scripts anew at each start, although the profile has them compiled.
-  '--disable-features=Translate,AutofillServerCommunication,BackgroundResourceFetch',
 ];
+/** The last of these compiles scripts anew at each start, although the profile has them compiled. */
+const FEATURES_OFF = ['Translate', 'AutofillServerCommunication', 'BackgroundResourceFetch'];
+
+export interface LaunchOptions {
+  flags: readonly string[];
+  /** Chromium's features to do without. A flag of the caller's own would undo our list: only the last one counts. */
+  featuresOff?: readonly string[];
+}
 
 /** Starts Chromium with a profile folder of its own and nothing but a pipe to drive it. */
-export async function launchChromium(program: string, profile: string, flags: readonly string[]): Promise<Chromium> {
+export async function launchChromium(
+  program: string,
+  profile: string,
+  { flags, featuresOff = [] }: LaunchOptions,
+): Promise<Chromium> {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
   if (lock) await endLeftOver(profile, lock);
-  const child = spawn(program, [...FLAGS, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
+  const off = `--disable-features=${[...FEATURES_OFF, ...featuresOff].join()}`;
+  const child = spawn(program, [...FLAGS, off, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Out of our process group: Ctrl+C in a terminal is for the application to answer.
     detached: true,

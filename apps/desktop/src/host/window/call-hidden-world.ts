@@ -1,4 +1,5 @@
 import type { Session } from '../chromium/devtools-pipe';
+import { evaluate } from '../chromium/evaluate';
 import type { HiddenWorld } from './hidden-world';
 
 const NAME = 'varnok-host';
@@ -18,15 +19,8 @@ export async function installHiddenWorld(page: Session, source: string): Promise
 export function hiddenWorldOf(page: Session, frameId: string): CallWorld {
   return async (name, ...values) => {
     const contextId = await contextOf(page, frameId);
-    const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-      contextId,
-      expression: `${name}(${values.map((value) => JSON.stringify(value)).join()})`,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    const expression = `${name}(${values.map((value) => JSON.stringify(value)).join()})`;
+    return (await evaluate(page, expression, { contextId, userGesture: true })) as never;
   };
 }
 

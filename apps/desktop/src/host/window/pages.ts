@@ -2,6 +2,8 @@ import type { ContextMenu, MainWindowOptions, MenuItem, Pages } from '../applica
 import { grantOnly, type Permission } from '../chromium/page-guards';
 import { type MenuActions, menuKeys } from '../system/menus';
 import type { SystemTheme } from '../system/system-theme';
+import type { HeadlessBrowser } from '../views/headless-browser';
+import { openHiddenPage } from '../views/hidden-page';
 import { APP_ORIGIN, BRIDGE_PATH, type Handler, startAppServer } from './app-server';
 import type { PageReports } from './bridge-client';
 import clientScript from './bridge-client.ts?script';
@@ -23,7 +25,12 @@ export interface WindowPages extends Pages {
 }
 
 /** The app origin and the one window that shows it. */
-export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: () => void): WindowPages {
+export function windowPages(
+  options: BrowserOptions,
+  headless: HeadlessBrowser,
+  theme: SystemTheme,
+  quit: () => void,
+): WindowPages {
   const bridge = bridgeSocket();
   let handler: Handler | undefined;
   let permissions: readonly Permission[] = [];
@@ -129,7 +136,7 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
       window = opened;
       return opened;
     },
-    openHiddenPage: () => Promise.reject(new Error('Not available')),
+    openHiddenPage: () => openHiddenPage(headless),
 
     start: () => void browser().catch(() => undefined),
     browser,
@@ -141,7 +148,7 @@ export function windowPages(options: BrowserOptions, theme: SystemTheme, quit: (
     async end() {
       const last = await running?.catch(() => undefined);
       last?.page.close();
-      await last?.chromium.end();
+      await Promise.all([last?.chromium.end(), headless.end()]);
       await ending;
     },
   };

@@ -36,14 +36,16 @@ const START_PAGE = 'data:text/html,<title>Varnok</title><body style="background:
 export async function startBrowser(server: AppServer, options: BrowserOptions): Promise<WindowBrowser> {
   const { program, userData, headless, devToolsPort } = options;
   if (!program) throw new Error('Varnok needs Chromium, Google Chrome or Microsoft Edge. Install one of them first.');
-  const chromium = await launchChromium(program, join(userData, 'window'), [
-    `--app=${START_PAGE}`,
-    '--class=Varnok',
-    `--host-resolver-rules=MAP ${APP_HOST}:443 127.0.0.1:${server.port}`,
-    `--ignore-certificate-errors-spki-list=${server.publicKeyHash}`,
-    ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
-    ...(devToolsPort ? [`--remote-debugging-port=${devToolsPort}`] : []),
-  ]);
+  const chromium = await launchChromium(program, join(userData, 'window'), {
+    flags: [
+      `--app=${START_PAGE}`,
+      '--class=Varnok',
+      `--host-resolver-rules=MAP ${APP_HOST}:443 127.0.0.1:${server.port}`,
+      `--ignore-certificate-errors-spki-list=${server.publicKeyHash}`,
+      ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+      ...(devToolsPort ? [`--remote-debugging-port=${devToolsPort}`] : []),
+    ],
+  });
   server.prepare();
   const { devTools } = chromium;
   const first = await Promise.race([onlyOnePage(devTools).catch(() => undefined), chromium.exited]);

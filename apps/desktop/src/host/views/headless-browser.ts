@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto';
+import type { DevToolsPipe } from '../chromium/devtools-pipe';
+import { type Chromium, launchChromium } from '../chromium/launch';
+import type { FirstPage } from '../chromium/page-guards';
+
+/** Long enough to open the next tab, or to draw once more, without a new start. */
+const IDLE_MS = 30_000;
+
+/** Without them the browser takes 50 MB less. */
+const FEATURES_OFF = ['SpareRendererForSitePerProcess', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+
+export interface HeadlessOptions {
+  /** Absent when none is installed. */
+  program: string | undefined;
+  /** Folder of its profile, with the cookies of all tabs. */
+  profile: string;
+  /** How it names itself to web sites. */
+  userAgent?: () => Promise<string>;
+  idleMs?: number;
+}
+
+/** Somebody's hold on the running browser. */
+export interface HeadlessUse {
+  readonly devTools: DevToolsPipe;
+  /** The browser has ended, asked or not. */
+  readonly ended: Promise<void>;
+  /** A page in a window of its own: of those that share one, only the front one is drawn. */
+  openPage(browserContextId?: string): Promise<FirstPage>;
+  /** To be called once it isn't needed any more, also after its end. */
+  release(): void;
+}
+export interface HeadlessBrowser {
+  /** Starts the browser when it doesn't run; it ends soon after the last release. */
+  use(): Promise<HeadlessUse>;
+  end(): Promise<void>;
+}
+
+interface Running {
+  chromium: Chromium;
+  openPage: HeadlessUse['openPage'];
+}
+
+/**
+ * The second Chromium. It draws what the window's own cannot, since that one never paints
+ * hidden pages: browser tabs and the pages in which designs are rendered.
+ */
+export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
+  const { program, profile, userAgent, idleMs = IDLE_MS } = options;
+  let running: Promise<Running> | undefined;
+  let users = 0;
+  let idle: NodeJS.Timeout | undefined;
+  let closed = false;
+  /** The profile is free again only when the browser before has ended. */
+  let ending: Promise<unknown> = Promise.resolve();
+
+  async function begin(): Promise<Running> {
+    await ending;
+    if (!program) throw new Error('Varnok needs Chromium, Google Chrome or Microsoft Edge. Install one of them first.');
+    const agent = await userAgent?.().catch(() => undefined);
+    if (closed) throw new Error('The application is closing');
+    const flags = [
+      '--headless=new',
+      '--no-startup-window',
+      '--disable-background-timer-throttling',
+      '--disable-backgrounding-occluded-windows',
+      '--disable-renderer-backgrounding',
+      ...(agent ? [`--user-agent=${agent.replace('HeadlessChrome', 'Chrome')}`] : []),
+    ];
+    const chromium = await launchChromium(program, profile, { flags, featuresOff: FEATURES_OFF });
+    return { chromium, openPage: await pageOpener(chromium.devTools) };
+  }
+  /** The running browser; one that has ended by itself makes place for the next. */
+  function current(): Promise<Running> {
+    if (running) return running;
+    const next = begin();
+    const forget = () => {
+      if (running === next) running = undefined;
+    };
+    next.then(({ chromium }) => chromium.exited.then(forget, forget), forget);
+    running = next;
+    return next;
+  }
+  function stop(): Promise<unknown> {
+    const last = running;
+    running = undefined;
+    ending = Promise.all([ending, last?.then(({ chromium }) => chromium.end()).catch(() => undefined)]);
+    return ending;
+  }
+  function leave(): void {
+    users -= 1;
+    if (users > 0 || closed) return;
+    clearTimeout(idle);
+    idle = setTimeout(() => void stop(), idleMs);
+    idle.unref();
+  }
+
+  return {
+    async use() {
+      users += 1;
+      clearTimeout(idle);
+      try {
+        const { chromium, openPage } = await current();
+        let released = false;
+        return {
+          devTools: chromium.devTools,
+          ended: chromium.exited,
+          openPage,
+          release() {
+            if (!released) leave();
+            released = true;
+          },
+        };
+      } catch (error) {
+        leave();
+        throw error;
+      }
+    },
+    async end() {
+      closed = true;
+      clearTimeout(idle);
+      await stop();
+    },
+  };
+}
+
+/**
+ * Opens pages for us and for nobody else: a window that a page opens is closed before it
+ * loads. Ours are known by an address that no page can guess.
+ */
+async function pageOpener(devTools: DevToolsPipe): Promise<HeadlessUse['openPage']> {
+  const wanted = new Map<string, (page: FirstPage) => void>();
+  devTools.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url }, waitingForDebugger }) => {
+    const session = devTools.session(sessionId);
+    const ours = wanted.get(url);
+    wanted.delete(url);
+    // Sent together: one that waits to be closed would freeze the page that opened it.
+    const closed = ours ? undefined : devTools.browser.send('Target.closeTarget', { targetId });
+    const resumed = waitingForDebugger ? session.send('Runtime.runIfWaitingForDebugger') : undefined;
+    Promise.all([closed, resumed]).catch(() => undefined);
+    ours?.({ session, targetId });
+  });
+  await devTools.browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+  return async (browserContextId) => {
+    const url = `about:blank#${randomUUID()}`;
+    const attached = new Promise<FirstPage>((resolve) => wanted.set(url, resolve));
+    try {
+      await devTools.browser.send('Target.createTarget', { url, newWindow: true, browserContextId });
+    } catch (error) {
+      wanted.delete(url);
+      throw error;
+    }
+    return await attached;
+  };
+}
