@@ -11,6 +11,8 @@ interface MarkdownProps {
   text: string;
   /** In place of the usual elements. Give the same object from one rendering to the next. */
   components?: MarkdownComponents;
+  /** Leaves raw HTML out in place of showing it as it is written. */
+  skipHtml?: boolean;
   /**
    * Plugins for the tree of one block; `start` is to be added to the offsets of
    * its positions. Give the same function as long as nothing changes.
@@ -19,7 +21,7 @@ interface MarkdownProps {
 }
 
 /**
- * Text in Markdown with the GitHub extensions; raw HTML shows as it is written.
+ * Text in Markdown with the GitHub extensions; raw HTML is never rendered.
  * Of a text that grows only the last blocks render again.
  */
 export const Markdown = memo(function Markdown({ text, ...options }: MarkdownProps) {
@@ -30,12 +32,13 @@ export const Markdown = memo(function Markdown({ text, ...options }: MarkdownPro
 });
 
 const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: MarkdownBlock }) {
-  const { block, components, plugins } = props;
+  const { block, components, plugins, skipHtml } = props;
   return (
     <ReactMarkdown
       remarkPlugins={[[alreadyParsed, block]]}
       rehypePlugins={[directions, ...(plugins?.(block.start) ?? [])]}
       components={components ? { ...ownComponents, ...components } : ownComponents}
+      skipHtml={skipHtml}
       urlTransform={keepFileLinks}
     >
       {block.text}
