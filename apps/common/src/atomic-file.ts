@@ -10,6 +10,8 @@ export interface AtomicWriteOptions {
    * temporary file beside it is hidden so that nothing in a project takes it for content.
    */
   usersFile?: boolean;
+  /** Asked when the new content is on disk, right before it takes the place of the old. Learns its time of change. */
+  mayReplace?: (modified: number) => Promise<boolean>;
 }
 
 const PRIVATE = 0o600;
@@ -24,7 +26,7 @@ const RENAME_WAIT_MS = 20;
 export async function writeFileAtomically(
   target: string,
   content: string | Uint8Array | Iterable<string>,
-  { usersFile = false }: AtomicWriteOptions = {},
+  { usersFile = false, mayReplace }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
   const mode = usersFile ? await permissionsOf(target) : PRIVATE;
@@ -41,7 +43,8 @@ export async function writeFileAtomically(
     } finally {
       await file.close();
     }
-    await atomicRename(temporary, target);
+    if (mayReplace && !(await mayReplace((await stat(temporary)).mtimeMs))) await rm(temporary, { force: true });
+    else await atomicRename(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

@@ -71,6 +71,29 @@ test('saves of one file follow each other, and it stays a program', async () => 
   await expect(files.writeText(join(project, 'gone/a.txt'), '')).rejects.toThrow('ENOENT');
 });
 
+test('a text replaces only the file that its editor has seen', async () => {
+  const { files, write, project } = await setUp();
+  const file = await write('a.txt', 'one');
+  const { modified } = await files.readText(file);
+  const saved = await files.writeText(file, 'two', modified);
+  await writeFile(file, 'of somebody else');
+  expect(await files.writeText(file, 'three', saved)).toBe('changed');
+  expect(await files.writeText(file, 'three', null)).toBe('changed');
+  expect(await readFile(file, 'utf8')).toBe('of somebody else');
+  await rm(file);
+  expect(await files.writeText(file, 'three', saved)).toBe('deleted');
+  expect(await readdir(project)).toEqual([]);
+  expect(await files.writeText(file, 'three', null)).toBe((await stat(file)).mtimeMs);
+
+  // Somebody writes while the text is on its way to the disk.
+  const late = files.writeText(file, 'x'.repeat(20_000_000), (await stat(file)).mtimeMs);
+  while ((await readdir(project)).length < 2);
+  await writeFile(file, 'faster');
+  expect(await late).toBe('changed');
+  expect(await readFile(file, 'utf8')).toBe('faster');
+  expect(await readdir(project)).toEqual(['a.txt']);
+});
+
 test('a linked file is written where it lies, inside allowed folders only', async () => {
   const { files, write, project, outside } = await setUp();
   const target = await write('target.txt', 'old');

@@ -26,8 +26,10 @@ export interface LocalFiles {
   grant(file: unknown): void;
   info(file: unknown): Promise<FileInfo>;
   readText(file: unknown): Promise<{ text: string; modified: number }>;
-  /** Answers the new modification time. */
-  writeText(file: unknown, text: unknown): Promise<number>;
+  /** Answers the new modification time; with the last one seen, writes only over that. */
+  writeText(file: unknown, text: unknown, seen?: unknown): Promise<number | 'changed' | 'deleted'>;
+  /** Completes when everything is written. */
+  written(): Promise<void>;
   serve(request: Request, file: unknown): Promise<Response>;
   /** Calls back with the resolved path after each change; answers a function that ends the watch. */
   watch(file: unknown, changed: (path: string) => void): () => void;
@@ -84,23 +86,45 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
     },
     info: async (file) => readInfo(check(file)),
     readText: async (file) => readText(check(file)),
-    async writeText(file, text) {
+    async writeText(file, text, seen) {
       const path = check(file);
       if (typeof text !== 'string') throw new Error('Invalid text');
       const target = writeTarget(path);
       return writes.run(keyOf(target), async () => {
+        const other = await otherThanSeen(target, seen);
+        if (other) return other;
         // A file may be new, but not the folder: that one was deleted or has moved.
         await stat(dirname(target));
-        await writeFileAtomically(target, text, { usersFile: true });
-        return (await stat(target)).mtimeMs;
+        let answer: number | 'changed' | 'deleted' = 0;
+        await writeFileAtomically(target, text, {
+          usersFile: true,
+          async mayReplace(modified) {
+            // Writing takes a while, and somebody else may have been faster.
+            answer = (await otherThanSeen(target, seen)) ?? modified;
+            return answer === modified;
+          },
+        });
+        return answer;
       });
     },
+    written: () => writes.settled(),
     serve: async (request, file) => (allowed(file) ? serveFile(request, resolve(file)) : notFound()),
     watch(file, changed) {
       const path = check(file);
       return watchFile(path, () => changed(path));
     },
   };
+}
+
+/** What became of a file that an editor knows; nothing when it is as it was, or wasn't asked for. */
+async function otherThanSeen(target: string, seen: unknown): Promise<'changed' | 'deleted' | undefined> {
+  if (seen === undefined) return undefined;
+  const modified = await stat(target).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => null,
+  );
+  if (modified === seen) return undefined;
+  return modified === null ? 'deleted' : 'changed';
 }
 
 function realFolder(folder: string): string {

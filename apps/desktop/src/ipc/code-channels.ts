@@ -51,7 +51,7 @@ export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel
     'files:grant': (file) => files.grant(file),
     'files:info': (file) => files.info(file),
     'files:readText': (file) => files.readText(file),
-    'files:writeText': (file, text) => files.writeText(file, text),
+    'files:writeText': (file, text, modified) => files.writeText(file, text, modified),
     'files:openDefault': (file) => desktop.openPath(files.check(file)),
     'files:reveal': (file) => desktop.showInFolder(files.check(file)),
     'files:watch': (file) => watches.watch(file),

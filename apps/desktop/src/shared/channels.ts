@@ -92,7 +92,11 @@ export interface Requests {
   'files:grant': (file: string) => void;
   'files:info': (file: string) => FileInfo;
   'files:readText': (file: string) => { text: string; modified: number };
-  'files:writeText': (file: string, text: string) => number;
+  /**
+   * `modified` tells what the text may replace: the file as it was changed last at that time, or none at all
+   * (null). Otherwise nothing is written, and the answer says what became of the file.
+   */
+  'files:writeText': (file: string, text: string, modified?: number | null) => number | 'changed' | 'deleted';
   'files:openDefault': (file: string) => void;
   'files:reveal': (file: string) => void;
   'files:watch': (file: string) => number;
