@@ -1,5 +1,5 @@
 import type { AppRecord, SkillRecord } from '@varnok/desktop/shared/code-records';
-import { pathToFileUrl } from '../files/file-paths';
+import { pathToFileUrl } from '@varnok/shell/files/file-paths';
 import type { FileMatch } from '../records/code-queries';
 import { folderRelative } from '../steps/step-shape';
 import type { SlashCommand } from './slash-commands';

@@ -2,6 +2,7 @@ import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
+import { baseName } from '@varnok/shell/files/file-paths';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { LineCounts } from '@varnok/shell/kit/line-counts';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
@@ -14,7 +15,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { baseName } from '../files/file-paths';
 import { isSummaryBusy, type SubagentAnimal, subagentActivityLabel } from '../records/subagents';
 import { counted } from '../steps/step-texts';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';

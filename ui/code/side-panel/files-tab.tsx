@@ -1,9 +1,9 @@
 import { folderName } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
+import { baseName } from '@varnok/shell/files/file-paths';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useEffect, useRef, useState } from 'react';
 import { FilePathLabel } from '../files/file-path-label';
-import { baseName } from '../files/file-paths';
 import { type FileMatch, useFileSearch } from '../records/code-queries';
 
 interface FileResultsProps {

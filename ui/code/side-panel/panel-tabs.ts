@@ -1,7 +1,7 @@
 import type { BrowserTabState } from '@varnok/desktop/shared/desktop-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { baseName } from '@varnok/shell/files/file-paths';
 import type { IconName } from '@varnok/shell/kit/icon';
-import { baseName } from '../files/file-paths';
 import type { SessionSource } from '../summary/summary-data';
 import { displayUrl } from './web-addresses';
 

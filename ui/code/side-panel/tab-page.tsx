@@ -1,6 +1,6 @@
+import { fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { lazy, type ReactNode, Suspense } from 'react';
-import { fileUrlToPath } from '../files/file-paths';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
 import { ChangesReview } from './changes-review';
 import { FilesTab } from './files-tab';

@@ -1,11 +1,11 @@
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { desktop } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
+import { baseName } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { contextMenuHandler, type MenuContent, type MenuItem } from '@varnok/shell/menu/menu-store';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { CanvasMark } from '../composer/editor/token-marks';
-import { baseName } from '../files/file-paths';
 import type { SubagentAnimal } from '../records/subagents';
 import { sourceTitle } from '../summary/summary-data';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';

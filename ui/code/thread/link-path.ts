@@ -1,4 +1,4 @@
-import { decodedPath, fileUrlToPath } from '../files/file-paths';
+import { decodedPath, fileUrlToPath } from '@varnok/shell/files/file-paths';
 
 export function isHttpUrl(text: string): boolean {
   return /^https?:\/\//i.test(text);

@@ -3,6 +3,24 @@ export function baseName(path: string): string {
   return path.split(/[\\/]/).at(-1) || path;
 }
 
+/** The path without its last part and the separator before it. */
+export function dirName(path: string): string {
+  return path.slice(0, Math.max(0, path.length - baseName(path).length - 1));
+}
+
+/** What follows the last dot of a name, in lower case. */
+export function extensionOf(name: string): string {
+  return /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
+}
+
+/**
+ * Address under which the page gets a file of this computer, as far as it is allowed. Its time
+ * of change makes a new address of a changed file, which pictures and players then load anew.
+ */
+export function localFileUrl(path: string, modified?: number): string {
+  return `/local-file?path=${encodeURIComponent(path)}${modified === undefined ? '' : `&modified=${modified}`}`;
+}
+
 export function pathToFileUrl(path: string): string {
   const segments = path.replaceAll('\\', '/').replace(/^\/+/, '').split('/');
   const encoded = segments.map((segment, at) =>
