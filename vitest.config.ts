@@ -4,6 +4,7 @@ import { defineConfig } from 'vitest/config';
 import { aliases } from './scripts/aliases.js';
 import { chromiumPath } from './scripts/chromium.js';
 import { pageScript } from './scripts/page-script.js';
+import { viewerAssets } from './scripts/viewer-assets.js';
 
 const resolve = { alias: aliases };
 /** Programs that serve pages import style sheets as texts; others are not looked at. */
@@ -32,7 +33,7 @@ export default defineConfig({
       },
       {
         resolve,
-        plugins: [react(), pageScript()],
+        plugins: [react(), pageScript(), viewerAssets()],
         publicDir: 'ui/shell/public',
         // Found before the first test; a library met later would load a second React.
         optimizeDeps: { entries: ['ui/**/*.{ts,tsx}'], include: ['react/jsx-dev-runtime'] },

@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { aliases } from '../../scripts/aliases.js';
 import { usedIcons } from '../../scripts/used-icons.js';
+import { viewerAssets } from '../../scripts/viewer-assets.js';
 
 const at = (path: string) => resolve(import.meta.dirname, path);
 
@@ -10,7 +11,7 @@ const at = (path: string) => resolve(import.meta.dirname, path);
 export default defineConfig({
   root: import.meta.dirname,
   resolve: { alias: aliases },
-  plugins: [usedIcons(), react()],
+  plugins: [usedIcons(), viewerAssets(), react()],
   build: {
     outDir: at('../../dist/page'),
     emptyOutDir: true,
