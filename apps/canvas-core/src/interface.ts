@@ -29,7 +29,15 @@ export {
 export { CANVAS_BASE_RESET_CSS, serializePseudoCssForLayers, serializeTokensToCss } from './markup/document-css';
 export { extractIconsFromHtml, prepareIconsInHtml, type ResolveIconSvg } from './markup/icon-tags';
 export { stripPageRootPosition } from './markup/layer-html';
-export { drawablePrimitives, escapeHtml, SVG_PRIMITIVE_TAGS } from './markup/safe-markup';
+export {
+  drawablePrimitives,
+  escapeHtml,
+  FORBIDDEN_ELEMENTS,
+  inertStyles,
+  isInnerAddress,
+  isSafeCssValue,
+  SVG_PRIMITIVE_TAGS,
+} from './markup/safe-markup';
 export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
 export type * from './mcp/records';
 export type * from './storage/records';

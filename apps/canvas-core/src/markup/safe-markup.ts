@@ -86,6 +86,7 @@ export function isSafeDeclaration(property: string, value: string): boolean {
  * nearly all values, told without a parser, which takes long on pictures.
  */
 const PLAIN_VALUE = /^[\w\s#%.,+-]*(?:\((?:[\w\s#%.,+-]*|"data:[\w/+=;.,-]*")\)[\w\s#%.,+-]*)*$/;
+const PLAIN_ADDRESS = /(?:url|src|image(?:-set)?)\((?!\s*#|"data:)/i;
 const CLOSING = new Map<TokenType, TokenType>([
   [TokenType.Function, TokenType.CloseParen],
   [TokenType.OpenParen, TokenType.CloseParen],
@@ -94,7 +95,7 @@ const CLOSING = new Map<TokenType, TokenType>([
 
 /** Whether a text is one whole value: nothing in it ends the declaration or swallows what follows it. */
 export function isSafeCssValue(value: string): boolean {
-  if (PLAIN_VALUE.test(value)) return true;
+  if (PLAIN_VALUE.test(value) && !PLAIN_ADDRESS.test(value)) return true;
   let broken = false;
   const closing: TokenType[] = [];
   let before: CSSToken | undefined;
@@ -105,18 +106,62 @@ export function isSafeCssValue(value: string): boolean {
     else if (type === TokenType.CloseParen || type === TokenType.CloseSquare) broken ||= closing.pop() !== type;
     else if (type === TokenType.OpenCurly || type === TokenType.CloseCurly || type === TokenType.CDO) broken = true;
     else if (type === TokenType.Semicolon || token[1] === '<') broken ||= closing.length === 0;
-    else if (isNetworkAddress(token, before)) broken = true;
+    else if (loads(token, before)) broken = true;
     if (broken) return false;
     if (type !== TokenType.Whitespace && type !== TokenType.Comment) before = token;
   }
   return closing.length === 0;
 }
 
-function isNetworkAddress(token: CSSToken, before: CSSToken | undefined): boolean {
-  const isAddress =
-    token[0] === TokenType.URL ||
-    (token[0] === TokenType.String && before?.[0] === TokenType.Function && before[4].value.toLowerCase() === 'url');
-  return isAddress && /^\s*https?:/i.test(token[4].value);
+/** Whether an address stays in its document: a picture's own data, or an element of the same markup. */
+export function isInnerAddress(address: string): boolean {
+  return /^\s*(?:data:|#)/i.test(address);
+}
+
+/** Calls that may take an address from a variable, where nobody sees it. */
+const HIDDEN_ADDRESS = /^(?:src|image|(?:-webkit-)?image-set)$/i;
+
+/** Whether a token would have something loaded: from the network, or from the application as its user. */
+function loads(token: CSSToken, before: CSSToken | undefined): boolean {
+  switch (token[0]) {
+    case TokenType.URL:
+      return !isInnerAddress(token[4].value);
+    case TokenType.String:
+      return before?.[0] === TokenType.Function && /^url$/i.test(before[4].value) && !isInnerAddress(token[4].value);
+    case TokenType.Function:
+      return HIDDEN_ADDRESS.test(token[4].value);
+    case TokenType.AtKeyword:
+      return /^import$/i.test(token[4].value);
+    default:
+      return false;
+  }
+}
+
+const HARMLESS = new Map<TokenType, string>([
+  [TokenType.URL, 'url(data:,)'],
+  [TokenType.String, '"data:,"'],
+  [TokenType.Function, 'none('],
+  [TokenType.AtKeyword, '@none'],
+]);
+
+/** Agents' style text for the application's own page: it loads nothing, and can't end its style element. */
+export function inertStyles(css: string): string {
+  let text = '';
+  let before: CSSToken | undefined;
+  for (const token of tokenize({ css })) {
+    const [type, written, , end] = token;
+    if (type === TokenType.Comment || type === TokenType.CDO || type === TokenType.CDC) {
+      text += ' ';
+      continue;
+    }
+    const harmless = loads(token, before) ? HARMLESS.get(type) : undefined;
+    if (harmless !== undefined) text += harmless;
+    else if (type === TokenType.String || type === TokenType.URL) text += styleText(written);
+    // In a comparison the sign stays, but it never begins a tag.
+    else text += written === '<' && /[/\w!]/.test(css[end + 1] ?? '') ? '< ' : written;
+    if (type !== TokenType.Whitespace) before = token;
+  }
+  return text;
 }
 
 /** A safe value as it stands in a style element, which the text "</style" would end even inside quotes. */
