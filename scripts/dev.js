@@ -8,10 +8,12 @@ import { root, setUp } from './set-up.js';
 await setUp({ build: false });
 // Not before the packages are installed.
 const { build } = await import('vite');
+const { makeCanvasResources } = await import('./canvas-resources.js');
 const { makeDevelopmentPrograms } = await import('./development-programs.js');
 
 let shell;
 await Promise.all([watch('ui/shell/vite.config.ts'), watch('apps/vite.config.ts', restart)]);
+await makeCanvasResources();
 await makeDevelopmentPrograms();
 const service = await startLocalService(join(root, 'dist/programs'));
 start();

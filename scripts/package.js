@@ -32,6 +32,7 @@ rmSync(out, { recursive: true, force: true });
 const withoutMaps = (file) => !file.endsWith('.map');
 cpSync(join(root, 'dist/programs'), join(out, 'programs'), { recursive: true, filter: withoutMaps });
 cpSync(join(root, 'dist/page'), join(out, 'page'), { recursive: true, filter: withoutMaps });
+cpSync(join(root, 'dist/resources'), join(out, 'resources'), { recursive: true });
 for (const folder of neededPackages(join(root, 'dist/programs'))) {
   const nested = join(folder, 'node_modules');
   const filter = (file) => file !== nested;

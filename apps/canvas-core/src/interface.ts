@@ -18,6 +18,7 @@ export { CanvasSessionEngine } from './engine/session-engine';
 export type { PreservedChange } from './engine/undo-turn';
 export type { WriteMeta, WriteResult } from './engine/write-guards';
 export { extractDocumentFontFamilies } from './fonts-and-icons/font-families';
+export { bareDrawing, cleanIconName, iconKey, safeDrawing, wrapSvg } from './fonts-and-icons/icon-drawing';
 export {
   type Declaration,
   frameCssDeclarations,

@@ -42,3 +42,80 @@ export const LOADED_WHEN_RENDERED: ReadonlySet<string> = new Set([
 
 export const FONT_FORMATS = ['woff2', 'woff', 'truetype', 'opentype'] as const;
 export type FontFormat = (typeof FONT_FORMATS)[number];
+
+export const FONT_EXT_FORMAT: ReadonlyMap<string, FontFormat> = new Map([
+  ['.woff2', 'woff2'],
+  ['.woff', 'woff'],
+  ['.ttf', 'truetype'],
+  ['.otf', 'opentype'],
+]);
+export const FONT_FORMAT_MIME: Readonly<Record<FontFormat, string>> = {
+  woff2: 'font/woff2',
+  woff: 'font/woff',
+  truetype: 'font/ttf',
+  opentype: 'font/otf',
+};
+/** Of several files for one face the highest wins. */
+export const FONT_FORMAT_PRIORITY: Readonly<Record<FontFormat, number>> = {
+  woff2: 4,
+  woff: 3,
+  opentype: 2,
+  truetype: 1,
+};
+
+export const OPEN_LICENSE = 'SIL OFL 1.1';
+
+export interface BaseFont {
+  readonly family: string;
+  readonly category: 'sans' | 'serif' | 'mono' | 'display';
+  readonly license: string;
+  /** Comes with the application. */
+  readonly bundled: boolean;
+  readonly weights: readonly number[];
+  readonly italic?: boolean;
+}
+
+const base = (family: string, category: BaseFont['category'], weights: readonly number[], italic?: true): BaseFont => ({
+  family,
+  category,
+  license: OPEN_LICENSE,
+  bundled: true,
+  weights,
+  ...(italic && { italic }),
+});
+
+/** The families that agents are offered. */
+export const BASE_CANVAS_FONTS: readonly BaseFont[] = [
+  base('Manrope', 'sans', [400, 500, 600, 700]),
+  base('Instrument Serif', 'serif', [400], true),
+  base('IBM Plex Mono', 'mono', [400, 500, 600]),
+  base('Space Grotesk', 'display', [400, 500, 600, 700]),
+  base('Fraunces', 'serif', [400, 500, 600, 700], true),
+  base('Plus Jakarta Sans', 'sans', [400, 500, 600, 700]),
+  base('DM Sans', 'sans', [400, 500, 600, 700]),
+  base('Newsreader', 'serif', [400, 500, 600], true),
+  base('JetBrains Mono', 'mono', [400, 500, 600]),
+  base('Bricolage Grotesque', 'display', [400, 500, 600, 700]),
+];
+
+/** One file of a family. */
+export interface StoredFace {
+  /** A number, or the range of a variable font, such as "100 900". */
+  readonly weight: number | string;
+  readonly style: 'normal' | 'italic';
+  readonly file: string;
+  readonly format: FontFormat;
+  readonly unicodeRange?: string;
+}
+export interface FoundFace extends StoredFace {
+  readonly absolutePath: string;
+}
+
+/** The name under which a family is filed; empty when there can be no such family. */
+export function fontFamilySlug(family: string): string {
+  return family
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+}
