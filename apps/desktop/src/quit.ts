@@ -5,7 +5,7 @@ import type { CloseQuestion } from './window/close-question';
 
 export interface QuitOptions {
   app: Pick<Application, 'quit' | 'onBeforeQuit' | 'onWillQuit'>;
-  shell: Pick<ShellState, 'quitting' | 'startQuitting'>;
+  shell: Pick<ShellState, 'quitting' | 'startQuitting' | 'endServices'>;
   question: CloseQuestion;
   /** Completes when everything worth keeping is on disk. */
   saved: () => Promise<void>;
@@ -15,8 +15,6 @@ export interface QuitOptions {
     handOver: (restart: boolean) => Promise<void>;
   };
   log: (line: string) => void;
-  /** Ends what runs beside the window; completes when the process may go. */
-  close: () => Promise<unknown>;
 }
 
 export interface Quit {
@@ -28,7 +26,7 @@ export interface Quit {
  * Quitting takes several passes: the first asks the user, a second hands over an
  * update, and the last one lets the process go.
  */
-export function createQuit({ app, shell, question, saved, update, log, close }: QuitOptions): Quit {
+export function createQuit({ app, shell, question, saved, update, log }: QuitOptions): Quit {
   let restart = false;
   let deciding = false;
   let releasing = false;
@@ -64,7 +62,7 @@ export function createQuit({ app, shell, question, saved, update, log, close }: 
       void handOver();
     }
   });
-  app.onWillQuit(({ finish }) => finish(close()));
+  app.onWillQuit(({ finish }) => finish(shell.endServices()));
 
   return {
     restartToUpdate() {

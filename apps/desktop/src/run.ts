@@ -1,6 +1,5 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { deepLink } from './deep-links';
 import type { Environment } from './environment';
 import type { ApplicationHost } from './host/application-host';
@@ -27,8 +26,6 @@ import { createMainWindows } from './window/main-windows';
 import { createTray } from './window/tray';
 
 const mac = process.platform === 'darwin';
-const SAVE_MS = 5000;
-
 /** Everything that must stand before the page asks for it, then the window. */
 export async function run(host: ApplicationHost, environment: Environment, shell: ShellState): Promise<void> {
   const { app, pages, dialogs, desktop, windowsOnly } = host;
@@ -44,7 +41,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     else await desktop.openAddress(address);
   };
   const services = createServices({ host, environment, shell, settings, openBrowser });
-  const { account, appshots, canvas, code, codeService, computer, core, folders, notifier, watches } = services;
+  const { account, appshots, canvas, code, codeService, computer, folders, notifier } = services;
   account.prepareStatus();
 
   serveInterface(host, environment, settings, services, (version) => schedule?.hint(version));
@@ -64,11 +61,6 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     bridgeScript,
     openBrowser,
     hidesToTray: () => tray !== undefined,
-    hidden: () => computer.stop(),
-    pageGone: () => {
-      computer.stop();
-      watches.release();
-    },
     closed: () => {
       if (!mac) app.quit();
     },
@@ -89,16 +81,6 @@ export async function run(host: ApplicationHost, environment: Environment, shell
       },
     },
     log: updateLog,
-    close: () => {
-      computer.stop();
-      tray?.close();
-      appshots.close();
-      void core.close();
-      // The last edits are on disk before the process goes, unless the disk doesn't answer.
-      const canvasesSaved = Promise.race([canvas.close(), wait(SAVE_MS, undefined, { ref: false })]);
-      // A host that hangs has to be killed by us, or it would go on for ever.
-      return Promise.all([code.close(), canvasesSaved]);
-    },
   });
 
   const handlers: Handlers<Exclude<RequestChannel, 'appshot:test'>> = {
@@ -137,6 +119,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     showWindow: shell.showWindow,
     quit: () => app.quit(),
   });
+  shell.atQuit('tray', () => tray?.close());
   appshots.apply();
   app.onActivate(() => {
     if (!shell.window()) void windows.open();

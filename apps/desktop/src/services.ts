@@ -53,9 +53,15 @@ export function createServices({ host, environment, shell, settings, openBrowser
     onSuggestions: (suggestions) => shell.toWindow('canvas:suggestions', suggestions),
     onPreferencesChanged: (folder) => shell.toWindow('canvas:preferencesChanged', folder),
   });
+  shell.atQuit('canvas', () => canvas.close());
   const computer = createComputer();
+  // Nobody could see or stop it any more.
+  for (const over of [shell.onPageGone, shell.onHidden]) over(() => computer.stop());
+  shell.atQuit('computer', () => computer.stop());
   const appshots = createAppshots();
+  shell.atQuit('appshots', () => appshots.close());
   const core = new CoreClient(coreExecutable(app));
+  shell.atQuit('core', () => core.close());
   const account = createAccount({
     core,
     accountOrigin: environment.accountOrigin,
@@ -85,6 +91,8 @@ export function createServices({ host, environment, shell, settings, openBrowser
     toWindow: shell.toWindow,
     pageIsBehind: () => (shell.window()?.waitingBytes ?? 0) > MOST_WAITING,
   });
+  // One that hangs has to be killed by us, or it would go on for ever.
+  shell.atQuit('code', () => code.close());
   const folders = createFolders({ settings, paths, code, host, window: shell.window });
   const callCode = createCodeGate({
     code,
@@ -100,6 +108,9 @@ export function createServices({ host, environment, shell, settings, openBrowser
   const backgroundFiles = createCodeBackgroundFiles(kept('code-backgrounds'), (image, longest, quality) =>
     desktop.toJpeg(image, longest, quality),
   );
+
+  const watches = createPageWatches(files, (path) => shell.toWindow('files:changed', path));
+  shell.onPageGone(() => watches.release());
 
   return {
     canvas,
@@ -119,7 +130,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
       projects: () => [],
       roots: () => [join(page, 'code-backgrounds'), join(page, 'sign-in')],
     }),
-    watches: createPageWatches(files, (path) => shell.toWindow('files:changed', path)),
+    watches,
     attachments: createAttachments(kept('code-attachments')),
     logos: createAppLogoCache(kept('code-app-logos'), logoService),
     fetchLogo: (source: unknown) => fetchAppLogo(source, logoService),

@@ -1,7 +1,15 @@
-import type { MainWindow } from './host/application-host';
+import type { Listen, MainWindow } from './host/application-host';
+import { signal } from './host/signal';
 import type { EventChannel, Events } from './shared/channels';
 
-/** The main window and what its page is ready for. */
+/** What ends with the process, in this order: whoever uses another comes before it. */
+const ENDING = ['computer', 'canvas', 'tray', 'appshots', 'core', 'code'] as const;
+export type Ending = (typeof ENDING)[number];
+
+/** The process waits no longer for what ends with it. */
+const END_LIMIT_MS = 5000;
+
+/** The main window and what its page is ready for. Whoever makes a service also signs up its end here. */
 export interface ShellState {
   /** The main window while it lives. */
   window: () => MainWindow | undefined;
@@ -21,6 +29,15 @@ export interface ShellState {
   offerRoute: (route: string | undefined) => void;
   pageReady: () => void;
   pageLeft: () => void;
+  /** The page has gone, with all it had opened: reloaded, crashed or closed. */
+  onPageGone: Listen;
+  windowHidden: () => void;
+  /** The window is no longer seen. */
+  onHidden: Listen;
+  /** Has `end` called when the process goes, which then waits for it, 5 s at most. */
+  atQuit: (service: Ending, end: () => unknown) => void;
+  /** Ends all that signed up. */
+  endServices: () => Promise<void>;
   /** Quitting has been decided: nothing is asked or shown any more. */
   readonly quitting: boolean;
   startQuitting: () => void;
@@ -32,6 +49,9 @@ export function createShellState(): ShellState {
   let ready = false;
   let waiting: string | undefined;
   let quitting = false;
+  const pageGone = signal();
+  const hidden = signal();
+  const ends: { service: Ending; end: () => unknown }[] = [];
 
   const window = () => (current?.destroyed ? undefined : current);
   const shell: ShellState = {
@@ -75,6 +95,31 @@ export function createShellState(): ShellState {
     },
     pageLeft() {
       ready = false;
+      pageGone.emit();
+    },
+    onPageGone: pageGone.on,
+    windowHidden: () => hidden.emit(),
+    onHidden: hidden.on,
+    atQuit: (service, end) => void ends.push({ service, end }),
+    async endServices() {
+      const inOrder = ENDING.flatMap((name) => ends.filter(({ service }) => service === name));
+      const ended = Promise.all(
+        inOrder.map(async ({ end }) => {
+          try {
+            await end();
+          } catch (error) {
+            // The others end all the same.
+            console.error(error);
+          }
+        }),
+      );
+      // Begun last, so that whoever kills a hanging process after as many seconds still gets to it.
+      let timer: NodeJS.Timeout | undefined;
+      const limit = new Promise((resolve) => {
+        timer = setTimeout(resolve, END_LIMIT_MS);
+      });
+      await Promise.race([ended, limit]);
+      clearTimeout(timer);
     },
     get quitting() {
       return quitting;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Cancelable, MainWindow, MainWindowOptions, Question, Rect } from '../host/application-host';
 import { permitted, signal } from '../host/signal';
 import { createQuit } from '../quit';
@@ -65,6 +65,7 @@ async function open(situation: Situation = {}) {
   const answers: number[] = [];
   const questions: Question[] = [];
   const shell = createShellState();
+  shell.onPageGone(note('page gone'));
   const question = createCloseQuestion({
     shell,
     ask: async (_, asked) => {
@@ -105,8 +106,6 @@ async function open(situation: Situation = {}) {
     bridgeScript: '',
     openBrowser: async (url) => void done.push(`browser ${url}`),
     hidesToTray: () => situation.tray === true,
-    hidden: () => {},
-    pageGone: note('page gone'),
     closed: () => {},
   });
   const quit = createQuit({
@@ -119,7 +118,6 @@ async function open(situation: Situation = {}) {
       handOver: async (restart) => void done.push(restart ? 'update and restart' : 'update'),
     },
     log: () => {},
-    close: async () => {},
   });
   await windows.open();
   done.length = 0;
@@ -232,4 +230,27 @@ test('a route waits for the page, and again after a reload', async () => {
   events.newDocument.emit();
   shell.openRoute('/create');
   expect(done).toEqual(['send app:navigate /chat?c=2', 'send app:navigate /code', 'page gone']);
+});
+
+test('services end in their order, and one that fails or hangs keeps neither the others nor the process', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const shell = createShellState();
+  const done: string[] = [];
+  shell.atQuit('code', () => {
+    done.push('code');
+    return new Promise(() => {});
+  });
+  shell.atQuit('core', async () => void done.push('core'));
+  shell.atQuit('computer', () => {
+    done.push('computer');
+    throw new Error('expected here');
+  });
+  const noted = vi.spyOn(console, 'error').mockReturnValue();
+  const ended = shell.endServices().then(() => done.push('gone'));
+  await vi.advanceTimersByTimeAsync(4999);
+  expect([done, noted.mock.calls.length]).toEqual([['computer', 'core', 'code'], 1]);
+  await vi.advanceTimersByTimeAsync(1);
+  await ended;
+  expect(done.at(-1)).toBe('gone');
 });

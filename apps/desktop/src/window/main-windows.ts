@@ -16,10 +16,6 @@ export interface MainWindowSetup {
   openBrowser: (address: string) => Promise<void>;
   /** A closed window can come back through the tray icon. */
   hidesToTray: () => boolean;
-  /** The page has gone, with all it had opened: reloaded, crashed or closed. */
-  pageGone: () => void;
-  /** The window is no longer seen. */
-  hidden: () => void;
   closed: () => void;
 }
 
@@ -62,14 +58,13 @@ export function createMainWindows(setup: MainWindowSetup): MainWindows {
       showAtFirstFrame(window, shell, bounds?.maximized === true);
       guardPage(window, setup);
       window.onNewDocument(() => {
-        shell.pageLeft();
         titleBar = INTRO_TITLE_BAR;
         windows.updateFrame();
-        setup.pageGone();
+        shell.pageLeft();
       });
-      window.onHide(setup.hidden);
+      window.onHide(shell.windowHidden);
       window.onClosed(() => {
-        setup.pageGone();
+        shell.pageLeft();
         setup.closed();
       });
       decideClosing(window, setup, () => windows.rememberBounds());
@@ -113,7 +108,7 @@ function showAtFirstFrame(window: MainWindow, shell: ShellState, maximized: bool
 }
 
 /** The window shows the interface and nothing else. */
-function guardPage(window: MainWindow, { host, openBrowser, pageGone }: MainWindowSetup): void {
+function guardPage(window: MainWindow, { host, shell, openBrowser }: MainWindowSetup): void {
   window.onWindowRequest(({ url }) => {
     if (url.startsWith('https://')) openQuietly(openBrowser, url);
   });
@@ -128,7 +123,7 @@ function guardPage(window: MainWindow, { host, openBrowser, pageGone }: MainWind
   });
   let lastCrash = Number.NEGATIVE_INFINITY;
   window.onProcessGone(() => {
-    pageGone();
+    shell.pageLeft();
     const now = performance.now();
     if (now - lastCrash > CRASH_PAUSE_MS) window.reload();
     lastCrash = now;
