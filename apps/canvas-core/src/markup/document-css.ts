@@ -15,12 +15,16 @@ const VARIABLE_PART: Readonly<Record<TokenBucket, string>> = {
 };
 
 /** The document's tokens as variables, such as --cv-color-brand; a token that could disturb other rules is left out. */
-export function serializeTokensToCss({ tokens }: Pick<CanvasDocument, 'tokens'>): string {
-  const variables = TOKEN_BUCKETS.flatMap((bucket) =>
+export function tokenVariables({ tokens }: Pick<CanvasDocument, 'tokens'>): [name: string, value: string][] {
+  return TOKEN_BUCKETS.flatMap((bucket) =>
     Object.entries(tokens[bucket])
       .filter(([name, value]) => isTokenName(name) && isSafeCssValue(value))
-      .map(([name, value]) => `--cv-${VARIABLE_PART[bucket]}-${name}: ${styleText(value)};`),
+      .map(([name, value]): [string, string] => [`--cv-${VARIABLE_PART[bucket]}-${name}`, styleText(value)]),
   );
+}
+
+export function serializeTokensToCss(doc: Pick<CanvasDocument, 'tokens'>): string {
+  const variables = tokenVariables(doc).map(([name, value]) => `${name}: ${value};`);
   return variables.length > 0 ? `:host, .cv-frame-scope { ${variables.join(' ')} }` : '';
 }
 
