@@ -1,5 +1,7 @@
 /** What the interface takes of the canvas core; nothing here may reach a Node module. */
 export { contrastRatio } from './audit/contrast';
+export type { CanvasReviewHead } from './audit/write-reviews';
+export type { VariantBatchItem, VariantBatchState, VariantDestination } from './design/variant-runner';
 export { CanvasError, type CanvasErrorCode } from './document/canvas-error';
 export { type CanvasReference, canvasUri, canvasUriSource, parseCanvasUri } from './document/canvas-uri';
 export { extractDocumentIcons } from './document/document-icons';

@@ -1,5 +1,5 @@
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
-import type { PreservedChange } from '@varnok/canvas-core/interface';
+import type { CanvasReviewHead, PreservedChange, VariantBatchState } from '@varnok/canvas-core/interface';
 
 export type {
   Box,
@@ -8,6 +8,7 @@ export type {
   CanvasPreferences,
   CanvasPresenceEvent,
   CanvasReference,
+  CanvasReviewHead,
   CanvasSelectionState,
   CanvasSuggestion,
   CanvasSuggestionsEvent,
@@ -22,33 +23,8 @@ export type {
   IconToPathInput,
   LayerPatch,
   Offset,
+  VariantBatchState,
 } from '@varnok/canvas-core/interface';
-
-export interface CanvasReviewHead {
-  canvasId: string;
-  revision: number;
-  status: string;
-  observations: unknown;
-}
-
-export interface VariantBatchState {
-  batchId: string;
-  canvasId: string;
-  exploration?: string;
-  aspects?: readonly string[];
-  concurrency: number;
-  stopped: boolean;
-  destination?: unknown;
-  items: VariantItem[];
-}
-export interface VariantItem {
-  frameId: string;
-  name: string;
-  direction: string;
-  status: 'queued' | 'drawing' | 'ready' | 'failed' | 'stopped';
-  attempt: number;
-  error?: string;
-}
 
 export interface FontLoadResult {
   family: string;
