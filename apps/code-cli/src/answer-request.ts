@@ -1,5 +1,4 @@
 import { appMethods } from './extensions/apps';
-import { canvasMethods } from './extensions/canvas-tools';
 import { mcpMethods } from './extensions/mcp-servers';
 import { serverMethods } from './extensions/server-tools';
 import { catalogMethods } from './extensions/skill-catalog';
@@ -43,7 +42,6 @@ const groups: MethodGroup[] = [
   skillMethods,
   catalogMethods,
   appMethods,
-  canvasMethods,
   serverMethods,
   browserMethods,
 ];

@@ -2,8 +2,7 @@ import { goalTool } from './agent/goals';
 import { proposeConnection, question } from './agent/questions';
 import { subagentTool } from './agent/subagents';
 import { appProvider } from './extensions/app-tools';
-import { canvasProvider } from './extensions/canvas-tools';
-import { computerProvider, userServers } from './extensions/server-tools';
+import { desktopServers, userServers } from './extensions/server-tools';
 import { skillProvider } from './extensions/skill-tools';
 import { browserProvider } from './tools/browser-actions';
 import { editFile, patchFiles, writeFile } from './tools/change-files';
@@ -51,7 +50,6 @@ export const providers: ToolProvider[] = [
   skillProvider,
   browserProvider,
   appProvider,
-  canvasProvider,
-  computerProvider,
+  desktopServers,
   userServers,
 ];

@@ -104,6 +104,8 @@ export function createServices({ host, environment, shell, settings, openBrowser
   });
 
   const files = createLocalFiles({ projects: () => folders.allowed(), roots: () => [kept('code-attachments')] });
+  // What an editor saves while the window closes.
+  shell.atQuit('files', () => files.written());
   const logoService = { origin: environment.logoOrigin, fetch };
   const backgroundFiles = createCodeBackgroundFiles(kept('code-backgrounds'), (image, longest, quality) =>
     desktop.toJpeg(image, longest, quality),

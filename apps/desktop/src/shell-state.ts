@@ -3,7 +3,7 @@ import { signal } from './host/signal';
 import type { EventChannel, Events } from './shared/channels';
 
 /** What ends with the process, in this order: whoever uses another comes before it. */
-const ENDING = ['computer', 'canvas', 'tray', 'appshots', 'core', 'code'] as const;
+const ENDING = ['files', 'computer', 'canvas', 'tray', 'appshots', 'core', 'code'] as const;
 export type Ending = (typeof ENDING)[number];
 
 /** The process waits no longer for what ends with it. */

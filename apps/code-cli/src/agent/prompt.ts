@@ -72,9 +72,7 @@ async function isInRepository(folder: string): Promise<boolean> {
 }
 
 export const toolSchemas = (tools: Iterable<Tool>): ChatTool[] =>
-  [...tools]
-    .filter(({ untold }) => !untold)
-    .map(({ name, description, parameters }) => ({
-      type: 'function',
-      function: { name, description, parameters },
-    }));
+  [...tools].map(({ name, description, parameters }) => ({
+    type: 'function',
+    function: { name, description, parameters },
+  }));

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Dialogs, MainWindow } from '../host/application-host';
 import type { ShellState } from '../shell-state';
 
@@ -6,6 +7,8 @@ export interface CloseQuestionOptions {
   ask: Dialogs['ask'];
   /** Does the user want to be asked, and is Code at work? */
   shouldConfirmClose: () => boolean;
+  /** Time for the page to save what it can before anyone is asked. */
+  saveMs?: number;
 }
 
 /** Asks before work is lost. */
@@ -30,7 +33,10 @@ const UNSAVED = {
   cancel: 0,
 };
 
-export function createCloseQuestion({ shell, ask, shouldConfirmClose }: CloseQuestionOptions): CloseQuestion {
+const ASK_AGAIN_MS = 50;
+
+export function createCloseQuestion(options: CloseQuestionOptions): CloseQuestion {
+  const { shell, ask, shouldConfirmClose, saveMs = 1000 } = options;
   let asking = false;
 
   const mayStopWork = async (window: MainWindow, action: string) => {
@@ -38,8 +44,17 @@ export function createCloseQuestion({ shell, ask, shouldConfirmClose }: CloseQue
     shell.showWindow();
     return (await ask(window, { ...CODE_WORKS, buttons: [action, 'Cancel'], cancel: 1 })) === 0;
   };
+  /** The first time it is asked, the page begins to save. */
+  const isUnsaved = async (window: MainWindow) => {
+    const end = Date.now() + saveMs;
+    while (!window.destroyed && (await window.hasUnsavedChanges())) {
+      if (Date.now() >= end) return true;
+      await wait(ASK_AGAIN_MS);
+    }
+    return false;
+  };
   const mayDiscard = async (window: MainWindow) => {
-    if (window.destroyed || !(await window.hasUnsavedChanges())) return true;
+    if (!(await isUnsaved(window))) return true;
     shell.showWindow();
     return (await ask(window, UNSAVED)) === 1;
   };

@@ -10,6 +10,8 @@ import { createMainWindows } from './main-windows';
 interface Situation {
   working?: boolean;
   unsaved?: boolean;
+  /** It is saved when the page is asked for the second time. */
+  savesSoon?: boolean;
   tray?: boolean;
   bounds?: WindowBounds;
   workAreas?: Rect[];
@@ -45,7 +47,11 @@ async function open(situation: Situation = {}) {
     onContextMenu: events.other.on,
     onShow: events.other.on,
     onHide: events.other.on,
-    hasUnsavedChanges: async () => situation.unsaved === true,
+    async hasUnsavedChanges() {
+      const { unsaved = false, savesSoon } = situation;
+      if (savesSoon) situation.unsaved = false;
+      return unsaved;
+    },
     load: async (address: string) => void done.push(`load ${address}`),
     send: (channel: string, ...values: unknown[]) => void done.push(`send ${[channel, ...values].join(' ')}`),
     setFrame: () => {},
@@ -73,6 +79,7 @@ async function open(situation: Situation = {}) {
       return answers.shift() ?? asked.cancel;
     },
     shouldConfirmClose: () => situation.working === true,
+    saveMs: situation.savesSoon ? 1000 : 0,
   });
   const stored: WindowBounds[] = [];
   let options: MainWindowOptions | undefined;
@@ -125,6 +132,13 @@ async function open(situation: Situation = {}) {
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+test('asks nothing about changes that are saved in a moment', async () => {
+  const { window, done, questions } = await open({ unsaved: true, savesSoon: true });
+  window.close();
+  await expect.poll(() => done).toContain('closed');
+  expect(questions).toEqual([]);
+});
 
 test.each<[string, Situation, number[], string[], string[]]>([
   ['closes at once', {}, [], [], ['closed']],
