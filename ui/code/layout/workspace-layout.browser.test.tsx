@@ -189,10 +189,18 @@ test('what the user has to know stands above the composer', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
-test('links of an agent never open a file: they show where it lies, and addresses go to the browser', async () => {
+test('files that an agent links to open beside the conversation', async () => {
   const host = await open();
-  const shown: string[] = [];
-  bridge.files.reveal = async (path) => void shown.push(path);
+  const info = {
+    path: '/work/shop/src/cart.ts',
+    name: 'cart.ts',
+    size: 9,
+    modified: 1,
+    kind: 'text',
+    head: [],
+  } as const;
+  bridge.files.info = async () => ({ ...info, head: [] });
+  bridge.files.readText = async () => ({ text: 'let cart;', modified: 1 });
   const text = 'See [the cart](src/cart.ts)';
   host.show('a', '/work/shop', {
     messages: [
@@ -201,7 +209,8 @@ test('links of an agent never open a file: they show where it lies, and addresse
     ],
   });
   await page.getByRole('link', { name: 'the cart' }).click();
-  await expect.poll(() => shown).toEqual(['/work/shop/src/cart.ts']);
+  await expect.element(page.getByRole('tab', { name: 'cart.ts' })).toBeVisible();
+  await expect.element(page.getByRole('textbox', { name: 'cart.ts' })).toHaveTextContent('let cart;');
 });
 
 test('nobody writes behind a side panel that covers the conversation', async () => {

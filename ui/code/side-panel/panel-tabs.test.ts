@@ -18,8 +18,10 @@ const activeTab = ({ tabs, active }: SidePanelState) => tabs.find(({ id }) => id
 
 test('what is open already is shown instead of opened again', () => {
   const panel = panelOf({ kind: 'changes', turn: 'a' }, { kind: 'file', path: '/shop/Cart.ts' }, { kind: 'terminal' });
-  const file = openSidePanelTab(panel, { kind: 'file', path: '/shop/cart.ts' });
+  const file = openSidePanelTab(panel, { kind: 'file', path: '/shop/Cart.ts' });
   expect([kinds(file), activeTab(file)]).toEqual([kinds(panel), panel.tabs[1]]);
+  // Two files, except on Windows.
+  expect(kinds(openSidePanelTab(panel, { kind: 'file', path: '/shop/cart.ts' }))).toHaveLength(4);
   // The review of another turn takes the place of the one before.
   const changes = openSidePanelTab(panel, { kind: 'changes', file: 'cart.ts' });
   expect(activeTab(changes)).toEqual({ id: panel.tabs[0]?.id, kind: 'changes', file: 'cart.ts' });

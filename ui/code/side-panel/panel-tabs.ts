@@ -2,6 +2,7 @@ import type { BrowserTabState } from '@varnok/desktop/shared/desktop-records';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { baseName } from '@varnok/shell/files/file-paths';
 import type { IconName } from '@varnok/shell/kit/icon';
+import { isWindows } from '@varnok/shell/lib/platform';
 import type { SessionSource } from '../summary/summary-data';
 import { displayUrl } from './web-addresses';
 
@@ -16,7 +17,8 @@ export type TabContent =
   | { kind: 'side' }
   | { kind: 'files' }
   | { kind: 'source'; source: SessionSource }
-  | { kind: 'file'; path: string }
+  /** Read-only: a copy out of an archive. */
+  | { kind: 'file'; path: string; readOnly?: boolean }
   | { kind: 'canvas'; canvasId: string; name: string }
   | { kind: 'browser'; url: string; state?: BrowserTabState };
 
@@ -42,11 +44,16 @@ export function newTabId(): string {
 /** A panel has one tab of each of these. */
 const SINGLE: readonly TabKind[] = ['changes', 'side', 'files', 'new'];
 
+/** Names that differ in their letter case only are one file on Windows, elsewhere two. */
+function fileKey(path: string): string {
+  return isWindows() ? path.toLowerCase() : path;
+}
+
 function isSameTab(tab: SidePanelTab, wanted: TabContent): boolean {
   if (SINGLE.includes(wanted.kind)) return tab.kind === wanted.kind;
   if (tab.kind === 'agent' && wanted.kind === 'agent') return tab.child === wanted.child;
   if (tab.kind === 'source' && wanted.kind === 'source') return tab.source.id === wanted.source.id;
-  if (tab.kind === 'file' && wanted.kind === 'file') return tab.path.toLowerCase() === wanted.path.toLowerCase();
+  if (tab.kind === 'file' && wanted.kind === 'file') return fileKey(tab.path) === fileKey(wanted.path);
   if (tab.kind === 'canvas' && wanted.kind === 'canvas') return tab.canvasId === wanted.canvasId;
   return false;
 }

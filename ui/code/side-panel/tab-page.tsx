@@ -1,7 +1,9 @@
 import { fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { lazy, type ReactNode, Suspense } from 'react';
+import { FileTab } from '../files/file-tab';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
+import { useWorkspace } from '../workspace/workspace';
 import { ChangesReview } from './changes-review';
 import { FilesTab } from './files-tab';
 import { LaunchPage } from './launch-page';
@@ -24,9 +26,13 @@ interface TabPageProps {
   close: () => void;
 }
 
+/** Decided where all links are: a browser tab, or what there is without one. */
+const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
+
 /** What a tab shows. Kinds that aren't built have no tabs. */
 export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
   const { changes, side, agents, avatars, outcomes, background } = session;
+  const { notify } = useWorkspace().store;
   const openFile = (uri: string) => {
     const path = fileUrlToPath(uri);
     if (path) sendWindowEvent('varnok:open-file', path);
@@ -79,6 +85,19 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
       return <SourceViewer source={tab.source} />;
     case 'files':
       return <FilesTab folder={folder} openFile={openFile} active={active} />;
+    case 'file':
+      return (
+        <FileTab
+          file={tab.path}
+          folder={folder}
+          active={active}
+          readOnly={tab.readOnly}
+          ask={({ path, name, size }) => sendWindowEvent('varnok:attach-file', { path, name, size })}
+          openURL={openLink}
+          openCopy={(path) => open({ kind: 'file', path, readOnly: true })}
+          notify={notify}
+        />
+      );
     default:
       return null;
   }

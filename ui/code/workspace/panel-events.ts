@@ -1,5 +1,6 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, desktop } from '@varnok/shell/bridge';
+import { decodedPath } from '@varnok/shell/files/file-paths';
 import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
 import {
   newTabId,
@@ -37,6 +38,8 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       });
     }),
     onWindowEvent('varnok:open-url', (url) => {
+      // Varnok writes no mail.
+      if (/^mailto:/i.test(url)) store.notify(`Write to this address yourself: ${mailAddress(url)}`);
       if (!isHttpUrl(url) || !hasFolder()) return;
       if (isBuilt('browser')) panels.openTab({ kind: 'browser', url });
       else if (/^https:/i.test(url)) window.open(url, '_blank', 'noopener');
@@ -94,6 +97,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     );
   }
   return () => stops.forEach((stop) => stop());
+}
+
+function mailAddress(url: string): string {
+  const address = url.replace(/^mailto:|\?.*$/gis, '');
+  return decodedPath(address) ?? address;
 }
 
 /** A tab that an agent opened while the user looks at something else. */

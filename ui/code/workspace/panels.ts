@@ -19,7 +19,16 @@ import { type WorkspaceStore } from './workspace-state';
 export type Destination = TabKind | 'plugins';
 
 /** What exists. Buttons, commands and menu entries that lead only to another destination are not drawn. */
-const BUILT: ReadonlySet<Destination> = new Set(['new', 'terminal', 'changes', 'agent', 'side', 'source']);
+const BUILT: ReadonlySet<Destination> = new Set([
+  'new',
+  'terminal',
+  'changes',
+  'agent',
+  'side',
+  'source',
+  'files',
+  'file',
+]);
 
 export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);
 

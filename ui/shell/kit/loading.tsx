@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 
-type SkeletonShape = 'rows' | 'cards' | 'document' | 'prompts' | 'metadata';
+type SkeletonShape = 'rows' | 'cards' | 'document' | 'prompts' | 'metadata' | 'lines';
 
 /** Keeps the layout of what is being loaded. */
 export function Skeleton(props: { label: string; shape?: SkeletonShape; rows?: number; className?: string }) {

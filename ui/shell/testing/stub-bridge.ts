@@ -13,12 +13,15 @@ function group(): Members {
     {
       get(members, name) {
         if (typeof name === 'symbol') return undefined;
-        members[name] ??= GROUPS.includes(name) ? group() : /^on[A-Z]/.test(name) ? listen() : async () => undefined;
+        members[name] ??= GROUPS.includes(name) ? group() : /^on[A-Z]/.test(name) ? listen() : answerNothing(name);
         return members[name];
       },
     },
   );
 }
+
+/** A watch answers what ends it, all other calls something to wait for. */
+const answerNothing = (name: string) => (name === 'watch' ? () => () => undefined : async () => undefined);
 
 function listen() {
   const listeners = new Set<unknown>();

@@ -34,7 +34,7 @@ test('a page is drawn with its text over it, and finds are marked', async () => 
   const text = page.getByText('One screen');
   await expect.element(text).toBeInTheDocument();
   expect(text.element().getBoundingClientRect().width).toBeGreaterThan(80);
-  expect(found).toEqual(['and a Screen more']);
+  await expect.poll(() => found).toEqual(['and a Screen more']);
   const marked = ['pdf-found', 'pdf-found-now'].map((name) =>
     [...(CSS.highlights.get(name) ?? [])].map(({ startContainer, startOffset, endOffset }) =>
       startContainer.textContent?.slice(startOffset, endOffset),

@@ -1,0 +1,216 @@
+import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
+import { desktop, failure } from '@varnok/shell/bridge';
+import { FileIcon } from '@varnok/shell/files/file-icon';
+import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
+import { Icon } from '@varnok/shell/kit/icon';
+import { Skeleton } from '@varnok/shell/kit/loading';
+import { lazy, type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { FileInfoCard } from './file-info-card';
+import { FileToolbar, type FileViewState } from './file-toolbar';
+import { ImageFileView } from './image-view';
+import { MarkdownFileView } from './markdown-view';
+import { PdfFileViewer, type PdfViewReport } from './pdf-view';
+import { isMissing } from './text-sync';
+import { heldText } from './unsaved-texts';
+import { fileTypeLabel, fileViewerKind, fileViewModes } from './viewer-kinds';
+import './file-tab.css';
+
+/** Half a megabyte that only editing needs. */
+const TextFileEditor = lazy(async () => ({ default: (await import('./text-editor')).TextFileEditor }));
+
+interface FileTabProps {
+  file: string;
+  folder: string;
+  /** In front, in a panel that is shown. */
+  active: boolean;
+  /** A copy out of an archive. */
+  readOnly?: boolean;
+  /** Attaches the file to the next message. */
+  ask: (info: FileInfo) => void;
+  openURL: (url: string) => void;
+  /** Opens a copy that was taken out of an archive. */
+  openCopy: (path: string) => void;
+  notify: (text: string) => void;
+}
+
+const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumbs: false };
+
+/** One local file in the side panel. */
+export function FileTab(props: FileTabProps) {
+  const { file, folder, active, ask } = props;
+  const [view, setView] = useState(START);
+  const change = useCallback((values: Partial<FileViewState>) => setView((last) => ({ ...last, ...values })), []);
+  const [report, setReport] = useState<PdfViewReport>();
+  const [problem, setProblem] = useState<string>();
+  const findField = useRef<HTMLInputElement>(null);
+
+  const { info, error, isGone } = useFileInfo(file, view.isEditing);
+  const kind = info && fileViewerKind(info);
+  const modes = info && kind && fileViewModes(info, kind);
+  const isPdf = kind === 'pdf';
+
+  const isSearchable = active && isPdf;
+  useEffect(() => {
+    if (!isSearchable) return;
+    const press = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 'f' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey)
+        return;
+      event.preventDefault();
+      setView((last) => (last.find ? last : { ...last, find: { query: '', step: 0 } }));
+      findField.current?.select();
+    };
+    window.addEventListener('keydown', press);
+    return () => window.removeEventListener('keydown', press);
+  }, [isSearchable]);
+
+  return (
+    <>
+      <FileToolbar
+        file={file}
+        folder={folder}
+        info={info}
+        modes={modes}
+        isPdf={isPdf}
+        isZoomable={kind === 'pdf' || kind === 'image' || kind === 'word'}
+        view={view}
+        change={change}
+        report={report}
+        findField={findField}
+        ask={ask}
+        fail={setProblem}
+      />
+      {problem !== undefined && (
+        <div className="alert file-decision" role="alert">
+          <Icon name="triangle-alert" />
+          <p>{problem}</p>
+          <button type="button" className="icon-button" aria-label="Dismiss" onClick={() => setProblem(undefined)}>
+            <Icon name="x" />
+          </button>
+        </div>
+      )}
+      {isGone ? (
+        <div className="blank" role="alert">
+          <Icon name="file-x" />
+          <strong>{baseName(file)} is gone</strong>
+          <p>It was deleted or moved after this tab was opened.</p>
+        </div>
+      ) : error !== undefined ? (
+        <p className="file-note" role="alert">
+          {error}
+        </p>
+      ) : info ? (
+        <Suspense fallback={<Opening name={info.name} />}>
+          <FileContent {...props} info={info} view={view} change={change} report={setReport} />
+        </Suspense>
+      ) : (
+        <Opening name={baseName(file)} />
+      )}
+    </>
+  );
+}
+
+function Opening({ name }: { name: string }) {
+  return <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />;
+}
+
+interface FileContentProps extends FileTabProps {
+  info: FileInfo;
+  view: FileViewState;
+  change: (values: Partial<FileViewState>) => void;
+  report: (report: PdfViewReport) => void;
+}
+
+function FileContent(props: FileContentProps): ReactNode {
+  const { file, active, readOnly, openURL, notify, info, view, change, report } = props;
+  const { zoom, find, thumbs, isEditing } = view;
+  const { name, modified } = info;
+  const kind = fileViewerKind(info);
+  const setZoom = useCallback((next: number) => change({ zoom: next }), [change]);
+  const url = localFileUrl(file, modified);
+
+  if (kind === 'text' || (isEditing && fileViewModes(info, kind))) {
+    return (
+      <TextFileEditor
+        file={file}
+        name={name}
+        active={active}
+        readOnly={readOnly}
+        onUnsaved={(unsaved) =>
+          notify(`${unsaved} could not be saved. Your text is kept: open the file again to see it.`)
+        }
+      />
+    );
+  }
+  switch (kind) {
+    case 'markdown':
+      return <MarkdownFileView file={file} modified={modified} openURL={openURL} />;
+    case 'pdf':
+      return <PdfFileViewer url={url} zoom={zoom} setZoom={setZoom} find={find} thumbs={thumbs} report={report} />;
+    case 'image':
+      return <ImageFileView url={url} name={name} zoom={zoom} />;
+    case 'video':
+      return (
+        <div className="file-stage">
+          <video key={url} src={url} controls preload="metadata" aria-label={name} />
+        </div>
+      );
+    case 'audio':
+      return (
+        <div className="file-stage">
+          <div className="file-sound">
+            <FileIcon name={name} />
+            <strong>{name}</strong>
+            <audio key={url} src={url} controls preload="metadata" aria-label={name} />
+          </div>
+        </div>
+      );
+    default:
+      return <FileInfoCard info={info} label={fileTypeLabel(info)} />;
+  }
+}
+
+interface FileState {
+  info?: FileInfo;
+  error?: string;
+  isGone?: boolean;
+}
+
+/** The file's record, anew whenever the file changes; an editor follows the file by itself. */
+function useFileInfo(file: string, isEditing: boolean): FileState {
+  const [state, setState] = useState<FileState>({});
+  const isEdited = useRef(false);
+  useEffect(() => {
+    isEdited.current = isEditing || (state.info !== undefined && fileViewerKind(state.info) === 'text');
+  });
+  useEffect(() => {
+    let isWanted = true;
+    let asked = 0;
+    const read = async () => {
+      asked += 1;
+      const own = asked;
+      const next = await readState(file);
+      if (!isWanted || own !== asked || isEdited.current) return;
+      // What was there is still good to look at.
+      setState((last) => (last.info && !next.info ? last : next));
+    };
+    void read();
+    const stop = desktop.files.watch(file, () => void read());
+    return () => {
+      isWanted = false;
+      stop();
+    };
+  }, [file]);
+  return state;
+}
+
+async function readState(file: string): Promise<FileState> {
+  try {
+    return { info: await desktop.files.info(file) };
+  } catch (error) {
+    if (!isMissing(error)) return { error: failure(error) };
+    const held = heldText(file);
+    if (!held) return { isGone: true };
+    // The file is gone, what was typed into it isn't.
+    return { info: { path: file, name: baseName(file), size: held.text.length, modified: 0, kind: 'text', head: [] } };
+  }
+}

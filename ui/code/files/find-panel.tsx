@@ -1,0 +1,127 @@
+import {
+  closeSearchPanel,
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  replaceAll,
+  replaceNext,
+  SearchQuery,
+  search,
+  setSearchQuery,
+} from '@codemirror/search';
+import type { EditorView, Panel } from '@codemirror/view';
+import { Icon } from '@varnok/shell/kit/icon';
+import { createRoot } from 'react-dom/client';
+
+/** Finding and replacing in the editor, in the product's own controls. */
+export const findPanel = search({
+  top: true,
+  createPanel(view): Panel {
+    const dom = document.createElement('div');
+    const root = createRoot(dom);
+    const draw = () => root.render(<FindBar view={view} query={getSearchQuery(view.state)} />);
+    draw();
+    return {
+      dom,
+      top: true,
+      mount: () => {
+        // Drawn in the next moment, and then already wanted.
+        requestAnimationFrame(() => dom.querySelector<HTMLInputElement>('[main-field]')?.select());
+      },
+      update: ({ transactions }) => {
+        if (transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))) draw();
+      },
+      // React must not end a tree while it draws another one.
+      destroy: () => setTimeout(() => root.unmount()),
+    };
+  },
+});
+
+const SWITCHES = [
+  { field: 'caseSensitive', label: 'Match case', sign: 'Aa' },
+  { field: 'wholeWord', label: 'Whole word', sign: 'ab' },
+  { field: 'regexp', label: 'Regular expression', sign: '.*' },
+] as const;
+
+function FindBar({ view, query }: { view: EditorView; query: SearchQuery }) {
+  const change = (values: Partial<SearchQuery>) => {
+    const { search: text, replace, caseSensitive, wholeWord, regexp } = query;
+    const next = new SearchQuery({ search: text, replace, caseSensitive, wholeWord, regexp, ...values });
+    view.dispatch({ effects: setSearchQuery.of(next) });
+  };
+  const close = () => {
+    closeSearchPanel(view);
+    view.focus();
+  };
+  const button = (label: string, icon: 'chevron-up' | 'chevron-down' | 'x', run: () => void) => (
+    <button type="button" className="icon-button" aria-label={label} data-tooltip={label} onClick={run}>
+      <Icon name={icon} />
+    </button>
+  );
+  return (
+    <div
+      className="editor-find"
+      role="search"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        close();
+      }}
+    >
+      <label className="search">
+        <Icon name="search" />
+        <input
+          {...{ 'main-field': 'true' }}
+          placeholder="Find"
+          aria-label="Find"
+          value={query.search}
+          onChange={(event) => change({ search: event.target.value })}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter') return;
+            event.preventDefault();
+            (event.shiftKey ? findPrevious : findNext)(view);
+          }}
+        />
+        {SWITCHES.map(({ field, label, sign }) => (
+          <button
+            key={field}
+            type="button"
+            aria-label={label}
+            data-tooltip={label}
+            aria-pressed={query[field]}
+            onClick={() => change({ [field]: !query[field] })}
+          >
+            {sign}
+          </button>
+        ))}
+      </label>
+      {button('Previous result', 'chevron-up', () => findPrevious(view))}
+      {button('Next result', 'chevron-down', () => findNext(view))}
+      {button('Close search', 'x', close)}
+      {!view.state.readOnly && (
+        <>
+          <label className="search">
+            <Icon name="replace" />
+            <input
+              placeholder="Replace"
+              aria-label="Replace"
+              value={query.replace}
+              onChange={(event) => change({ replace: event.target.value })}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter') return;
+                event.preventDefault();
+                replaceNext(view);
+              }}
+            />
+          </label>
+          <button type="button" className="chip" onClick={() => replaceNext(view)}>
+            Replace
+          </button>
+          <button type="button" className="chip" onClick={() => replaceAll(view)}>
+            All
+          </button>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,159 @@
+import { indentWithTab } from '@codemirror/commands';
+import { LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
+import { Annotation, Compartment, EditorState, Transaction } from '@codemirror/state';
+import { keymap } from '@codemirror/view';
+import { desktop, failure } from '@varnok/shell/bridge';
+import { Icon } from '@varnok/shell/kit/icon';
+import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
+import { basicSetup, EditorView } from 'codemirror';
+import { useEffect, useRef, useState } from 'react';
+import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
+import { findPanel } from './find-panel';
+import { unhurriedLanguage } from './large-code';
+import { openText, type TextSync, type TextSyncState } from './text-sync';
+import './text-editor.css';
+
+interface TextFileEditorProps {
+  file: string;
+  name: string;
+  /** Its tab is in front. */
+  active: boolean;
+  /** The file lies in an archive: what is typed would be lost with the copy. */
+  readOnly?: boolean;
+  /** The tab closes, and the text could not be saved; it is kept. */
+  onUnsaved: (name: string) => void;
+}
+
+/** Marks what comes from the file, not from the user. */
+const fromDisk = Annotation.define<true>();
+
+/** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
+export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved }: TextFileEditorProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const editor = useRef<EditorView>(undefined);
+  const [sync, setSync] = useState<TextSync>();
+  const [state, setState] = useState<TextSyncState>();
+  const [error, setError] = useState<string>();
+  const latest = useRef({ name, onUnsaved });
+  useEffect(() => {
+    latest.current = { name, onUnsaved };
+  });
+
+  useEffect(() => {
+    let isGone = false;
+    let text: TextSync | undefined;
+    let stopWatch = () => {};
+    const start = async () => {
+      text = await openText({
+        file,
+        files: desktop.files,
+        changed: (next) => isGone || setState(next),
+        change: (changes, { canUndo }) =>
+          editor.current?.dispatch({
+            changes,
+            annotations: [fromDisk.of(true), Transaction.addToHistory.of(canUndo)],
+          }),
+      });
+      if (isGone || !place.current) return void text.close();
+      editor.current = createEditor(place.current, text, name, readOnly);
+      setSync(text);
+      stopWatch = desktop.files.watch(file, () => void text?.look());
+    };
+    start().catch((reason: unknown) => isGone || setError(failure(reason)));
+    return () => {
+      isGone = true;
+      stopWatch();
+      const closing = text?.close();
+      editor.current?.destroy();
+      editor.current = undefined;
+      void closing?.then((isSaved) => isSaved || latest.current.onUnsaved(latest.current.name));
+    };
+  }, [file, name, readOnly]);
+
+  useEffect(() => {
+    if (active && sync) editor.current?.focus();
+  }, [active, sync]);
+
+  const isLoading = !sync && error === undefined;
+  return (
+    <div className="text-editor">
+      {error !== undefined && (
+        <p className="file-note" role="alert">
+          {error}
+        </p>
+      )}
+      {sync && state && <Decision sync={sync} state={state} />}
+      {isLoading && <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />}
+      <div ref={place} className="text-editor-place" hidden={!sync} />
+      {state?.isSaving && <DelayedStatus className="text-editor-state">Saving…</DelayedStatus>}
+    </div>
+  );
+}
+
+function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnly: boolean): EditorView {
+  const language = new Compartment();
+  const view = new EditorView({
+    parent,
+    doc: sync.text,
+    extensions: [
+      // Before the standard keys, one of which would take it.
+      keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
+      basicSetup,
+      keymap.of([indentWithTab]),
+      findPanel,
+      EditorState.allowMultipleSelections.of(true),
+      EditorState.readOnly.of(readOnly),
+      syntaxHighlighting(codeHighlightStyle),
+      codeEditorTheme,
+      language.of([]),
+      EditorView.contentAttributes.of({ 'aria-label': name }),
+      EditorView.updateListener.of(({ transactions }) => {
+        for (const transaction of transactions) {
+          if (transaction.docChanged && !transaction.annotation(fromDisk)) sync.edited(transaction.changes);
+        }
+      }),
+    ],
+  });
+  void LanguageDescription.matchFilename(languages, name)
+    ?.load()
+    // A text without colours is still a text.
+    .then((support) => view.dispatch({ effects: language.reconfigure(unhurriedLanguage(support)) }))
+    .catch(() => undefined);
+  return view;
+}
+
+/** Nothing is saved before it is answered. */
+function Decision({ sync, state }: { sync: TextSync; state: TextSyncState }) {
+  const { question, canLoad, error } = state;
+  if (question === undefined && error === undefined) return null;
+  const choice = (label: string, choose: () => Promise<void>) => (
+    <button type="button" className="button low" onClick={() => void choose()}>
+      {label}
+    </button>
+  );
+  return (
+    <div className="alert file-decision" role="alert">
+      <Icon name="triangle-alert" />
+      {question === 'changed' && (
+        <>
+          <p>Changed on disk while you were editing.</p>
+          {choice('Keep mine', sync.keepMine)}
+          {canLoad && choice('Load new text', sync.loadNew)}
+        </>
+      )}
+      {question === 'deleted' && (
+        <>
+          <p>This file was deleted. Your text is still here.</p>
+          {choice('Save it again', sync.saveAgain)}
+        </>
+      )}
+      {error !== undefined && (
+        <>
+          <p>{error}</p>
+          {question === undefined && choice('Try again', sync.save)}
+        </>
+      )}
+    </div>
+  );
+}

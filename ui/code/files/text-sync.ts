@@ -1,0 +1,253 @@
+import type { ChangeSet } from '@codemirror/state';
+import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
+import { failure } from '@varnok/shell/bridge';
+import { onFirstUse } from '@varnok/shell/lib/on-first-use';
+import { applyEdits, changeSetBetween, editorText } from './edited-text';
+import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
+
+/** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */
+export type TextQuestion = 'changed' | 'deleted';
+
+export interface TextSyncState {
+  isSaving: boolean;
+  /** Why the text could not be saved, or the file's new one not be read. */
+  error?: string;
+  question?: TextQuestion;
+  /** There is a new text to load. */
+  canLoad: boolean;
+}
+
+interface TextSyncOptions {
+  file: string;
+  files: Pick<VarnokDesktop['files'], 'info' | 'readText' | 'writeText'>;
+  changed: (state: TextSyncState) => void;
+  /** Changes the text in the editor. What `edited` is told leaves these changes out. */
+  change: (changes: ChangeSet, options: { canUndo: boolean }) => void;
+}
+
+interface DiskText {
+  text: string;
+  modified: number;
+}
+
+const PAUSE_MS = 500;
+
+/** Keeps an editor's text and its file the same, and neither writes over what the other side did. */
+export interface TextSync {
+  /** For the editor to begin with. */
+  readonly text: string;
+  /** The user changed the text. It is saved when they pause. */
+  edited: (changes: ChangeSet) => void;
+  save: () => Promise<void>;
+  /** The file may have changed. */
+  look: () => Promise<void>;
+  keepMine: () => Promise<void>;
+  loadNew: () => Promise<void>;
+  saveAgain: () => Promise<void>;
+  hasUnsaved: () => boolean;
+  /** Saves what is left. False when it could not be saved: it is kept, and opening the file shows it again. */
+  close: () => Promise<boolean>;
+}
+
+export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
+
+/** Of the open editors. With the first one the page begins to watch over them. */
+const openTexts = onFirstUse(() => {
+  const texts = new Set<TextSync>();
+  window.addEventListener('beforeunload', (event) => {
+    for (const sync of texts) void sync.save();
+    // The shell asks again in a moment; by then it is usually done.
+    if (hasTextsInMemory() || [...texts].some((sync) => sync.hasUnsaved())) event.preventDefault();
+  });
+  return texts;
+});
+
+export async function openText({ file, files, changed, change }: TextSyncOptions): Promise<TextSync> {
+  const held = heldText(file);
+  let disk: DiskText;
+  /** Edits since `disk`: those being written, and those after them. */
+  let sent: ChangeSet | undefined;
+  let edits: ChangeSet | undefined;
+  /** Absent text: what lies there now can't be read as one. */
+  let question: { kind: TextQuestion; theirs?: { text?: string; modified: number } } | undefined;
+  let error: string | undefined;
+  let isHeld = held !== undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const show = () => {
+    const canLoad = question?.theirs?.text !== undefined;
+    changed({ isSaving: sent !== undefined, error, question: question?.kind, canLoad });
+  };
+  const unsaved = () => (sent && edits ? sent.compose(edits) : (sent ?? edits));
+  /** The whole file as the user has it. */
+  const mine = () => {
+    const changes = unsaved();
+    return changes ? applyEdits(disk.text, changes) : disk.text;
+  };
+  const hold = () => {
+    if (!unsaved()) return;
+    holdText(file, { text: mine(), modified: disk.modified });
+    isHeld = true;
+  };
+  const settle = () => {
+    question = undefined;
+    error = undefined;
+    if (!unsaved()) release();
+  };
+  const release = () => {
+    if (isHeld) releaseText(file);
+    isHeld = false;
+  };
+  const ask = (kind: TextQuestion, theirs?: { text?: string; modified: number }) => {
+    question = { kind, theirs };
+    hold();
+  };
+
+  // One step after the other: a look at the file must not meet a save half way.
+  let last = Promise.resolve();
+  const inTurn = (step: () => Promise<void>): Promise<void> => {
+    last = last
+      .catch(() => undefined)
+      .then(step)
+      .finally(show);
+    return last;
+  };
+
+  /** `seen` is what the file must be for the text to replace it; null when there must be none. */
+  const write = async (seen: number | null) => {
+    const text = mine();
+    sent = unsaved();
+    edits = undefined;
+    show();
+    try {
+      const answer = await files.writeText(file, text, seen);
+      if (typeof answer === 'number') {
+        disk = { text, modified: answer };
+        sent = undefined;
+        return settle();
+      }
+      takeBack();
+      await compare();
+      if (edits && !question && !error) saveSoon();
+    } catch (reason) {
+      takeBack();
+      error = failure(reason);
+      hold();
+    }
+  };
+  const takeBack = () => {
+    edits = unsaved();
+    sent = undefined;
+  };
+  const saveNow = async () => {
+    clearTimeout(timer);
+    if (question) return hold();
+    if (!edits) return;
+    if (mine() === disk.text) {
+      edits = undefined;
+      return settle();
+    }
+    await write(disk.modified);
+  };
+  const saveSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void sync.save(), PAUSE_MS);
+  };
+
+  /** What became of the file, and what follows from it. */
+  const compare = async () => {
+    let theirs: { text?: string; modified: number };
+    try {
+      const { modified, kind } = await files.info(file);
+      if (modified === disk.modified && !question) return;
+      if (kind === 'folder') return ask('deleted');
+      theirs = await files.readText(file).catch((reason: unknown) => {
+        if (isMissing(reason)) throw reason;
+        error = failure(reason);
+        return { modified };
+      });
+    } catch (reason) {
+      if (isMissing(reason)) ask('deleted');
+      return;
+    }
+    const { text, modified } = theirs;
+    if (text === undefined) {
+      if (unsaved()) ask('changed', theirs);
+      return;
+    }
+    if (text === disk.text) {
+      // Only its time is new, or it came back.
+      disk = { text, modified };
+      settle();
+      return saveNow();
+    }
+    // A text that was held has no edits of its own, but nobody has it on disk either.
+    if ((!unsaved() && !isHeld) || text === mine()) {
+      const changes = changeSetBetween(editorText(mine()), editorText(text));
+      disk = { text, modified };
+      edits = undefined;
+      if (!changes.empty) change(changes, { canUndo: false });
+      return settle();
+    }
+    ask('changed', theirs);
+  };
+
+  try {
+    disk = await files.readText(file);
+    if (held && held.text !== disk.text) {
+      edits = changeSetBetween(editorText(disk.text), editorText(held.text));
+      if (held.modified !== disk.modified) question = { kind: 'changed', theirs: disk };
+    } else release();
+  } catch (reason) {
+    if (!held || !isMissing(reason)) throw reason;
+    disk = held;
+    question = { kind: 'deleted' };
+  }
+
+  const sync: TextSync = {
+    text: editorText(mine()),
+    edited(changes) {
+      edits = edits ? edits.compose(changes) : changes;
+      saveSoon();
+    },
+    save: () => inTurn(saveNow),
+    look: () => inTurn(compare),
+    keepMine: () =>
+      inTurn(async () => {
+        const theirs = question?.theirs;
+        if (!theirs) return;
+        if (theirs.text !== undefined) {
+          edits = changeSetBetween(editorText(theirs.text), editorText(mine()));
+          disk = { text: theirs.text, modified: theirs.modified };
+        }
+        question = undefined;
+        await write(theirs.modified);
+      }),
+    loadNew: () =>
+      inTurn(async () => {
+        const theirs = question?.theirs;
+        if (theirs?.text === undefined) return;
+        const changes = changeSetBetween(editorText(mine()), editorText(theirs.text));
+        disk = { text: theirs.text, modified: theirs.modified };
+        edits = undefined;
+        change(changes, { canUndo: true });
+        settle();
+      }),
+    saveAgain: () =>
+      inTurn(async () => {
+        question = undefined;
+        await write(null);
+      }),
+    hasUnsaved: () => unsaved() !== undefined || isHeld,
+    async close() {
+      await sync.save();
+      openTexts().delete(sync);
+      return !sync.hasUnsaved();
+    },
+  };
+  openTexts().add(sync);
+  show();
+  // What could not be saved last time.
+  if (edits && !question) void sync.save();
+  return sync;
+}

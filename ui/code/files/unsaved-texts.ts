@@ -1,0 +1,38 @@
+import { isRecord } from '@varnok/desktop/shared/values';
+import { persistent } from '@varnok/shell/lib/storage';
+
+/** What was typed into a file and is not on disk yet. */
+export interface UnsavedText {
+  /** The whole file as it would be saved. */
+  text: string;
+  /** When the file was changed last before that was typed. */
+  modified: number;
+}
+
+const KEY = 'varnok-code-unsaved:';
+/** Texts too large for the page's storage, as long as the page lives. */
+const inMemory = new Map<string, UnsavedText>();
+
+/** Keeps the text under the file's path, beyond its tab and a crash. */
+export function holdText(path: string, unsaved: UnsavedText) {
+  if (persistent.writeJson(KEY + path, unsaved)) inMemory.delete(path);
+  else {
+    // An older text would come back in place of this one.
+    persistent.remove(KEY + path);
+    inMemory.set(path, unsaved);
+  }
+}
+
+export function heldText(path: string): UnsavedText | undefined {
+  const stored = inMemory.get(path) ?? persistent.readJson(KEY + path);
+  if (!isRecord(stored) || typeof stored.text !== 'string' || typeof stored.modified !== 'number') return undefined;
+  return { text: stored.text, modified: stored.modified };
+}
+
+export function releaseText(path: string) {
+  persistent.remove(KEY + path);
+  inMemory.delete(path);
+}
+
+/** Would be lost with the page. */
+export const hasTextsInMemory = () => inMemory.size > 0;
