@@ -1,0 +1,130 @@
+import { CanvasError } from '../document/canvas-error';
+import { extractDocumentIcons } from '../document/document-icons';
+import type { CanvasDocument, CanvasFrame, IconRef } from '../document/types';
+import { extractDocumentFontFamilies, parseFontFamilyList } from '../fonts-and-icons/font-families';
+import { type LoadedFonts, loadFonts } from '../fonts-and-icons/font-loader';
+import { ensureCanvasIcons } from '../fonts-and-icons/icon-loader';
+import { frameCssDeclarations, inlineStyle } from '../markup/css-declarations';
+import { serializeTokensToCss } from '../markup/document-css';
+import { extractIconsFromHtml, prepareIconsInHtml } from '../markup/icon-tags';
+import { escapeHtml } from '../markup/safe-markup';
+import { validateHtmlCssSubset } from '../markup/subset-check';
+import type { AssetOptions, RunInPage } from './canvas-runtime';
+import type { ExtractedSection } from './in-page/extract-layers';
+import type { PlacedSection } from './in-page/place-sections';
+import { addFonts, allDrawn, renderDocument } from './page-document';
+import { DOM_DISCOVER_FONTS_SCRIPT, DOM_EXTRACT_LAYERS_SCRIPT, placeSectionsCall } from './page-scripts';
+import type { RenderPage, Viewport } from './render-page';
+import type { CompileRequest, CompileResult, SourceStyles } from './render-records';
+
+/** Agents' HTML as layers that look the same. */
+export async function compileSections(
+  request: CompileRequest,
+  assets: AssetOptions,
+  run: RunInPage,
+): Promise<CompileResult> {
+  const { doc, sections, projectDir } = request;
+  const warnings = new Map<string, readonly string[]>();
+  const icons: IconRef[] = [...extractDocumentIcons(doc)];
+  for (const { id, html, css } of sections) {
+    const check = validateHtmlCssSubset(html, css ?? '');
+    if (!check.valid)
+      throw new CanvasError('INVALID_SUBSET', check.errors.join(' '), { sectionId: id, errors: check.errors });
+    warnings.set(id, check.warnings);
+    icons.push(...extractIconsFromHtml(html));
+  }
+  const { resolveIconSvg, warnings: iconWarnings } = await ensureCanvasIcons(icons, assets);
+  const placed = sections.map(({ id, html, css = '' }) => ({
+    id,
+    html: prepareIconsInHtml(html, resolveIconSvg),
+    css,
+  }));
+
+  const families = new Set([...extractDocumentFontFamilies(doc), ...sections.flatMap(namedFamilies)]);
+  for (;;) {
+    const fonts = await loadFonts([...families], { ...assets, projectDir });
+    const outcome = await run((page) => extract(page, request, placed, fonts, families));
+    if (Array.isArray(outcome)) {
+      return { ...compiled(request, warnings, outcome), renderWarnings: [...fonts.warnings, ...iconWarnings] };
+    }
+    // Loaded out of the queue, so that nobody else waits for a download.
+    for (const family of outcome.missing) families.add(family);
+  }
+}
+
+/** The families that a section plainly names; the page finds the rest. */
+function namedFamilies({ html, css = '' }: { readonly html: string; readonly css?: string }): string[] {
+  const declared = `${css}\n${html}`.matchAll(/font-family\s*:\s*([^;{}<>]+)/gi);
+  return [...declared].flatMap(([, list = '']) => parseFontFamilyList(list.replaceAll('&quot;', '"')));
+}
+
+async function extract(
+  page: RenderPage,
+  request: CompileRequest,
+  sections: readonly PlacedSection[],
+  fonts: LoadedFonts,
+  known: ReadonlySet<string>,
+): Promise<ExtractedSection[] | { missing: string[] }> {
+  const { viewport, container } = placeOf(request);
+  await page.setViewport(viewport);
+  await page.setContent(renderDocument(serializeTokensToCss(request.doc), container));
+  await page.evaluate(placeSectionsCall(sections));
+  const used = (await page.evaluate(DOM_DISCOVER_FONTS_SCRIPT)) as string[];
+  const missing = used.filter((family) => !known.has(family));
+  if (missing.length > 0) return { missing };
+  await addFonts(page, fonts.rules);
+  await allDrawn(page);
+  return (await page.evaluate(DOM_EXTRACT_LAYERS_SCRIPT)) as ExtractedSection[];
+}
+
+const PAGE_SIZE = { width: 1200, height: 800 };
+const SMALLEST = { width: 120, height: 80 };
+
+/** What the sections are laid out in: their frame, or a place on the page. */
+function placeOf({ frame, viewportWidth, viewportHeight }: CompileRequest): { viewport: Viewport; container: string } {
+  if (frame) {
+    const { width, height } = frame;
+    return { viewport: { width, height, scale: 1 }, container: containerHtml(frame.id, frameStyle(frame)) };
+  }
+  const width = Math.max(SMALLEST.width, Math.ceil(viewportWidth ?? PAGE_SIZE.width));
+  const height = Math.max(SMALLEST.height, Math.ceil(viewportHeight ?? PAGE_SIZE.height));
+  const size = `position: relative; width: ${width}px; height: ${height}px`;
+  const column = 'display: flex; flex-direction: column; align-items: flex-start; justify-content: flex-start;';
+  return { viewport: { width, height, scale: 1 }, container: containerHtml('page_root', `${size}; ${column}`) };
+}
+
+/** A frame is drawn also while it is hidden, or its sections would have no sizes. */
+function frameStyle(frame: CanvasFrame): string {
+  return inlineStyle(frameCssDeclarations({ ...frame, visible: true }));
+}
+
+function containerHtml(id: string, style: string): string {
+  return `<div data-frame-id="${escapeHtml(id)}" style="${escapeHtml(style)}"></div>`;
+}
+
+function compiled(
+  { sections }: CompileRequest,
+  warnings: ReadonlyMap<string, readonly string[]>,
+  extracted: readonly ExtractedSection[],
+): Omit<CompileResult, 'renderWarnings'> {
+  const sourceStyles: Record<string, SourceStyles> = {};
+  for (const section of extracted) Object.assign(sourceStyles, section.sourceStyles);
+  return {
+    sections: sections.map(({ id, name }, index) => ({
+      id,
+      ...(name && { name }),
+      layers: extracted[index]?.layers ?? [],
+      warnings: warnings.get(id) ?? [],
+    })),
+    sourceStyles,
+  };
+}
+
+/** The fonts and icons that a document needs, whatever is drawn of it. */
+export async function documentAssets(doc: CanvasDocument, projectDir: string, assets: AssetOptions) {
+  const [fonts, icons] = await Promise.all([
+    loadFonts(extractDocumentFontFamilies(doc), { ...assets, projectDir }),
+    ensureCanvasIcons(extractDocumentIcons(doc), assets),
+  ]);
+  return { fonts, icons, warnings: [...fonts.warnings, ...icons.warnings] };
+}

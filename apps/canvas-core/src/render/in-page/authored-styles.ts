@@ -1,0 +1,130 @@
+/*
+ * What the author declared, as the browser applied it. Each declaration gets a number, and
+ * beside it stands a property of our own with this number and the same priority. So an
+ * element's computed style names the declaration that won, whatever the selector, the media
+ * query, the layer or the nesting.
+ */
+
+const MARK = '--varnok-won-';
+
+/** Names that depend on the writing direction, under the ones that they have in ordinary text. */
+const PHYSICAL = new Map([
+  ['inline-size', 'width'],
+  ['block-size', 'height'],
+  ['min-inline-size', 'min-width'],
+  ['min-block-size', 'min-height'],
+  ['max-inline-size', 'max-width'],
+  ['max-block-size', 'max-height'],
+  ['inset-inline-start', 'left'],
+  ['inset-inline-end', 'right'],
+  ['inset-block-start', 'top'],
+  ['inset-block-end', 'bottom'],
+]);
+for (const [flow, side] of [
+  ['inline-start', 'left'],
+  ['inline-end', 'right'],
+  ['block-start', 'top'],
+  ['block-end', 'bottom'],
+]) {
+  for (const box of ['margin', 'padding']) PHYSICAL.set(`${box}-${flow}`, `${box}-${side}`);
+  for (const part of ['width', 'style', 'color']) PHYSICAL.set(`border-${flow}-${part}`, `border-${side}-${part}`);
+}
+
+/** Where a value stands that was given through a variable: the single properties are empty then. */
+const SHORTHANDS = new Map([
+  ['background-color', 'background'],
+  ['left', 'inset'],
+  ['top', 'inset'],
+  ['right', 'inset'],
+  ['bottom', 'inset'],
+]);
+
+interface Declaration {
+  readonly style: CSSStyleDeclaration;
+  readonly property: string;
+}
+
+export interface AuthoredStyles {
+  /** Every property that is declared anywhere. */
+  readonly properties: ReadonlySet<string>;
+  /** Pseudo-elements for which there are rules, such as "::first-letter". */
+  readonly pseudoElements: ReadonlySet<string>;
+  /** Whether a declaration won, for the element or pseudo-element of a computed style. */
+  has(style: CSSStyleDeclaration, property: string): boolean;
+  /** Its text; empty without one, and for words such as "inherit". */
+  text(style: CSSStyleDeclaration, property: string): string;
+}
+
+/** Numbers all declarations that may reach the frame's elements. The document is no longer usable as it was. */
+export function readAuthoredStyles(frame: Element): AuthoredStyles {
+  const declarations: Declaration[] = [];
+  const properties = new Set<string>();
+  const pseudoElements = new Set<string>();
+  const resets: { style: CSSStyleDeclaration; number: number }[] = [];
+
+  const mark = (style: CSSStyleDeclaration) => {
+    // Taken first: the list grows with every mark.
+    for (const property of Array.from(style)) {
+      if (property.startsWith('--')) continue;
+      const number = declarations.push({ style, property });
+      if (property === 'all') resets.push({ style, number });
+      const name = PHYSICAL.get(property) ?? property;
+      properties.add(name);
+      style.setProperty(MARK + name, `${number}`, style.getPropertyPriority(property));
+    }
+  };
+  const visit = (rules: CSSRuleList) => {
+    for (const rule of rules) {
+      if (rule instanceof CSSKeyframesRule) continue;
+      if (rule instanceof CSSStyleRule) {
+        for (const [, name = ''] of rule.selectorText.matchAll(/::?(first-l(?:etter|ine))/gi)) {
+          pseudoElements.add(`::${name.toLowerCase()}`);
+        }
+      }
+      if ('style' in rule && rule.style instanceof CSSStyleDeclaration && !(rule instanceof CSSFontFaceRule)) {
+        mark(rule.style);
+      }
+      if ('cssRules' in rule && rule.cssRules instanceof CSSRuleList) visit(rule.cssRules);
+    }
+  };
+  for (const sheet of document.styleSheets) {
+    const owner = sheet.ownerNode;
+    if (owner instanceof Element && owner.matches('[data-canvas-base], [data-canvas-fonts]')) continue;
+    visit(sheet.cssRules);
+  }
+  for (const element of frame.querySelectorAll<HTMLElement | SVGElement>('[data-extract-section] [style]')) {
+    mark(element.style);
+  }
+  for (const { style, number } of resets) {
+    const priority = style.getPropertyPriority('all');
+    for (const name of properties) {
+      if (!style.getPropertyValue(MARK + name)) style.setProperty(MARK + name, `${number}`, priority);
+    }
+  }
+  // Only a declaration that reaches the element itself counts, not what it inherits.
+  const own = document.createElement('style');
+  own.dataset.canvasBase = '';
+  own.textContent = [...properties]
+    .map((name) => `@property ${MARK}${name} { syntax: "*"; inherits: false }`)
+    .join('\n');
+  document.head.append(own);
+
+  const winner = (style: CSSStyleDeclaration, property: string) =>
+    properties.has(property) ? declarations[Number(style.getPropertyValue(MARK + property)) - 1] : undefined;
+  return {
+    properties,
+    pseudoElements,
+    has: (style, property) => winner(style, property) !== undefined,
+    text(style, property) {
+      const declaration = winner(style, property);
+      if (!declaration) return '';
+      const own = declaration.style.getPropertyValue(declaration.property).trim();
+      const shorthand = own ? undefined : SHORTHANDS.get(property);
+      // A list of several values says nothing about one of them.
+      const text = shorthand
+        ? (/^var\([^()]*\)$/.exec(declaration.style.getPropertyValue(shorthand).trim())?.[0] ?? '')
+        : own;
+      return /^(?:inherit|initial|unset|revert|revert-layer)$/i.test(text) ? '' : text;
+    },
+  };
+}

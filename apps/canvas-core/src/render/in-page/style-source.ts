@@ -1,0 +1,42 @@
+import type { AuthoredStyles } from './authored-styles';
+import type { BareStyle, TagDefaults } from './tag-defaults';
+
+/** A map of a layer's look while it is being filled. */
+export type Fields = Record<string, unknown>;
+
+/** What all layers of one page are read with. */
+export interface PageStyles {
+  readonly authored: AuthoredStyles;
+  readonly defaults: TagDefaults;
+}
+
+/** An element or pseudo-element and what is around the layer that it becomes. */
+export interface StyleSource {
+  /** Absent for pseudo-elements. */
+  readonly element?: Element;
+  readonly style: CSSStyleDeclaration;
+  /** The elements as which the layer may be drawn. */
+  readonly tags: readonly string[];
+  /** Of the layer around it, or of the frame for a root. */
+  readonly parent: CSSStyleDeclaration;
+  /** Drawn in a place of its own, it inherits nothing that can be relied on. */
+  readonly isRoot: boolean;
+  /** Has no text and no elements inside, so nothing but its style gives it a size. */
+  readonly isEmpty: boolean;
+}
+
+export interface LayerStyles {
+  readonly layout?: Fields;
+  readonly style?: Fields;
+  readonly effects?: Fields;
+  readonly typography?: Fields;
+}
+
+export function bareStyles({ defaults }: PageStyles, { tags, style }: StyleSource): BareStyle[] {
+  const { fontSize } = style;
+  return tags.map((tag) => defaults.of(tag, fontSize));
+}
+
+export function filled(fields: Fields): Fields | undefined {
+  return Object.keys(fields).length > 0 ? fields : undefined;
+}

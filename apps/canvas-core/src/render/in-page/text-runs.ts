@@ -1,0 +1,72 @@
+/** What a browser takes for one space. A no-break space is none: it keeps its width and its words together. */
+const SPACES = /[ \t\n\r\f]+/g;
+
+export function keepsSpaces({ whiteSpace }: CSSStyleDeclaration): boolean {
+  return /pre|break-spaces/.test(whiteSpace);
+}
+
+/** The text of an element without elements in it. */
+export function directText(element: Element, style: CSSStyleDeclaration): string {
+  let text = '';
+  for (const node of element.childNodes) if (node instanceof Text) text += node.data;
+  if (keepsSpaces(style)) return text;
+  const collapsed = text.replace(SPACES, ' ');
+  // Inside a line, a space at the end parts the word from the next one.
+  return style.display === 'inline' && collapsed !== ' ' ? collapsed : trimmed(collapsed);
+}
+
+function trimmed(text: string): string {
+  return text.replace(/^ | $/g, '');
+}
+
+/** The first words of a text, for a name. */
+export function nameOf(text: string): string {
+  return text.trim().slice(0, 32);
+}
+
+/** What a text between elements shows: nothing, the space between two words, or a text. */
+export function textRun(nodes: readonly Text[], style: CSSStyleDeclaration): string {
+  const isBox = /flex|grid/.test(style.display);
+  const data = nodes.map((node) => node.data).join('');
+  if (keepsSpaces(style)) return isBox && !data.trim() ? '' : data;
+  const text = data.replace(SPACES, ' ');
+  if (isBox) return trimmed(text);
+  const before = isBesideText(nodes.at(0), 'previousSibling', style);
+  const after = isBesideText(nodes.at(-1), 'nextSibling', style);
+  if (text === ' ') return before && after ? ' ' : '';
+  return (before ? text : text.replace(/^ /, '')).replace(/ $/, after ? ' ' : '');
+}
+
+/** Whether something of the same line follows in a direction. */
+function isBesideText(
+  node: Node | undefined,
+  direction: 'previousSibling' | 'nextSibling',
+  around: CSSStyleDeclaration,
+): boolean {
+  for (let next = node?.[direction]; next; next = next[direction]) {
+    if (!(next instanceof Element)) continue;
+    const { display, position, float } = getComputedStyle(next);
+    if (display === 'none' || position === 'absolute' || float !== 'none') continue;
+    return display.startsWith('inline') && next.localName !== 'br';
+  }
+  return around.display === 'inline';
+}
+
+/** The texts and elements of a container. Texts with nothing drawn between them are one; what is hidden follows them. */
+export function contentsOf(element: Element): (Element | Text[])[] {
+  const contents: (Element | Text[])[] = [];
+  let texts: Text[] | undefined;
+  for (const node of element.childNodes) {
+    if (node instanceof Text) {
+      if (!texts) {
+        texts = [];
+        contents.push(texts);
+      }
+      texts.push(node);
+    } else if (node instanceof Element) {
+      contents.push(node);
+      if (getComputedStyle(node).display !== 'none') texts = undefined;
+    }
+  }
+  return contents;
+}

@@ -1,0 +1,153 @@
+import type { LayerNode, PathPrimitive } from '../../document/types';
+import { SVG_PRIMITIVE_TAGS } from '../../markup/safe-markup';
+import { extractStyles } from './box-styles';
+import type { PageStyles } from './style-source';
+import { pixels } from './values';
+
+const GEOMETRY = new Set('x y width height rx ry cx cy r x1 y1 x2 y2 points'.split(' '));
+/** Shapes in these are not drawn themselves. */
+const DEFINITIONS = 'defs, clipPath, mask, symbol, pattern, marker';
+
+/** A drawing as one layer. Its shapes keep the colours and places that groups and rules gave them. */
+export function extractSvgNode(
+  page: PageStyles,
+  svg: SVGSVGElement,
+  parent: CSSStyleDeclaration,
+  common: { readonly id: string; readonly sectionId?: string; readonly isRoot: boolean },
+): LayerNode {
+  const style = getComputedStyle(svg);
+  const { id, sectionId, isRoot } = common;
+  const { typography: _none, ...styles } = extractStyles(page, {
+    element: svg,
+    style,
+    tags: ['svg'],
+    parent,
+    isRoot,
+    isEmpty: false,
+  });
+  const box: Record<string, unknown> = { ...styles.style };
+  for (const side of ['width', 'height'] as const) {
+    const given = svg.getAttribute(side)?.trim();
+    const value = given ? (/^\d+(?:\.\d+)?$/.test(given) ? `${given}px` : given) : style[side];
+    if (!box[side] && value !== 'auto') box[side] = value;
+  }
+  const { viewBox, toLayer } = gridOf(svg, style);
+  const primitives: PathPrimitive[] = [];
+  for (const shape of svg.querySelectorAll<SVGGraphicsElement>(SVG_PRIMITIVE_TAGS.join(','))) {
+    if (shape.closest(DEFINITIONS) || !shape.checkVisibility({ visibilityProperty: true })) continue;
+    primitives.push(primitiveOf(shape, svg, toLayer));
+  }
+  const own = (name: string) => svg.getAttribute(name) || undefined;
+  const [fill, stroke, strokeWidth] = [own('fill'), own('stroke'), own('stroke-width')];
+  return {
+    id,
+    name:
+      own('data-layer-name') ??
+      own('aria-label') ??
+      (svg.querySelector('title')?.textContent?.trim() || own('id') || 'Vector'),
+    kind: 'path',
+    tag: 'svg',
+    ...(sectionId && { sectionId }),
+    viewBox,
+    ...(fill && { fill }),
+    ...(stroke && { stroke }),
+    ...(strokeWidth && { strokeWidth }),
+    primitives,
+    ...(styles.layout && { layout: styles.layout }),
+    style: box,
+    ...(styles.effects && { effects: styles.effects }),
+  };
+}
+
+/** The layer's own grid, and how places on the screen come onto it. */
+function gridOf(svg: SVGSVGElement, style: CSSStyleDeclaration): { viewBox: string; toLayer?: DOMMatrix } {
+  const given = svg.getAttribute('viewBox')?.trim();
+  const isStretched = /^\s*(?:x|none)/.test(svg.getAttribute('preserveAspectRatio') ?? '') && !isCentred(svg);
+  if (given && !isStretched) return { viewBox: given, toLayer: svg.getScreenCTM()?.inverse() };
+  const size = (value: string, drawn: number) => pixels(value) || drawn || 24;
+  const { width, height, left, top } = svg.getBoundingClientRect();
+  const [across, down] = [size(style.width, width), size(style.height, height)];
+  if (!given) {
+    const [w, h] = [across, down].map((length) => Math.max(1, Math.round(length)));
+    return { viewBox: `0 0 ${w} ${h}`, toLayer: svg.getScreenCTM()?.inverse() };
+  }
+  // A layer keeps its proportions, so one that is stretched is drawn on the grid of its pixels.
+  return { viewBox: `0 0 ${across} ${down}`, toLayer: new DOMMatrix([1, 0, 0, 1, -left, -top]) };
+}
+
+function isCentred(svg: SVGSVGElement): boolean {
+  return /^\s*xMidYMid(?:\s+meet)?\s*$/.test(svg.getAttribute('preserveAspectRatio') ?? '');
+}
+
+function primitiveOf(shape: SVGGraphicsElement, svg: SVGSVGElement, toLayer: DOMMatrix | undefined): PathPrimitive {
+  const attrs: Record<string, string> = {};
+  for (const { name, value } of shape.attributes) if (GEOMETRY.has(name)) attrs[name] = value;
+  const style = getComputedStyle(shape);
+  const set = (name: string, value: string, plain?: string) => {
+    if (value && value !== plain) attrs[name] = value;
+  };
+  set('fill', paintOf(style.fill, svg));
+  if (style.stroke !== 'none') {
+    set('stroke', paintOf(style.stroke, svg));
+    set('stroke-width', style.strokeWidth, '1px');
+    set('stroke-dasharray', style.strokeDasharray, 'none');
+    set('stroke-dashoffset', style.strokeDashoffset, '0px');
+    set('stroke-linecap', style.strokeLinecap, 'butt');
+    set('stroke-linejoin', style.strokeLinejoin, 'miter');
+    set('vector-effect', style.getPropertyValue('vector-effect'), 'none');
+  }
+  set('fill-rule', style.fillRule, 'nonzero');
+  set('opacity', `${opacityWithin(shape, svg)}`, '1');
+  set('fill-opacity', style.fillOpacity, '1');
+  set('stroke-opacity', style.strokeOpacity, '1');
+  const matrix = shape.getScreenCTM();
+  if (toLayer && matrix) set('transform', matrixText(toLayer.multiply(matrix)));
+  const d = shape.getAttribute('d');
+  const tag = shape.localName as PathPrimitive['tag'];
+  return d === null ? { tag, attrs } : { tag, d, attrs };
+}
+
+/** A group's opacity is nowhere in the styles of what it holds. */
+function opacityWithin(shape: Element, svg: Element): number {
+  let opacity = 1;
+  for (let element: Element | null = shape; element && element !== svg; element = element.parentElement) {
+    opacity *= Number(getComputedStyle(element).opacity);
+  }
+  return Number(opacity.toFixed(4));
+}
+
+function matrixText({ a, b, c, d, e, f }: DOMMatrix): string {
+  const isPlain =
+    [a - 1, b, c, d - 1].every((part) => Math.abs(part) < 0.0001) && Math.abs(e) < 0.001 && Math.abs(f) < 0.001;
+  return isPlain ? '' : `matrix(${[a, b, c, d, e, f].map((part) => Number(part.toFixed(4))).join(' ')})`;
+}
+
+/** A colour as it is; a gradient, which a layer can't hold, as the colour that it has on average. */
+function paintOf(paint: string, svg: SVGSVGElement): string {
+  const id = /^url\(["']?[^#"')]*#([^"')]+)["']?\)/.exec(paint)?.[1];
+  if (id === undefined) return paint;
+  const root = svg.getRootNode() as Document;
+  const stops = stopsOf(root, root.getElementById(id));
+  if (stops.length === 0) return paint.replace(/^url\([^)]*\)\s*/, '') || 'none';
+  const mean = [0, 0, 0, 0];
+  for (const stop of stops) {
+    const { stopColor, stopOpacity } = getComputedStyle(stop);
+    const [r = 0, g = 0, b = 0, alpha = 1] = (stopColor.match(/[\d.]+/g) ?? []).map(Number);
+    const weight = alpha * Number(stopOpacity);
+    for (const [index, part] of [r * weight, g * weight, b * weight, weight].entries())
+      mean[index] = (mean[index] ?? 0) + part;
+  }
+  const [r = 0, g = 0, b = 0, weight = 0] = mean;
+  if (weight === 0) return 'none';
+  const rounded = [r, g, b].map((part) => Math.round(part / weight)).join(', ');
+  return `rgba(${rounded}, ${Number((weight / stops.length).toFixed(3))})`;
+}
+
+/** The stops of a gradient, or of the one that it refers to. */
+function stopsOf(root: Document, gradient: Element | null, depth = 0): Element[] {
+  const stops = [...(gradient?.querySelectorAll('stop') ?? [])];
+  const other = gradient?.getAttribute('href') ?? gradient?.getAttribute('xlink:href');
+  return stops.length > 0 || !other?.startsWith('#') || depth > 5
+    ? stops
+    : stopsOf(root, root.getElementById(other.slice(1)), depth + 1);
+}

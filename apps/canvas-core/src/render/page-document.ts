@@ -1,0 +1,36 @@
+import { CANVAS_BASE_RESET_CSS } from '../markup/document-css';
+import { DOM_AWAIT_DRAWN_SCRIPT, putFontsCall } from './page-scripts';
+import type { RenderPage } from './render-page';
+
+/** On the stage a frame keeps its first margin inside, too. */
+const BASE_CSS = `${CANVAS_BASE_RESET_CSS}
+html, body { overflow: hidden; }
+[data-frame-id] { display: flow-root; }`;
+
+/** The document in which designs are drawn. */
+export function renderDocument(css: string, body: string): string {
+  const head = `<meta charset="utf-8"><style data-canvas-base>${BASE_CSS}</style><style>${css}</style>`;
+  return `<!doctype html><html><head>${head}</head><body class="cv-frame-scope">${body}</body></html>`;
+}
+
+/** Characters that the shell hands over at a time: a large font at once would hold up everything else. */
+const PIECE = 1 << 20;
+
+/** Puts `@font-face` rules into the loaded document. */
+export async function addFonts(page: RenderPage, rules: readonly string[]): Promise<void> {
+  let piece = '';
+  for (const rule of rules) {
+    for (let at = 0; at < rule.length; at += PIECE) {
+      piece += rule.slice(at, at + PIECE);
+      if (piece.length < PIECE) continue;
+      await page.evaluate(putFontsCall(piece, false));
+      piece = '';
+    }
+    piece += '\n';
+  }
+  if (rules.length > 0) await page.evaluate(putFontsCall(piece, true));
+}
+
+export async function allDrawn(page: RenderPage): Promise<void> {
+  await page.evaluate(DOM_AWAIT_DRAWN_SCRIPT);
+}
