@@ -19,9 +19,11 @@ const plugIn = (page: Page) =>
 test('a recording that a reload cut off is recovered and written into the message', async () => {
   const heard: number[] = [];
   const service = await startService({
-    transcribe: async ({ seconds }) => {
-      heard.push(seconds);
-      return 'Tidy up the orders page';
+    engines: {
+      transcribe: async ({ seconds }) => {
+        heard.push(seconds);
+        return 'Tidy up the orders page';
+      },
     },
   });
   const application = await startApplication({ service, args: ['varnok://code'] });

@@ -4,10 +4,13 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { sessionFile, writeSession } from '@varnok/core/session-file';
 import type { SessionAnswer } from '@varnok/desktop/shared/service-records';
 import { openService, type Service, type ServiceOptions } from '@varnok/service/service';
 import { freePort } from './application';
+
+const programs = fileURLToPath(new URL('../../dist/programs', import.meta.url));
 
 export interface TestService {
   origin: string;
@@ -28,7 +31,6 @@ export interface TestService {
   goAway: () => Promise<void>;
   /** It starts again at the same address with what it had stored. */
   comeBack: () => Promise<void>;
-  countUsage: Service['countUsage'];
   /** Sends a request as the seeded account, or with another token. */
   ask: (request: string, options?: { body?: object | Uint8Array<ArrayBuffer>; token?: string }) => Promise<Response>;
   /** Approves a device code as the user would in the browser; answers the page's heading. */
@@ -56,7 +58,7 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
 
   const comeBack = async () => {
     const seed = service ? undefined : account;
-    service = await openService({ folder, origin, seed, ...options });
+    service = await openService({ folder, origin, seed, programs, ...options });
     const { listener } = service;
     server = createServer((request, response) => {
       if (disturb(request, response) === 'goes on') listener(request, response);
@@ -64,6 +66,7 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     await once(server, 'listening');
   };
   const goAway = async () => {
+    service.close();
     server.close();
     server.closeAllConnections();
     await once(server, 'close');
@@ -113,7 +116,6 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     },
     goAway,
     comeBack,
-    countUsage: (...values) => service.countUsage(...values),
     ask,
     async approve(userCode, values = {}) {
       const form = { user_code: userCode, email: account.email, password: account.password, decision: 'approve' };

@@ -1,4 +1,5 @@
 import { appMethods } from './extensions/apps';
+import { canvasMethods } from './extensions/canvas-tools';
 import { mcpMethods } from './extensions/mcp-servers';
 import { serverMethods } from './extensions/server-tools';
 import { catalogMethods } from './extensions/skill-catalog';
@@ -42,6 +43,7 @@ const groups: MethodGroup[] = [
   skillMethods,
   catalogMethods,
   appMethods,
+  canvasMethods,
   serverMethods,
   browserMethods,
 ];

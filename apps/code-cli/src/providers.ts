@@ -2,7 +2,8 @@ import { goalTool } from './agent/goals';
 import { proposeConnection, question } from './agent/questions';
 import { subagentTool } from './agent/subagents';
 import { appProvider } from './extensions/app-tools';
-import { desktopServers, userServers } from './extensions/server-tools';
+import { canvasProvider } from './extensions/canvas-tools';
+import { computerProvider, userServers } from './extensions/server-tools';
 import { skillProvider } from './extensions/skill-tools';
 import { browserProvider } from './tools/browser-actions';
 import { editFile, patchFiles, writeFile } from './tools/change-files';
@@ -50,6 +51,7 @@ export const providers: ToolProvider[] = [
   skillProvider,
   browserProvider,
   appProvider,
-  desktopServers,
+  canvasProvider,
+  computerProvider,
   userServers,
 ];

@@ -6,6 +6,8 @@ export type Value = string | number | null;
 export interface Database {
   all<Row>(sql: string, ...values: Value[]): Row[];
   first<Row>(sql: string, ...values: Value[]): Row | undefined;
+  insert(table: string, row: Readonly<Record<string, Value>>): void;
+  update(table: string, id: string, fields: Readonly<Record<string, Value>>): void;
   /** Answers how many rows it changed. */
   run(sql: string, ...values: Value[]): number;
   /** All of the step or, when it throws, nothing. Steps within steps belong to the outermost one. */
@@ -138,10 +140,19 @@ export function openDatabase(file: string): Database {
     together(() => database.exec(`${step}; pragma user_version = ${index + 1};`));
   }
 
+  const run = (sql: string, values: Value[]) => prepare(sql).run(values).changes;
   return {
     all: (sql, ...values) => all(sql, values),
     first: <Row>(sql: string, ...values: Value[]) => all<Row>(sql, values)[0],
-    run: (sql, ...values) => prepare(sql).run(values).changes,
+    insert(table, row) {
+      const names = Object.keys(row);
+      run(`insert into ${table} (${names.join()}) values (${names.map(() => '?').join()})`, Object.values(row));
+    },
+    update(table, id, fields) {
+      const places = Object.keys(fields).map((name) => `${name} = ?`);
+      run(`update ${table} set ${places.join()} where id = ?`, [...Object.values(fields), id]);
+    },
+    run: (sql, ...values) => run(sql, values),
     together,
     close() {
       statements.clear();

@@ -2,14 +2,21 @@ import { join } from 'node:path';
 import { giveUp } from '@varnok/common/sentence';
 import { defaultUserData } from '@varnok/common/user-data';
 import { takePlace } from './place';
-import { openService, type Seed } from './service';
+import { openService, type Seed, type Service } from './service';
 
 /** Tells whoever started this program where the service is; the terminal when nobody waits for it. */
 const report = (origin: string) => (process.send ? process.send({ origin }) : console.log(origin));
 
+let service: Service | undefined;
+/** What is being written keeps its words. */
+const end = () => {
+  service?.close();
+  process.exit();
+};
+process.on('SIGTERM', end);
 if (process.send) {
   // Ends with the application, not with the key press that ends it: until then it is still needed.
-  process.on('disconnect', () => process.exit());
+  process.on('disconnect', end);
   process.on('SIGINT', () => {});
 }
 
@@ -19,7 +26,12 @@ try {
   const seed: Seed | undefined = process.env.VARNOK_SERVICE_SEED && JSON.parse(process.env.VARNOK_SERVICE_SEED);
 
   const updateVersion = process.env.VARNOK_SERVICE_UPDATE || undefined;
-  const open = async (origin: string) => (await openService({ folder, origin, seed, updateVersion })).listener;
+  const weeklyRequests = Number(process.env.VARNOK_WEEKLY_REQUESTS) || undefined;
+  const programs = import.meta.dirname;
+  const open = async (origin: string) => {
+    service = await openService({ folder, origin, seed, updateVersion, weeklyRequests, programs });
+    return service.listener;
+  };
   report(await takePlace(folder, open, report));
 } catch (error) {
   giveUp(error);

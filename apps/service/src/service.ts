@@ -15,9 +15,10 @@ import { openTranscriptions } from './files/transcriptions';
 import { json, Refusal } from './http/answer';
 import { createRouter } from './http/router';
 import { modelRoutes } from './models';
-import { type Transcribe, transcribe as transcribeWithSettings } from './results/transcript';
+import { openProducts } from './products/products';
+import type { Engines } from './results/engines';
 import { openStore } from './store';
-import { openUsage, type Usage } from './usage';
+import { openUsage } from './usage';
 
 const FRESH_MS = 24 * 3_600_000;
 
@@ -39,30 +40,44 @@ export interface ServiceOptions {
   freshForMs?: number;
   /** What development builds are told when they try out updating. */
   updateVersion?: string;
-  transcribe?: Transcribe;
+  /** Requests that an account may make in a week; without it there is no limit. */
+  weeklyRequests?: number;
+  /** How long a temporary chat or canvas lives after the last thing that happened in it. */
+  temporaryForMs?: number;
+  /** Folder with the built programs, of which one reads documents. */
+  programs: string;
+  /** In place of those that the settings name. */
+  engines?: Partial<Engines>;
   sendMail?: SendMail;
 }
 
 export interface Service {
   listener: RequestListener;
-  /** Notes a request of an account and what it takes from the weekly allowance. */
-  countUsage: Usage['count'];
+  /** Stores what is still being written. Nothing may be asked afterwards. */
+  close: () => void;
 }
 
-/** The hosted service of one computer: accounts, usage, models and dictation. */
+/** The hosted service of one computer: accounts, usage, dictation, Chat and Create. */
 export async function openService(options: ServiceOptions): Promise<Service> {
   const { folder, origin, seed, now = Date.now, freshForMs = FRESH_MS } = options;
   const store = await openStore(folder);
   const records = await openAccounts(store);
-  const usage = await openUsage(store, now);
-  const transcriptions = await openTranscriptions(store, options.transcribe ?? transcribeWithSettings, now);
+  const usage = await openUsage(store, options.weeklyRequests, now);
+  const products = await openProducts({ ...options, store, usage, now });
+  const { engines, endings } = products;
+  const transcriptions = await openTranscriptions(store, engines.transcribe, endings, now);
   const passwords = createPasswordCheck();
   const deletion = createDeletion({
     records,
     passwords,
     now,
     removeData: (account) =>
-      Promise.all([usage.forget(account), transcriptions.forget(account), removePhotos(store, account)]),
+      Promise.all([
+        usage.forget(account),
+        transcriptions.forget(account),
+        removePhotos(store, account),
+        products.forget(account),
+      ]),
   });
   if (seed) await plant(seed);
   await deletion.resume();
@@ -105,8 +120,9 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       ...profileRoutes(records, store),
       ...emailChange.signedIn,
       ...usage.routes,
-      ...modelRoutes,
+      ...modelRoutes(engines.models),
       ...transcriptions.routes,
+      ...products.routes,
     },
     callerOf(token) {
       const tokenHash = digestOf(token ?? '');
@@ -116,5 +132,5 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       throw signedOut();
     },
   });
-  return { listener, countUsage: usage.count };
+  return { listener, close: products.close };
 }

@@ -6,16 +6,15 @@ const slot = (time: string, requests = 1, kind: UsageSlot['kind'] = 'chat'): Usa
   at: Date.parse(time),
   kind,
   requests,
-  units: requests,
 });
 
 test('the allowance starts anew every Monday at nine', () => {
   const slots = [slot('2026-03-02T08:45:00Z', 400), slot('2026-03-02T09:00:00Z', 5), slot('2026-04-01T00:00:00Z', 9)];
-  expect(weeklyUsage(slots, Date.parse('2026-03-02T08:59:00Z'))).toMatchObject({
+  expect(weeklyUsage(slots, 1000, Date.parse('2026-03-02T08:59:00Z'))).toMatchObject({
     remaining: 60,
     resetsAt: '2026-03-02T09:00:00.000Z',
   });
-  expect(weeklyUsage(slots, Date.parse('2026-03-02T09:10:00Z'))).toEqual({
+  expect(weeklyUsage(slots, 1000, Date.parse('2026-03-02T09:10:00Z'))).toEqual({
     enabled: true,
     remaining: 99.5,
     resetsAt: '2026-03-09T09:00:00.000Z',
@@ -23,7 +22,11 @@ test('the allowance starts anew every Monday at nine', () => {
     exhausted: false,
   });
   const spent = [slot('2026-03-03T00:00:00Z', 5000)];
-  expect(weeklyUsage(spent, Date.parse('2026-03-04T00:00:00Z'))).toMatchObject({ remaining: 0, exhausted: true });
+  expect(weeklyUsage(spent, 1000, Date.parse('2026-03-04T00:00:00Z'))).toMatchObject({ remaining: 0, exhausted: true });
+  expect(weeklyUsage(spent, undefined, Date.parse('2026-03-04T00:00:00Z'))).toMatchObject({
+    enabled: false,
+    exhausted: false,
+  });
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { ActivityDay, ActivityReport, WeeklyUsage } from '@varnok/desktop/shared/service-records';
+import type { ActivityDay, ActivityReport, Time, WeeklyUsage } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import { json, Refusal, type SignedInRoutes } from './http/answer';
 import { isWithin, listOf, type Store } from './store';
@@ -9,7 +9,6 @@ const WEEK_MS = 7 * DAY_MS;
 const KEPT_MS = 8 * DAY_MS;
 /** A Monday, 09:00 UTC. */
 const FIRST_RESET = Date.UTC(2024, 0, 1, 9);
-const WEEKLY_UNITS = 1000;
 /** Requests are counted by the quarter of an hour, in which no time zone changes its hour or day. */
 const SLOT_MS = HOUR_MS / 4;
 
@@ -19,23 +18,24 @@ const slot = v.object({
   at: v.number(),
   kind: v.picklist(['chat', 'code']),
   requests: v.number(),
-  units: v.number(),
 });
 export type UsageSlot = v.InferOutput<typeof slot>;
 
 export interface Usage {
   routes: SignedInRoutes;
-  /** Notes a request and what it takes from the weekly allowance. */
-  count: (account: string, kind: UsageSlot['kind'], units: number) => Promise<void>;
+  /** Counts a request, unless the weekly allowance is used up: then it answers when that starts anew. */
+  take: (account: string) => Promise<Time | undefined>;
   forget: (account: string) => Promise<void>;
 }
 
-export async function openUsage(store: Store, now: () => number): Promise<Usage> {
+/** `weekly` is how many requests an account has a week; without it there is no limit. */
+export async function openUsage(store: Store, weekly: number | undefined, now: () => number): Promise<Usage> {
   const usage = await store.open('usage', (stored) => v.parse(v.object({ slots: listOf(slot) }), stored ?? {}));
   const ofAccount = (account: string) => usage.value.slots.filter((entry) => entry.account === account);
+  const state = (account: string) => weeklyUsage(ofAccount(account), weekly, now());
   return {
     routes: {
-      'GET /api/quota': ({ account }) => json(weeklyUsage(ofAccount(account), now())),
+      'GET /api/quota': ({ account }) => json(state(account)),
       'GET /api/quota/activity': ({ account, url }) => {
         const zone = url.searchParams.get('timeZone') ?? '';
         const report = activity(ofAccount(account), zone, now());
@@ -43,16 +43,23 @@ export async function openUsage(store: Store, now: () => number): Promise<Usage>
         return json(report);
       },
     },
-    count: (account, kind, units) =>
-      usage.change((draft) => {
+    async take(account) {
+      const { exhausted, resetsAt } = state(account);
+      if (exhausted) return resetsAt;
+      const counted = usage.change((draft) => {
         const at = Math.floor(now() / SLOT_MS) * SLOT_MS;
         draft.slots = draft.slots.filter((entry) => isWithin(KEPT_MS, entry.at, now()));
-        const same = draft.slots.find((entry) => entry.account === account && entry.kind === kind && entry.at === at);
-        if (same) {
-          same.requests++;
-          same.units += units;
-        } else draft.slots.push({ account, at, kind, requests: 1, units });
-      }),
+        const same = draft.slots.find((entry) => entry.account === account && entry.kind === 'chat' && entry.at === at);
+        if (same) same.requests++;
+        else draft.slots.push({ account, at, kind: 'chat', requests: 1 });
+      });
+      await counted.catch((error: unknown) => {
+        console.error(error);
+        // Without a limit it is only a number for the user to look at.
+        if (weekly) throw new Error('Couldn’t verify your usage. Try again shortly.');
+      });
+      return undefined;
+    },
     forget: (account) =>
       usage.change((draft) => {
         draft.slots = draft.slots.filter((entry) => entry.account !== account);
@@ -60,12 +67,12 @@ export async function openUsage(store: Store, now: () => number): Promise<Usage>
   };
 }
 
-export function weeklyUsage(slots: readonly UsageSlot[], now: number): WeeklyUsage {
+export function weeklyUsage(slots: readonly UsageSlot[], weekly: number | undefined, now: number): WeeklyUsage {
   const start = now - ((((now - FIRST_RESET) % WEEK_MS) + WEEK_MS) % WEEK_MS);
-  const used = slots.filter(({ at }) => at >= start && at <= now).reduce((sum, { units }) => sum + units, 0);
-  const remaining = Math.max(0, 100 - (100 * used) / WEEKLY_UNITS);
+  const used = slots.filter(({ at }) => at >= start && at <= now).reduce((sum, { requests }) => sum + requests, 0);
+  const remaining = weekly ? Math.max(0, 100 - (100 * used) / weekly) : 100;
   return {
-    enabled: true,
+    enabled: weekly !== undefined,
     remaining,
     resetsAt: new Date(start + WEEK_MS).toISOString(),
     unknown: 0,

@@ -46,11 +46,11 @@ export async function runTurn(turn: Turn): Promise<void> {
     const message = await askModel(turn, model, tools, step);
     const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
     if (calls.length > 0) {
-      await runCalls(turn, message.id, calls, tools);
+      const failed = await runCalls(turn, message.id, calls, tools);
       const outcome = JSON.stringify(calls.map(({ name, state }) => [name, state.input, state.content]));
       // Whoever waits for something may well ask again and again, but that takes a command.
       const repeats = outcome === last && calls.every(({ name }) => !tools.get(name)?.changes);
-      idle = repeats || calls.every(({ state }) => state.status === 'error') ? idle + 1 : 0;
+      idle = repeats || failed.length === calls.length ? idle + 1 : 0;
       last = outcome;
       if (idle === MAX_IDLE_STEPS) throw new ModelError(STUCK, { type: 'provider.invalid-output', message: STUCK });
     } else {

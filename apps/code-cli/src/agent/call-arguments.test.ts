@@ -6,6 +6,10 @@ const properties = {
   limit: { type: 'integer' },
   all: { type: 'boolean' },
   todos: { type: 'array' },
+  patches: {
+    type: 'array',
+    items: { type: 'object', properties: { style: { type: 'object' }, depth: { type: 'integer' } } },
+  },
 };
 
 test.each<[string, object]>([
@@ -15,6 +19,10 @@ test.each<[string, object]>([
   ['"{\\"path\\":\\"a\\"}"', { path: 'a' }],
   ['{"limit":"12","all":"true","todos":"[1]","path":"7"}', { limit: 12, all: true, todos: [1], path: '7' }],
   ['{"limit":"many","path":"a","all":null,"more":null}', { limit: 'many', path: 'a', more: null }],
+  [
+    '{"patches":["{}",{"style":"{\\"fill\\":null}","depth":"3"}]}',
+    { patches: [{}, { style: { fill: null }, depth: 3 }] },
+  ],
 ])('reads %j', (json, expected) => {
   expect(readArguments(json, { properties })).toEqual(expected);
 });

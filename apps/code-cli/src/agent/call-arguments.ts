@@ -38,16 +38,24 @@ function parse(json: string): unknown {
 /** Line feeds and tabs that a model wrote into a text as they are. */
 const escapeControl = (character: string) => JSON.stringify(character).slice(1, -1);
 
-/** Numbers, switches and lists that came as texts, and members that stand for nothing. */
+/** Numbers, switches, lists and records that came as texts, and members that stand for nothing. */
 function fit(given: Members, schema: Members): Members {
   const properties = recordOf(schema.properties) ?? {};
   const required = Array.isArray(schema.required) ? schema.required : [];
   const entries = Object.entries(given).map(([name, value]) => {
-    const type = Object.hasOwn(properties, name) ? recordOf(properties[name])?.type : undefined;
-    if (typeof value === 'string') return [name, fromText(value, type)];
-    return [name, value === null && type !== undefined && !required.includes(name) ? undefined : value];
+    const known = Object.hasOwn(properties, name) ? recordOf(properties[name]) : undefined;
+    if (value === null && known?.type !== undefined && !required.includes(name)) return [name, undefined];
+    return [name, known ? fitValue(value, known) : value];
   });
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+}
+
+function fitValue(given: unknown, schema: Members): unknown {
+  const value = typeof given === 'string' ? fromText(given, schema.type) : given;
+  const items = recordOf(schema.items);
+  if (Array.isArray(value)) return items ? value.map((item) => fitValue(item, items)) : value;
+  const record = recordOf(value);
+  return record && schema.type === 'object' ? fit(record, schema) : value;
 }
 
 function fromText(text: string, type: unknown): unknown {

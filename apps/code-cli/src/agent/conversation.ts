@@ -1,10 +1,11 @@
 import { fileURLToPath } from 'node:url';
 import type { ChatContent, ChatMessage, Thoughts } from '@varnok/common/model-client';
-import type { AssistantMessage, ToolContent, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
+import type { AssistantMessage, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
 import { shownPath } from '../files/paths';
 import { ATTACHED_FILES, inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
 import { firstAnswer, type ToolScope } from '../tools/tool';
+import { hiddenPictures, splitContent } from './shown-pictures';
 
 /** A text part with this id explains a failure to the user; the model never said it. */
 export const NOTICE_PART = 'notice';
@@ -30,11 +31,12 @@ export async function conversation(scope: ToolScope): Promise<ChatMessage[]> {
   // In the middle of a request its own words count, not what the notes make of them.
   if (request <= place && asked?.type === 'user' && messages[place]?.type !== 'idle')
     chat.push(shortened(await userMessage(scope, asked)), HALFWAY);
+  const hidden = hiddenPictures(messages.slice(place + 1));
   for (const [at, message] of messages.entries()) {
     if (at <= place) continue;
     if (message.type === 'user') chat.push(await userMessage(scope, message));
     else if (message.type === 'synthetic') chat.push({ role: 'user', content: message.text });
-    else if (message.type === 'assistant') chat.push(...assistantMessages(message, at > request));
+    else if (message.type === 'assistant') chat.push(...assistantMessages(message, at > request, hidden));
     else if (message.outcome === 'interrupted') chat.push({ role: 'user', content: '(The user stopped you here.)' });
   }
   return chat;
@@ -91,7 +93,11 @@ function pathOf({ directory }: Session, uri: string | undefined): string | undef
   }
 }
 
-function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatMessage[] {
+function assistantMessages(
+  message: AssistantMessage,
+  isCurrent: boolean,
+  hidden: ReadonlySet<ToolPart>,
+): ChatMessage[] {
   const text = message.content
     .flatMap((part) => (part.type === 'text' && part.id !== NOTICE_PART ? [part.text] : []))
     .join('\n\n');
@@ -102,11 +108,11 @@ function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatM
     return known ? { thoughts: known } : {};
   };
   const seen: string[] = [];
-  const results = calls.map(({ id, state }): ChatMessage => {
+  const results = calls.map((part): ChatMessage => {
+    const { id, state } = part;
     const { said, images } = splitContent(state.content);
-    seen.push(...images);
-    const pictured =
-      images.length > 0 ? `(${images.length === 1 ? 'The picture follows' : 'The pictures follow'}.)` : '';
+    if (!hidden.has(part)) seen.push(...images);
+    const pictured = images.length > 0 ? noteOn(images.length, hidden.has(part)) : '';
     const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
     return { role: 'tool', tool_call_id: id, content: cutMiddle(content, MAX_RESULT) };
   });
@@ -129,18 +135,11 @@ function assistantMessages(message: AssistantMessage, isCurrent: boolean): ChatM
   ];
 }
 
+function noteOn(count: number, isHidden: boolean): string {
+  const pictures = count === 1 ? 'The picture' : 'The pictures';
+  if (isHidden) return `(${pictures} made room for newer ones. Ask again if you need to look.)`;
+  return `(${pictures} ${count === 1 ? 'follows' : 'follow'}.)`;
+}
+
 /** Models make up names that their own servers refuse, and with them every later request of the session. */
 const asToolName = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64) || 'unknown';
-
-/** Pictures that models take. With another, a server refuses the whole conversation. */
-const SEEN = /^data:image\/(png|jpeg|gif|webp);/;
-
-function splitContent(content: string | ToolContent[] | undefined): { said: string; images: string[] } {
-  if (typeof content === 'string') return { said: content, images: [] };
-  const isSeen = (item: ToolContent) => item.type === 'file' && SEEN.test(item.uri);
-  const said = (content ?? []).flatMap((item) =>
-    item.type === 'text' ? [item.text] : isSeen(item) ? [] : ['(A file of a kind that you can’t see)'],
-  );
-  const images = (content ?? []).flatMap((item) => (item.type === 'file' && isSeen(item) ? [item.uri] : []));
-  return { said: said.join('\n'), images };
-}

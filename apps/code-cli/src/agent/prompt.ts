@@ -72,7 +72,9 @@ async function isInRepository(folder: string): Promise<boolean> {
 }
 
 export const toolSchemas = (tools: Iterable<Tool>): ChatTool[] =>
-  [...tools].map(({ name, description, parameters }) => ({
-    type: 'function',
-    function: { name, description, parameters },
-  }));
+  [...tools]
+    .filter(({ untold }) => !untold)
+    .map(({ name, description, parameters }) => ({
+      type: 'function',
+      function: { name, description, parameters },
+    }));

@@ -14,24 +14,28 @@ const playedResults = new WeakMap<ToolPart, PlayedResult>();
 /** Gives a call its outcome beforehand. */
 export const playResult = (part: ToolPart, result: PlayedResult) => playedResults.set(part, result);
 
-/** Runs the calls of one reply in order; neighbours that allow it run together. */
+/** Runs the calls of one reply in order; neighbours that allow it run together. Completes with those that failed. */
 export async function runCalls(
   turn: Turn,
   message: string,
   calls: ToolPart[],
   tools: Map<string, Tool>,
-): Promise<void> {
+): Promise<ToolPart[]> {
+  const failed: ToolPart[] = [];
   for (let first = 0; first < calls.length; ) {
     let end = first + 1;
     const together = (place: number) => tools.get(calls[place]?.name ?? '')?.together === true;
     if (together(first)) while (end < calls.length && together(end)) end++;
-    await Promise.all(calls.slice(first, end).map((part) => runCall(turn, message, part, tools)));
+    const run = calls.slice(first, end);
+    const succeeded = await Promise.all(run.map((part) => runCall(turn, message, part, tools)));
+    failed.push(...run.filter((_, index) => !succeeded[index]));
     turn.signal.throwIfAborted();
     first = end;
   }
+  return failed;
 }
 
-async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<string, Tool>): Promise<void> {
+async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<string, Tool>): Promise<boolean> {
   const { host, session, signal } = turn;
   const tool = tools.get(part.name);
   // A stopped turn has had its last word.
@@ -39,6 +43,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
     if (!signal.aborted) session.keep(change);
   };
   const key = partKey(message, part.id);
+  let succeeded = false;
   if (part.state.status !== 'error') {
     const call: ToolCall = {
       host,
@@ -61,7 +66,8 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       },
     };
     try {
-      const { changed, ...result } = await perform(part, tools, call);
+      const { changed, refused, ...result } = await perform(part, tools, call);
+      succeeded = !refused;
       const safe = withoutSecrets(result, host.models.key);
       keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
     } catch (error) {
@@ -74,6 +80,7 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
   }
   if (tool?.followed) tellArguments(host, session, message, part, 'settled');
   delete session.live.progress[key];
+  return succeeded;
 }
 
 async function perform(part: ToolPart, tools: Map<string, Tool>, call: ToolCall): Promise<ToolResult> {

@@ -3,7 +3,6 @@ import { withTimeLimit } from '@varnok/common/time-limit';
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
-import { folderKey } from '../host/folders';
 import { directory, type MethodGroup, method, optional } from '../host/method';
 import type { Session } from '../sessions/session';
 import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult } from '../tools/tool';
@@ -12,11 +11,12 @@ import { openServerAddress } from './mcp-http';
 import { mcpServers, type UsableServer } from './mcp-servers';
 
 /*
- * Tools that MCP servers bring: the canvas of the session's folder, the Computer
- * task of a message, and the servers the user added.
+ * Tools that MCP servers bring: the Computer task of a message, and the servers
+ * the user added.
  */
 
-interface Attached {
+/** A server of the desktop itself. Its token counts for one run of it. */
+export interface Attached {
   url: string;
   token: string;
   client: McpClient;
@@ -29,22 +29,11 @@ interface ComputerTask extends Attached {
   own: boolean;
 }
 
-/** Servers of the desktop itself. Their tokens count for one run of it. */
-const attached = perHost(() => ({ canvases: new Map<string, Attached>(), computer: new Map<string, ComputerTask>() }));
+const tasks = perHost(() => new Map<string, ComputerTask>());
 
-function connect(url: string, token: string): Promise<McpClient> {
+export function connectDesktop(url: string, token: string): Promise<McpClient> {
   const headers = { authorization: `Bearer ${token}` };
   return connectMcp((listener) => openServerAddress({ url, headers: () => headers }, listener));
-}
-
-async function attachCanvas(host: CodeHost, folder: string, url: string, token: string): Promise<void> {
-  const { canvases } = attached(host);
-  const key = folderKey(folder);
-  const known = canvases.get(key);
-  if (known?.url === url && known.token === token) return;
-  const client = await connect(url, token);
-  canvases.set(key, { url, token, client });
-  await known?.client.close();
 }
 
 interface ComputerOffer {
@@ -56,20 +45,19 @@ interface ComputerOffer {
 
 async function prepareComputer(host: CodeHost, offer: ComputerOffer): Promise<{ session: string }> {
   const { url, token } = offer;
-  const client = await connect(url, token);
+  const client = await connectDesktop(url, token);
   const session = offer.session
     ? await host.sessions.open(offer.session)
     : host.folders.createSession(offer.directory, 'New session');
   const prefix = `varnok-computer-${createHash('sha256').update(token).digest('hex').slice(0, 8)}_`;
-  attached(host).computer.set(token, { url, token, client, session: session.id, prefix, own: !offer.session });
+  tasks(host).set(token, { url, token, client, session: session.id, prefix, own: !offer.session });
   return { session: session.id };
 }
 
 async function detachComputer(host: CodeHost, token: string): Promise<void> {
-  const { computer } = attached(host);
-  const task = computer.get(token);
+  const task = tasks(host).get(token);
   if (!task) return;
-  computer.delete(token);
+  tasks(host).delete(token);
   await task.client.close();
   // The message it was made for never came.
   const session = task.own ? host.sessions.loaded(task.session) : undefined;
@@ -77,10 +65,6 @@ async function detachComputer(host: CodeHost, token: string): Promise<void> {
 }
 
 export const serverMethods: MethodGroup = {
-  'canvas.attach': method(
-    v.object({ directory, url: v.string(), token: v.string() }),
-    ({ directory: folder, url, token }, host) => attachCanvas(host, folder, url, token),
-  ),
   'computer.prepare': method(
     v.object({ directory, url: v.string(), token: v.string(), session: optional(v.string()) }),
     (offer, host) => prepareComputer(host, offer),
@@ -88,43 +72,16 @@ export const serverMethods: MethodGroup = {
   'computer.detach': method(v.object({ token: v.string() }), ({ token }, host) => detachComputer(host, token)),
 };
 
-export const desktopServers: ToolProvider = {
+export const computerProvider: ToolProvider = {
   tools({ host, session }) {
-    const canvas = attached(host).canvases.get(folderKey(session.directory));
     const task = computerOf(host, session);
-    return [
-      ...(canvas?.client.tools.map((tool) => canvasTool(canvas.client, tool)) ?? []),
-      ...(task?.client.tools.map((tool) => computerTool(task, tool)) ?? []),
-    ];
+    return task?.client.tools.map((tool) => computerTool(task, tool)) ?? [];
   },
-  instructions({ host, session }) {
-    const canvas = attached(host).canvases.get(folderKey(session.directory))?.client.instructions;
-    const computer = computerOf(host, session)?.client.instructions;
-    return [canvas, computer].filter(Boolean).join('\n\n');
-  },
+  instructions: ({ host, session }) => computerOf(host, session)?.client.instructions ?? '',
 };
 
 const computerOf = (host: CodeHost, session: Session) =>
-  [...attached(host).computer.values()].findLast((task) => task.session === session.id);
-
-/** Canvas tools that leave every canvas as it is. */
-const CANVAS_READING = /^canvas_(list|context|get_tree|capture|references|sketches|suggest_improvements)$/;
-
-function canvasTool(client: McpClient, { name, description, inputSchema }: McpTool): Tool {
-  return {
-    name,
-    description,
-    parameters: inputSchema,
-    changes: !CANVAS_READING.test(name),
-    // The page draws along while the model writes.
-    followed: name === 'canvas_write_sections',
-    run: async (input, call) => {
-      // A refusal is an answer too: the page reads its text, and the model what to do.
-      const { content } = await client.call(name, input, { signal: call.signal, meta: metaOf(call) });
-      return { content };
-    },
-  };
-}
+  [...tasks(host).values()].findLast((task) => task.session === session.id);
 
 /** The desktop itself asks the user before a window is touched. */
 function computerTool({ client, prefix }: ComputerTask, { name, description, inputSchema }: McpTool): Tool {
@@ -137,7 +94,7 @@ function computerTool({ client, prefix }: ComputerTask, { name, description, inp
   };
 }
 
-const metaOf = ({ session, message }: ToolCall) => ({ [SESSION_META]: session.id, [MESSAGE_META]: message });
+export const metaOf = ({ session, message }: ToolCall) => ({ [SESSION_META]: session.id, [MESSAGE_META]: message });
 
 function orFailure({ content, failed }: Awaited<ReturnType<McpClient['call']>>): ToolResult {
   if (!failed) return { content };

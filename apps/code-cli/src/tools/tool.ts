@@ -36,6 +36,8 @@ export interface ToolResult {
   metadata?: Record<string, unknown>;
   /** Files the call changed, as paths relative to the session's folder. */
   changed?: string[];
+  /** An answer that refuses: the page reads it like any other, but the agent got nowhere by it. */
+  refused?: boolean;
 }
 
 export interface Tool {
@@ -48,6 +50,8 @@ export interface Tool {
   changes?: boolean;
   /** May run beside other such calls of the same step. */
   together?: boolean;
+  /** Can be called, but the model is not told of it yet. */
+  untold?: boolean;
   /** The page follows the arguments while the model writes them ("canvas.tool.delta"). */
   followed?: boolean;
   /** Throws a `ToolError` for whatever the model should read and react to. */

@@ -1,7 +1,11 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import type { ReaderAnswer, ReaderTask } from './document-reader';
+import type { FileRow } from './file-records';
 import type { DocumentText } from './office-text';
+import type { StoredFiles } from './stored-files';
 
 export interface DocumentReader {
   /** The words of a document; fails for one that can't be read. */
@@ -63,6 +67,59 @@ export function createDocumentReader(programs: string): DocumentReader {
     close() {
       clearTimeout(idle);
       end();
+    },
+  };
+}
+
+/** What can be told of a document. */
+export interface ReadDocument {
+  text: string;
+  /** Why there is none. */
+  problem?: string;
+}
+export interface DocumentTexts {
+  /** Read at the upload and kept. */
+  textOf(file: FileRow): Promise<ReadDocument>;
+  /** Reads a new upload; answers what the model will not get of it. */
+  prepare(file: FileRow, content: Uint8Array): Promise<string | undefined>;
+}
+
+export function createDocumentTexts(stored: StoredFiles, reader: DocumentReader): DocumentTexts {
+  const reading = new Map<string, Promise<DocumentText>>();
+
+  function read({ id, kind }: FileRow, content: Uint8Array): Promise<DocumentText> {
+    const known = reading.get(id);
+    if (known) return known;
+    const task = reader.read(kind as DocumentKind, content).then(async (told) => {
+      await stored.write(id, told.text, 'text');
+      return told;
+    });
+    reading.set(id, task);
+    void task.catch(() => {}).then(() => reading.delete(id));
+    return task;
+  }
+
+  return {
+    async prepare(file, content) {
+      const task = read(file, content);
+      // Nothing is ever missing from the text of a PDF, so nobody waits for a long one.
+      if (file.kind === 'pdf') return void task.catch(() => {});
+      return task.then(
+        ({ text, warning }) => (text ? warning : 'There is no text in it.'),
+        () => 'Its text can’t be read.',
+      );
+    },
+    async textOf(file) {
+      try {
+        const kept = reading.has(file.id)
+          ? undefined
+          : await readFile(stored.path(file.id, 'text'), 'utf8').catch(() => undefined);
+        const text = kept ?? (await read(file, await readFile(stored.path(file.id)))).text;
+        return text ? { text } : { text, problem: 'It holds no text. It may be a scan, or pictures only.' };
+      } catch (error) {
+        const isLocked = error instanceof Error && error.message.startsWith('PasswordException');
+        return { text: '', problem: isLocked ? 'It is locked with a password.' : 'It is damaged or can’t be read.' };
+      }
     },
   };
 }

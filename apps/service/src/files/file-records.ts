@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from '../database';
 import { Refusal } from '../http/answer';
-import type { StoredFiles } from './stored-files';
+import type { Form, StoredFiles } from './stored-files';
 
 export interface FileRow {
   id: string;
@@ -31,7 +31,7 @@ const DAY_MS = 24 * 3_600_000;
 export interface FileRecords {
   readonly stored: StoredFiles;
   /** Stores the bytes, then their record. */
-  add(file: NewFile, content: Uint8Array | string): Promise<FileRow>;
+  add(file: NewFile, content: Uint8Array | string, forms?: Partial<Record<Form, Uint8Array>>): Promise<FileRow>;
   /** Nothing for files of other accounts. */
   find(account: string, id: string): FileRow | undefined;
   /** The same, for a request that can't go on without it. */
@@ -54,9 +54,10 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
   return {
     stored,
     find,
-    async add(file, content) {
+    async add(file, content, forms = {}) {
       const id = randomUUID();
       await stored.write(id, content);
+      for (const [form, bytes] of Object.entries(forms)) await stored.write(id, bytes, form as Form);
       const row: FileRow = {
         owner: null,
         width: null,
@@ -69,9 +70,7 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
         bytes: Buffer.byteLength(content),
         created_at: now(),
       };
-      const names = Object.keys(row);
-      const places = names.map(() => '?').join();
-      database.run(`insert into files (${names.join()}) values (${places})`, ...Object.values(row));
+      database.insert('files', { ...row });
       return row;
     },
     get(account, id, reference) {
@@ -89,7 +88,7 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
         if (!file || (file.owner !== owner && file.used)) {
           throw new Refusal(400, 'An attachment is no longer available. Attach it again.');
         }
-        database.run('update files set owner = ?, used = 1 where id = ?', owner, id);
+        database.update('files', id, { owner, used: 1 });
         return { ...file, owner, used: 1 };
       }),
     drop(where, id, account) {

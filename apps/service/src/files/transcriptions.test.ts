@@ -38,7 +38,7 @@ test('a recording becomes a text once, whatever is lost on the way', async () =>
     new Promise<string>((resolve, reject) => {
       jobs.push((result) => (typeof result === 'string' ? resolve(result) : reject(result)));
     });
-  const { ask, loseAnswer, goAway, comeBack } = (service = await startService({ transcribe: job }));
+  const { ask, loseAnswer, goAway, comeBack } = (service = await startService({ engines: { transcribe: job } }));
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const path = '/api/chat/transcriptions/4a6e';
   const upload = () => ask(`POST ${path}`, { body: recording(1) });
@@ -72,7 +72,7 @@ test('a recording becomes a text once, whatever is lost on the way', async () =>
 });
 
 test('five minutes are taken, more or something else is not', async () => {
-  service = await startService({ transcribe: async () => '' });
+  service = await startService({ engines: { transcribe: async () => '' } });
   const upload = async (id: number, body: Uint8Array<ArrayBuffer>) =>
     (await service?.ask(`POST /api/chat/transcriptions/${id}`, { body }))?.status;
   expect(await upload(1, recording(300))).toBe(200);

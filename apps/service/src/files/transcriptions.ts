@@ -2,6 +2,7 @@ import type { Transcription } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
+import type { Endings } from '../products/endings';
 import type { Transcribe } from '../results/transcript';
 import { isWithin, listOf, type Store } from '../store';
 import { type Recording, readRecording } from './recording';
@@ -22,6 +23,7 @@ export interface Transcriptions {
 export async function openTranscriptions(
   store: Store,
   transcribe: Transcribe,
+  endings: Pick<Endings, 'named'>,
   now: () => number,
 ): Promise<Transcriptions> {
   const finished = await store.open('transcriptions', (stored) =>
@@ -58,8 +60,9 @@ export async function openTranscriptions(
 
   return {
     routes: {
-      'POST /api/chat/transcriptions/:id': async ({ account, params, request }) => {
+      'POST /api/chat/transcriptions/:id': async ({ account, params, headers, request }) => {
         const { id = '' } = params;
+        endings.named(headers);
         const wav = await readBytes(request, LONGEST, 'This recording is longer than five minutes.');
         const known = find(account, id);
         if (!known || known.state === 'failed') {

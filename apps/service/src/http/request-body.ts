@@ -22,8 +22,20 @@ export async function readBytes(request: IncomingMessage, limit: number, tooLong
   return Buffer.concat(pieces);
 }
 
-export async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
-  const bytes = await readBytes(request, JSON_LIMIT, 'This request is too large.');
+interface JsonOptions {
+  limit?: number;
+  /** Answers nothing for a request without a body, in place of refusing it. */
+  orNothing?: boolean;
+}
+
+export function readJson(request: IncomingMessage, options?: { limit?: number }): Promise<Record<string, unknown>>;
+export function readJson(
+  request: IncomingMessage,
+  options: { orNothing: true },
+): Promise<Record<string, unknown> | undefined>;
+export async function readJson(request: IncomingMessage, { limit = JSON_LIMIT, orNothing }: JsonOptions = {}) {
+  const bytes = await readBytes(request, limit, 'This request is too large.');
+  if (orNothing && bytes.length === 0) return undefined;
   let value: unknown;
   try {
     value = JSON.parse(bytes.toString('utf8'));
@@ -31,6 +43,10 @@ export async function readJson(request: IncomingMessage): Promise<Record<string,
   if (!isRecord(value)) throw new Refusal(400, 'This request could not be read.', 'BAD_REQUEST');
   return value;
 }
+
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
+/** Ids that the page makes have this form. */
+export const isUuid = (value: unknown): value is string => typeof value === 'string' && UUID.test(value);
 
 export async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
   const bytes = await readBytes(request, JSON_LIMIT, 'This form is too large.');

@@ -4,14 +4,25 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { type Answer, json, Refusal } from './answer';
 
 /** Answers a file that never changes under its address, or the one part of it that was asked for. */
-export async function sendFile(file: string, type: string, headers: IncomingHttpHeaders): Promise<Answer> {
+export async function sendFile(
+  file: string,
+  type: string,
+  headers: IncomingHttpHeaders,
+  /** The name under which it is saved, when that was asked for. */
+  download?: string,
+): Promise<Answer> {
   const size = await stat(file).then(
     (stats) => stats.size,
     () => {
       throw new Refusal(404, 'The file is unavailable.', 'NOT_FOUND');
     },
   );
-  const common = { 'content-type': type, 'accept-ranges': 'bytes', 'cache-control': 'private, max-age=31536000' };
+  const common = {
+    'content-type': type,
+    'accept-ranges': 'bytes',
+    'cache-control': 'private, max-age=31536000',
+    ...(download === undefined ? {} : { 'content-disposition': disposition(download) }),
+  };
   // Without a validator of ours no earlier part can be known to belong to the same file.
   const range = headers['if-range'] ? undefined : readRange(headers.range, size);
   if (range === 'beyond') {
@@ -42,4 +53,11 @@ export function readRange(
   const end = last === '' ? size - 1 : Math.min(Number(last), size - 1);
   if (last !== '' && Number(last) < start) return undefined;
   return start >= size ? 'beyond' : { start, end };
+}
+
+/** Names in any script, also for who reads only plain letters. */
+function disposition(name: string): string {
+  const plain = name.replace(/[^\w .()-]/g, '_');
+  const whole = encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+  return `attachment; filename="${plain}"; filename*=UTF-8''${whole}`;
 }

@@ -167,7 +167,7 @@ test.each([
   [{ remaining: 0, exhausted: true }, 'Weekly limit reached.'],
   [{ remaining: 3, exhausted: true }, 'The remaining usage is reserved by active requests.'],
   [{ unknown: 2 }, 'Shared between Code and Chat. Some usage is still being verified.'],
-  [{ enabled: false }, 'Usage is not available for this account.'],
+  [{ enabled: false }, 'There is no weekly limit here.'],
 ])('usage with %j reads "%s"', async (more, text) => {
   answers['GET /api/quota'] = () => json({ ...usage, ...more });
   await show(<UsageSettings />);

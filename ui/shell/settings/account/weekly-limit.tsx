@@ -46,7 +46,7 @@ export function WeeklyLimit() {
 
 function Allowance({ usage }: { usage: WeeklyUsage }) {
   const { enabled, remaining, resetsAt, unknown, exhausted } = usage;
-  if (!enabled) return <SettingsRow title="Usage is not available for this account." />;
+  if (!enabled) return <SettingsRow title="There is no weekly limit here." />;
   return (
     <div className="setting weekly-limit">
       <div>

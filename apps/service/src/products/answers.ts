@@ -1,0 +1,101 @@
+import { type ChatMessage, isPendingState } from '@varnok/desktop/shared/service-records';
+import type { Database } from '../database';
+import { answerFailure } from './answer-failures';
+import type { ChatRecords } from './chat-records';
+
+/** How long words of a running answer may be without being stored. */
+const SAVE_MS = 1500;
+
+/** An answer at work. */
+export interface AnswerTask {
+  conversation: string;
+  answer: ChatMessage;
+  signal: AbortSignal;
+  /** Changes what is shown; fails once the answer was stopped. */
+  show(fields: Partial<ChatMessage>): void;
+}
+
+export interface Answers {
+  isRunning(conversation: string): boolean;
+  start(conversation: string, answer: ChatMessage): void;
+  /** Settles the running answer, if any, with the words it has. */
+  stop(conversation: string): void;
+  /** Stores what running answers have so far; the next start settles them. */
+  close(): void;
+}
+
+export interface AnswerOptions {
+  database: Database;
+  records: ChatRecords;
+  produce: (task: AnswerTask) => Promise<void>;
+  /** After an answer that wasn't stopped. */
+  settled: (conversation: string) => void;
+}
+
+export function createAnswers({ database, records, produce, settled }: AnswerOptions): Answers {
+  const running = new Map<string, { answer: ChatMessage; controller: AbortController }>();
+  settleLeftovers(database, records);
+
+  function settle(conversation: string, answer: ChatMessage, fields: Partial<ChatMessage>): void {
+    running.delete(conversation);
+    Object.assign(answer, fields, { file_activity: undefined, search_activity: undefined });
+    records.save(conversation, answer);
+  }
+
+  async function run(conversation: string, answer: ChatMessage, signal: AbortSignal): Promise<void> {
+    let savedAt = performance.now();
+    const show: AnswerTask['show'] = (fields) => {
+      signal.throwIfAborted();
+      Object.assign(answer, fields);
+      if (performance.now() - savedAt < SAVE_MS) return records.show(conversation, answer);
+      records.save(conversation, answer);
+      savedAt = performance.now();
+    };
+    let outcome: Partial<ChatMessage> = { state: 'completed' };
+    try {
+      await produce({ conversation, answer, signal, show });
+    } catch (error) {
+      if (!signal.aborted) outcome = { state: 'failed', error: answerFailure(error) };
+    }
+    if (signal.aborted) return;
+    settle(conversation, answer, outcome);
+    settled(conversation);
+  }
+
+  return {
+    isRunning: (conversation) => running.has(conversation),
+    start(conversation, answer) {
+      const controller = new AbortController();
+      running.set(conversation, { answer, controller });
+      void run(conversation, answer, controller.signal);
+    },
+    stop(conversation) {
+      const found = running.get(conversation);
+      if (!found) return;
+      found.controller.abort();
+      settle(conversation, found.answer, { state: 'cancelled' });
+      settled(conversation);
+    },
+    close() {
+      for (const [conversation, { answer, controller }] of running) {
+        controller.abort();
+        records.save(conversation, answer);
+      }
+      running.clear();
+    },
+  };
+}
+
+/** Nothing works on these any more: the service ended in the middle. */
+function settleLeftovers(database: Database, records: ChatRecords): void {
+  const left = database.all<{ conversation: string; record: string }>(
+    'select conversation, record from messages where pending = 1',
+  );
+  for (const { conversation, record } of left) {
+    const message: ChatMessage = JSON.parse(record);
+    if (!isPendingState(message.state)) continue;
+    const activity = { file_activity: undefined, search_activity: undefined };
+    const error = 'The response was interrupted. Try again.';
+    records.save(conversation, { ...message, ...activity, state: 'failed', error });
+  }
+}

@@ -1,0 +1,121 @@
+import { readFile } from 'node:fs/promises';
+import type { ChatContent, ChatMessage as ModelMessage } from '@varnok/common/model-client';
+import { buildThread } from '@varnok/desktop/shared/chat-thread';
+import type { ChatMessage, FileReference } from '@varnok/desktop/shared/service-records';
+import sharp from 'sharp';
+import type { DocumentTexts } from '../files/document-text';
+import type { FileRecords, FileRow } from '../files/file-records';
+
+export interface ModelInput {
+  messages: ModelMessage[];
+  /** Documents of the conversation, for reading on. */
+  documents: FileRow[];
+}
+export interface InputSource {
+  account: string;
+  files: FileRecords;
+  texts: DocumentTexts;
+}
+
+/** Pictures a model gets at once; of more, those further back are only named. */
+const MOST_PICTURES = 8;
+/** Models look at pictures in about this size, in pixels of the longer side. */
+const PICTURE_PIXELS = 2048;
+const LARGE_PICTURE = 1024 * 1024;
+/** A part of the room that one document may fill. */
+const DOCUMENT_SHARE = 0.7;
+
+/** The conversation up to the message that is to be answered. */
+export function threadBefore(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
+  const thread = buildThread(messages);
+  const end = thread.findIndex(({ id }) => id === answer.parent_id);
+  return thread.slice(0, end + 1);
+}
+
+/** Whether anything in it is to be looked at. */
+export const hasPictures = (thread: readonly ChatMessage[]) =>
+  thread.some(
+    ({ attachments, generated, file_context: context }) =>
+      generated || context?.kind === 'generated' || attachments.some(({ kind = 'image' }) => kind === 'image'),
+  );
+
+/**
+ * As much of the conversation's end as `room` holds, in bytes: pictures as pictures, documents as
+ * text before the message they came with.
+ */
+export async function modelInput(
+  thread: readonly ChatMessage[],
+  room: number,
+  { account, files, texts }: InputSource,
+): Promise<ModelInput> {
+  const messages: ModelMessage[] = [];
+  const documents: FileRow[] = [];
+  let pictures = 0;
+
+  async function pictureOf(file: FileRow): Promise<Exclude<ChatContent, string>> {
+    if (++pictures > MOST_PICTURES) return [{ type: 'text', text: `(An earlier picture, “${file.name}”)` }];
+    const content = await readFile(files.stored.path(file.id));
+    const isLarge = content.length > LARGE_PICTURE;
+    const limit = { width: PICTURE_PIXELS, height: PICTURE_PIXELS, fit: 'inside', withoutEnlargement: true } as const;
+    const shown = isLarge ? await sharp(content).autoOrient().resize(limit).flatten().jpeg().toBuffer() : content;
+    const url = `data:${isLarge ? 'image/jpeg' : file.mime};base64,${shown.toString('base64')}`;
+    return [
+      { type: 'text', text: `Picture “${file.name}”:` },
+      { type: 'image_url', image_url: { url } },
+    ];
+  }
+
+  async function documentOf(file: FileRow): Promise<string> {
+    documents.push(file);
+    const { text, problem } = await texts.textOf(file);
+    const title = `Document “${file.name}”`;
+    if (problem) return `${title}: ${problem} Tell the user so if it matters.`;
+    const most = Math.max(0, Math.floor(room * DOCUMENT_SHARE));
+    const shown =
+      Buffer.byteLength(text) <= most ? text : text.slice(0, most / (Buffer.byteLength(text) / text.length));
+    room -= Buffer.byteLength(shown);
+    const isWhole = shown.length === text.length;
+    const rest = `(The document goes on, ${text.length} characters in all. Read on with read_document from ${shown.length}.)`;
+    return `${title}:\n<document>\n${shown}\n</document>${isWhole ? '' : `\n${rest}`}`;
+  }
+
+  const partOf = async (file: FileRow | undefined): Promise<Exclude<ChatContent, string>> => {
+    if (!file) return [{ type: 'text', text: '(A file that was deleted)' }];
+    if (file.kind === 'image') return pictureOf(file).catch(() => [{ type: 'text', text: '(A damaged picture)' }]);
+    if (file.reference === 'video') return [{ type: 'text', text: `(The clip “${file.name}”)` }];
+    return [{ type: 'text', text: await documentOf(file) }];
+  };
+
+  /** The file a message is about comes before its own ones. */
+  const filesOf = ({ file_context: context, attachments }: ChatMessage): (FileReference | { id: string })[] => [
+    ...(context ? [context] : []),
+    ...attachments.filter(({ id }) => id !== context?.id),
+  ];
+
+  // From the end: what is closest to the question matters most.
+  for (const [place, message] of thread.toReversed().entries()) {
+    const size = Buffer.byteLength(message.text);
+    if (place > 0 && size > room) {
+      messages.push({ role: 'user', content: '(The beginning of this conversation is left out; it was too long.)' });
+      break;
+    }
+    room -= size;
+    if (message.role === 'assistant') {
+      const made = message.generated && files.find(account, message.generated.id);
+      // A model takes pictures from the user only.
+      if (made)
+        messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...(await partOf(made))] });
+      messages.push({ role: 'assistant', content: message.text || (made ? 'Here is the picture.' : '(No answer)') });
+      continue;
+    }
+    const content: Exclude<ChatContent, string> = [];
+    for (const { id } of filesOf(message)) content.push(...(await partOf(files.find(account, id))));
+    if (message.file_context)
+      content.push({ type: 'text', text: 'The user has the first of these files open and speaks about it.' });
+    const text = message.text || '(Without words)';
+    const onlyWords = content.every((part) => part.type === 'text');
+    if (onlyWords) messages.push({ role: 'user', content: [...content.map((part) => part.text), text].join('\n\n') });
+    else messages.push({ role: 'user', content: [...content, { type: 'text', text }] });
+  }
+  return { messages: messages.reverse(), documents };
+}

@@ -1,0 +1,47 @@
+import * as v from 'valibot';
+
+/** Also for scripts that take no space; a message that fills a book is better attached. */
+const LONGEST_TEXT = 200_000;
+const MOST_FILES = 4;
+
+const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
+const ids = v.pipe(v.array(id), v.maxLength(MOST_FILES));
+const text = v.pipe(v.string(), v.maxLength(LONGEST_TEXT));
+const shortText = v.pipe(v.string(), v.maxLength(200));
+
+export const imageSettings = v.object({
+  model: v.fallback(v.picklist(['ambrel', 'orlith']), 'ambrel'),
+  aspectRatio: v.fallback(shortText, '1:1'),
+  resolution: v.fallback(v.picklist(['1K', '2K', '4K']), '1K'),
+  quality: v.fallback(v.picklist(['low', 'medium', 'high', 'extra_high', 'maximum']), 'medium'),
+  transparent: v.fallback(v.boolean(), false),
+});
+export const videoSettings = v.object({
+  duration: v.fallback(v.pipe(v.number(), v.minValue(2), v.maxValue(15)), 5),
+  resolution: v.fallback(v.picklist(['480p', '768p']), '768p'),
+  aspect_ratio: v.fallback(shortText, '16:9'),
+  mode: v.fallback(v.picklist(['text', 'first_frame', 'references']), 'text'),
+});
+
+const part = v.variant('type', [
+  v.object({ type: v.literal('text'), text }),
+  v.object({ type: v.literal('file'), id }),
+  v.object({ type: v.literal('image'), options: v.object({ ...imageSettings.entries, references: ids }) }),
+  v.object({ type: v.literal('video'), options: v.object({ ...videoSettings.entries, reference_ids: ids }) }),
+]);
+
+/** A `ChatSendRequest`. */
+export const sendRequest = v.object({
+  key: id,
+  text,
+  attachments: ids,
+  selection: v.object({
+    model: shortText,
+    effort: shortText,
+    profile: v.fallback(v.picklist(['savings', 'balanced', 'power']), 'balanced'),
+    search: v.fallback(v.boolean(), true),
+  }),
+  fileContext: v.optional(v.object({ id, kind: id })),
+  parts: v.optional(v.pipe(v.array(part), v.maxLength(1000)), []),
+  retry: v.optional(id),
+});
