@@ -55,6 +55,11 @@ export async function startModelServer(): Promise<ModelServer> {
       response.end(JSON.stringify({ data: [{ id: 'tiny-1', context_length: 1000 }, { id: 'embed-1' }] }));
       return;
     }
+    // It chats, and nothing else.
+    if (!incoming.url?.endsWith('/chat/completions')) {
+      response.writeHead(404).end();
+      return;
+    }
     const request = readRequest(body, incoming.headers.authorization);
     model.requests.push(request);
     const asked = request.messages.filter(({ role }) => role === 'user').map(({ content }) => JSON.stringify(content));

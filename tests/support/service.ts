@@ -35,6 +35,8 @@ export interface TestService {
   ask: (request: string, options?: { body?: object | Uint8Array<ArrayBuffer>; token?: string }) => Promise<Response>;
   /** Approves a device code as the user would in the browser; answers the page's heading. */
   approve: (userCode: string, values?: Record<string, string>) => Promise<string>;
+  /** Makes another account and answers a token of it. */
+  signUp: (email: string) => Promise<string>;
   /** Leaves a user-data folder as if somebody had signed in there before. */
   signIn: (userData: string) => Promise<void>;
   close: () => Promise<void>;
@@ -91,6 +93,13 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     });
   };
 
+  const approve: TestService['approve'] = async (userCode, values = {}) => {
+    const form = { user_code: userCode, email: account.email, password: account.password, decision: 'approve' };
+    const body = new URLSearchParams({ ...form, ...values });
+    const page = await (await fetch(`${origin}/device`, { method: 'POST', body })).text();
+    return /<h1>(.*)<\/h1>/.exec(page)?.[1] ?? '';
+  };
+
   await comeBack();
   return {
     origin,
@@ -117,11 +126,11 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
     goAway,
     comeBack,
     ask,
-    async approve(userCode, values = {}) {
-      const form = { user_code: userCode, email: account.email, password: account.password, decision: 'approve' };
-      const body = new URLSearchParams({ ...form, ...values });
-      const page = await (await fetch(`${origin}/device`, { method: 'POST', body })).text();
-      return /<h1>(.*)<\/h1>/.exec(page)?.[1] ?? '';
+    approve,
+    async signUp(email) {
+      const code = await (await ask('POST /api/auth/device/code', { body: { client_id: 'test' } })).json();
+      await approve(code.user_code, { email, new_email: email });
+      return (await (await ask('POST /api/auth/device/token', { body: code })).json()).access_token;
     },
     async signIn(userData) {
       const { user }: SessionAnswer = await (await ask('GET /api/auth/get-session')).json();

@@ -26,7 +26,7 @@ const signIn = async (values?: Record<string, string>): Promise<string> => {
   await service.approve(code.user_code, values);
   return (await tokenFor(code)).access_token;
 };
-const signInAsEva = () => signIn({ email: 'eva@example.com', new_email: 'eva@example.com' });
+const signInAsEva = () => service.signUp('eva@example.com');
 
 test('a device gets its token once its code was approved, also over a restart and a lost answer', async () => {
   await start();
