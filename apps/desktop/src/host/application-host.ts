@@ -163,7 +163,8 @@ export interface MainWindow extends Page {
   hasUnsavedChanges(): Promise<boolean>;
   replaceMisspelling(text: string): void;
   learnWord(word: string): void;
-  addView(partition: string): Promise<WebView>;
+  /** `id` is what the element that the tab reserves carries as `data-view`. */
+  addView(partition: string, id: string): Promise<WebView>;
 }
 
 export interface KeyPress {
@@ -176,7 +177,7 @@ export interface KeyPress {
   readonly isComposing: boolean;
   readonly repeat: boolean;
 }
-/** A browser tab, drawn over the interface. */
+/** A browser tab, drawn into the element that the interface reserves for it. */
 export interface WebView extends Page {
   readonly title: string;
   readonly loading: boolean;
@@ -184,7 +185,10 @@ export interface WebView extends Page {
   readonly canGoForward: boolean;
   readonly size: Size;
   readonly onChange: Listen<'loading' | 'loaded' | 'navigated' | 'in-page' | 'title'>;
-  readonly onLoadFailed: Listen<{ code: number; text: string }>;
+  /** Main frame; `text` is plain words for the usual reasons, else empty. What was stopped has not failed. */
+  readonly onLoadFailed: Listen<{ text: string }>;
+  /** Each file that the page wants to read beside its own document. */
+  readonly onFileRequest: Listen<Cancelable & { url: string }>;
   readonly onKeyDown: Listen<Cancelable & KeyPress>;
   /** Null hides the view. */
   place(bounds: Rect | null): void;
@@ -193,10 +197,13 @@ export interface WebView extends Page {
   forward(): void;
   reload(ignoreCache?: boolean): void;
   stop(): void;
+  /** Runs the script in every coming document before the page's own. */
+  installIsolated(world: number, script: string): Promise<void>;
   /** Rejects when the document goes away first. */
   runIsolated(world: number, script: string): Promise<unknown>;
-  /** PNG, its longer side at most `longest` pixels. */
+  /** PNG of a part of what is shown, its longer side at most `longest` pixels. */
   capture(area: Rect, longest: number): Promise<Uint8Array>;
+  /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;
 }
 export interface DevToolsSession {
@@ -238,6 +245,8 @@ export interface FileChoice {
   kind: 'file' | 'folder';
   title?: string;
   filter?: { name: string; extensions: readonly string[] };
+  /** Several files, as some pages take them. */
+  multiple?: boolean;
 }
 export interface Dialogs {
   setApplicationMenu(menus: readonly MenuItem[]): void;
@@ -245,7 +254,7 @@ export interface Dialogs {
   /** Resolves to the index of the button. */
   ask(window: MainWindow, question: Question, signal?: AbortSignal): Promise<number>;
   /** Resolves to an absolute path, or nothing when cancelled. */
-  choose(window: MainWindow, choice: FileChoice): Promise<string | undefined>;
+  choose(window: MainWindow, choice: Omit<FileChoice, 'multiple'>): Promise<string | undefined>;
   notify(notice: { title: string; body: string; silent: boolean }, click: () => void): void;
 }
 

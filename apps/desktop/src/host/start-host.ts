@@ -4,10 +4,10 @@ import { openAddress, openPath } from '@varnok/common/open-outside';
 import { defaultUserData } from '@varnok/common/user-data';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import { createApplication } from './application';
-import type { ApplicationHost, Desktop, Dialogs } from './application-host';
+import type { ApplicationHost, Desktop, Dialogs, FileChoice } from './application-host';
 import { signal } from './signal';
 import { desktopBus } from './system/desktop-bus';
-import { chooseFile } from './system/file-dialogs';
+import { chooseFiles } from './system/file-dialogs';
 import { notices } from './system/notices';
 import { watchForResume } from './system/resume';
 import { showInFolder } from './system/show-in-folder';
@@ -48,9 +48,11 @@ export function startHost(options: HostOptions): ApplicationHost {
   const theme = systemTheme();
   const bus = desktopBus();
   const resumed = signal();
+  const notify = notices(bus);
+  const profile = join(userData, 'browser');
   const headless = headlessBrowser({
     program,
-    profile: join(userData, 'browser'),
+    profile,
     // Web sites should not take it for a robot: the window's browser is the same program.
     async userAgent() {
       const { chromium } = await pages.current();
@@ -65,7 +67,13 @@ export function startHost(options: HostOptions): ApplicationHost {
       debugging: !options.packaged,
       devToolsPort: options.packaged ? undefined : options.devToolsPort,
     },
-    headless,
+    {
+      browser: headless,
+      profile,
+      chooseFiles: choose,
+      notify,
+      showInFolder: (path) => void showInFolder(path, bus).catch(console.error),
+    },
     theme,
     () => app.quit(),
   );
@@ -80,24 +88,26 @@ export function startHost(options: HostOptions): ApplicationHost {
     window: pages.window,
     end: pages.end,
   });
+  let lastFolder = homedir();
   return { app, pages, dialogs: dialogs(), desktop: desktop(), updates };
 
+  async function choose(choice: FileChoice): Promise<string[]> {
+    const chosen = await chooseFiles((await pages.current()).hiddenWorld, choice, lastFolder);
+    if (chosen[0]) lastFolder = join(chosen[0], '..');
+    return chosen;
+  }
+
   function dialogs(): Dialogs {
-    let lastFolder = homedir();
     return {
       setApplicationMenu: pages.setMenu,
-      popup() {
-        throw new Error('Not available');
-      },
+      popup: pages.popup,
       async ask(_window, question, signal) {
         return await askQuestion((await pages.current()).hiddenWorld, question, signal);
       },
       async choose(_window, choice) {
-        const chosen = await chooseFile((await pages.current()).hiddenWorld, choice, lastFolder);
-        if (chosen) lastFolder = join(chosen, '..');
-        return chosen;
+        return (await choose(choice))[0];
       },
-      notify: notices(bus),
+      notify,
     };
   }
 

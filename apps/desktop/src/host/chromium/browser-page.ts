@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, EditCommand } from '../application-host';
 import { permitted, signal } from '../signal';
 import type { DevToolsPipe, Session } from './devtools-pipe';
-import { type FirstPage, guardNavigations } from './page-guards';
+import { type FirstPage, guardRequests } from './page-guards';
 
 const MOST_TRIES = 100;
 const RETRY_MS = 5;
@@ -29,7 +29,8 @@ export class BrowserPage {
     this.targetId = targetId;
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId || frame.url === startPage) return;
-      this.url = frame.url + (frame.urlFragment ?? '');
+      // A failed load shows a page of the browser's own.
+      this.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#document = frame.loaderId;
       this.newDocument.emit();
     });
@@ -43,13 +44,16 @@ export class BrowserPage {
     });
   }
 
-  /** Switches on what the events above need, and the navigation guard. */
-  async watch(): Promise<void> {
+  /** Switches on what the events above need, and the guard of its requests. */
+  async watch(permitFile?: (url: string) => boolean): Promise<void> {
     await Promise.all([
       this.session.send('Page.enable'),
       this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       this.session.send('Inspector.enable'),
-      guardNavigations(this.session, this.targetId, (url) => permitted(this.navigationRequest, { url })),
+      guardRequests(this.session, this.targetId, {
+        document: (url) => permitted(this.navigationRequest, { url }),
+        file: permitFile,
+      }),
     ]);
   }
 

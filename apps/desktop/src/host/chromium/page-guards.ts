@@ -1,24 +1,27 @@
 import type { DevToolsPipe, Session } from './devtools-pipe';
 import type { Chromium } from './launch';
 
-/**
- * Holds every document request of the page until `permit` has decided; redirects come
- * here again. A refused one leaves the old document in place.
- */
-export async function guardNavigations(
-  page: Session,
-  mainFrame: string,
-  permit: (url: string) => boolean,
-): Promise<void> {
-  page.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
-    const answer =
-      frameId !== mainFrame || permit(request.url)
-        ? page.send('Fetch.continueRequest', { requestId })
-        : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+export interface Permits {
+  /** Asked for each document of the main frame; redirects come here again. */
+  document: (url: string) => boolean;
+  /** Asked for each file that the page reads, whatever for. */
+  file?: (url: string) => boolean;
+}
+
+/** Holds requests of the page until their permit has decided. A refused document leaves the old one in place. */
+export async function guardRequests(page: Session, mainFrame: string, permits: Permits): Promise<void> {
+  const { document, file } = permits;
+  page.on('Fetch.requestPaused', ({ requestId, request: { url }, frameId, resourceType }) => {
+    const isMain = resourceType === 'Document' && frameId === mainFrame;
+    const allowed = isMain ? document(url) : !url.startsWith('file:') || file?.(url) !== false;
+    const answer = allowed
+      ? page.send('Fetch.continueRequest', { requestId })
+      : page.send('Fetch.failRequest', { requestId, errorReason: isMain ? 'Aborted' : 'AccessDenied' });
     // The frame may be gone by then.
     answer.catch(() => undefined);
   });
-  await page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+  const patterns = [{ resourceType: 'Document' as const }, ...(file ? [{ urlPattern: 'file://*' }] : [])];
+  await page.send('Fetch.enable', { patterns });
 }
 
 export interface FirstPage {
@@ -53,12 +56,14 @@ export function onlyOnePage(devTools: DevToolsPipe): Promise<FirstPage> {
   });
 }
 
-/** Runs a script in all frames of the page before theirs, and tells what windows they ask for. */
-export async function guardFrames(
+/**
+ * Prepares each frame that gets a process of its own, before its scripts run; the others
+ * belong to the session of the page.
+ */
+export async function prepareFrames(
   devTools: DevToolsPipe,
   page: Session,
-  source: string,
-  windowAsked: (request: { url: string; userGesture: boolean }) => void,
+  prepare: (frame: Session) => Promise<unknown>,
 ): Promise<void> {
   const follow = async (parent: Session) => {
     parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -69,6 +74,16 @@ export async function guardFrames(
     });
     await parent.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   };
+  await follow(page);
+}
+
+/** Runs a script in all frames of the page before theirs, and tells what windows they ask for. */
+export async function guardFrames(
+  devTools: DevToolsPipe,
+  page: Session,
+  source: string,
+  windowAsked: (request: { url: string; userGesture: boolean }) => void,
+): Promise<void> {
   const prepare = async (frame: Session) => {
     frame.on('Page.windowOpen', windowAsked);
     await Promise.all([
@@ -77,7 +92,10 @@ export async function guardFrames(
     ]);
   };
   const inFrames = `if (window !== top) {${source}}`;
-  await Promise.all([follow(page), page.send('Page.addScriptToEvaluateOnNewDocument', { source: inFrames })]);
+  await Promise.all([
+    prepareFrames(devTools, page, prepare),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: inFrames }),
+  ]);
 }
 
 const NAMES = {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { FileChoice } from '../application-host';
 import type { CallWorld } from '../window/call-hidden-world';
-import { chooseFile, type FileStep, type FolderView } from './file-dialogs';
+import { chooseFiles, type FileStep, type FolderView } from './file-dialogs';
 
 let folder: string;
 beforeAll(async () => {
@@ -22,7 +22,8 @@ async function choose(choice: FileChoice, ...steps: FileStep[]) {
     shown.push(view.problem ?? view.entries.map((entry) => entry.name).join(' '));
     return steps.shift() ?? { kind: 'cancel' };
   };
-  return { chosen: await chooseFile(page as CallWorld, choice, folder), shown };
+  const [chosen, ...others] = await chooseFiles(page as CallWorld, choice, folder);
+  return { chosen, others, shown };
 }
 
 test('only files of the wanted types can be chosen', async () => {

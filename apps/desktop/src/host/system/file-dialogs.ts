@@ -7,6 +7,7 @@ import type { CallWorld } from '../window/call-hidden-world';
 /** What the dialog in the page is told once. */
 export interface FileDialogOptions {
   kind: FileChoice['kind'];
+  multiple?: boolean;
   title: string;
   /** Name of the only files that can be chosen. */
   filter?: string;
@@ -24,28 +25,31 @@ export interface FolderView {
 /** What the user does; a path may be typed. */
 export type FileStep =
   | { kind: 'open'; path: string }
-  | { kind: 'choose'; path: string }
+  /** `also` are files chosen together with it. */
+  | { kind: 'choose'; path: string; also?: string[] }
   | { kind: 'make-folder'; name: string }
   | { kind: 'cancel' };
 
-/** Lets the user choose one file or folder, beginning in `start`; an absolute path, or nothing. */
-export async function chooseFile(call: CallWorld, choice: FileChoice, start: string): Promise<string | undefined> {
+/** Lets the user choose a folder, a file or several, beginning in `start`; absolute paths, none when cancelled. */
+export async function chooseFiles(call: CallWorld, choice: FileChoice, start: string): Promise<string[]> {
   const accepts = (name: string) =>
     !choice.filter || choice.filter.extensions.includes(extname(name).slice(1).toLowerCase());
   const title = choice.title ?? (choice.kind === 'folder' ? 'Open folder' : 'Open file');
-  await call('openFileDialog', { kind: choice.kind, title, filter: choice.filter?.name, places: await places() });
+  const { kind, multiple } = choice;
+  await call('openFileDialog', { kind, multiple, title, filter: choice.filter?.name, places: await places() });
   try {
     let view = await readFolder(start, choice.kind, accepts).catch(() => readFolder(homedir(), choice.kind, accepts));
     for (;;) {
       const step = await call('fileStep', view);
-      if (step.kind === 'cancel') return undefined;
+      if (step.kind === 'cancel') return [];
       const { path } = view;
       try {
         const target = step.kind === 'make-folder' ? await makeFolder(path, step.name) : typedPath(path, step.path);
         const folder = (await stat(target)).isDirectory();
-        if (!folder && choice.kind === 'file' && accepts(target)) return target;
+        const also = step.kind === 'choose' && multiple ? (step.also ?? []) : [];
+        if (!folder && kind === 'file' && accepts(target)) return [target, ...also];
         if (!folder) throw new Error(`Choose a ${wanted(choice)}`);
-        if (step.kind === 'choose' && choice.kind === 'folder') return target;
+        if (step.kind === 'choose' && kind === 'folder') return [target];
         view = await readFolder(target, choice.kind, accepts);
       } catch (error) {
         view = { ...view, problem: reason(error) };

@@ -19,13 +19,18 @@ export interface HeadlessOptions {
   idleMs?: number;
 }
 
+export interface OpenedPage extends FirstPage {
+  /** Of the empty document that it begins with. */
+  address: string;
+}
+
 /** Somebody's hold on the running browser. */
 export interface HeadlessUse {
   readonly devTools: DevToolsPipe;
   /** The browser has ended, asked or not. */
   readonly ended: Promise<void>;
   /** A page in a window of its own: of those that share one, only the front one is drawn. */
-  openPage(browserContextId?: string): Promise<FirstPage>;
+  openPage(browserContextId?: string): Promise<OpenedPage>;
   /** To be called once it isn't needed any more, also after its end. */
   release(): void;
 }
@@ -128,16 +133,17 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
  * loads. Ours are known by an address that no page can guess.
  */
 async function pageOpener(devTools: DevToolsPipe): Promise<HeadlessUse['openPage']> {
-  const wanted = new Map<string, (page: FirstPage) => void>();
+  const wanted = new Map<string, (page: OpenedPage) => void>();
   devTools.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url }, waitingForDebugger }) => {
+    // Another session for a page that is there.
+    if (!waitingForDebugger) return;
     const session = devTools.session(sessionId);
     const ours = wanted.get(url);
     wanted.delete(url);
     // Sent together: one that waits to be closed would freeze the page that opened it.
     const closed = ours ? undefined : devTools.browser.send('Target.closeTarget', { targetId });
-    const resumed = waitingForDebugger ? session.send('Runtime.runIfWaitingForDebugger') : undefined;
-    Promise.all([closed, resumed]).catch(() => undefined);
-    ours?.({ session, targetId });
+    Promise.all([closed, session.send('Runtime.runIfWaitingForDebugger')]).catch(() => undefined);
+    ours?.({ session, targetId, address: url });
   });
   await devTools.browser.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -147,7 +153,7 @@ async function pageOpener(devTools: DevToolsPipe): Promise<HeadlessUse['openPage
   });
   return async (browserContextId) => {
     const url = `about:blank#${randomUUID()}`;
-    const attached = new Promise<FirstPage>((resolve) => wanted.set(url, resolve));
+    const attached = new Promise<OpenedPage>((resolve) => wanted.set(url, resolve));
     try {
       await devTools.browser.send('Target.createTarget', { url, newWindow: true, browserContextId });
     } catch (error) {

@@ -14,7 +14,10 @@ const NO_NETWORK = { proxyServer: 'http://127.0.0.1:9', proxyBypassList: '<-loop
  * It loads one document with the policy; all others are written into it, which takes a
  * tenth of the time, knows no limit of size, and leaves the policy in force.
  */
-export async function openHiddenPage(browser: HeadlessBrowser): Promise<HiddenPage> {
+export async function openHiddenPage(
+  browser: HeadlessBrowser,
+  { clipboard = false }: { clipboard?: boolean } = {},
+): Promise<HiddenPage> {
   const use = await browser.use();
   const { devTools } = use;
   let browserContextId: string | undefined;
@@ -34,6 +37,13 @@ export async function openHiddenPage(browser: HeadlessBrowser): Promise<HiddenPa
       disposeOnDetach: true,
       ...NO_NETWORK,
     }));
+    if (clipboard) {
+      await devTools.browser.send('Browser.grantPermissions', {
+        origin: new URL(ADDRESS).origin,
+        browserContextId,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      });
+    }
     const { session, targetId } = await use.openPage(browserContextId);
     session.on('Inspector.targetCrashed', close);
     const home = await onlyOneDocument(session, targetId);

@@ -1,6 +1,8 @@
 import type { BridgeClient, ContextMenu } from '../application-host';
 import { type BridgeMessage, receiver, send } from './bridge-frames';
 import { afterPage, keepBrowserDefaults, takeDefault } from './browser-defaults';
+import { describeMenu } from './describe-menu';
+import { keepViews, type ViewInput } from './view-client';
 
 /*
  * The page's end of the bridge. It runs before the page's own scripts and hands the
@@ -16,6 +18,7 @@ export interface PageReports {
   'host:open-window': [url: string];
   'host:key': [chord: string];
   'host:state': [state: PageState];
+  'host:view': [id: string, input: ViewInput];
   /** Path of the file that the page's hidden world holds under this number. */
   'host:path': [file: number];
 }
@@ -24,6 +27,8 @@ export interface PageState {
   focused: boolean;
   /** Changes whenever the window was moved or resized. */
   place: string;
+  /** The one on which the window lies: its size, and how many real pixels one of the page has. */
+  screen: { width: number; height: number; factor: number };
 }
 
 type Listener = (...values: unknown[]) => void;
@@ -103,6 +108,12 @@ setUp.client = {
   },
 };
 
+// First of all: what is for a tab is for nobody else.
+keepViews(
+  (id, input) => report('host:view', id, input),
+  (listener) => setUp.client?.on('host:view', listener as Listener),
+  (file) => setUp.client?.pathOf(file) ?? Promise.resolve(''),
+);
 keepBrowserDefaults((chord) => report('host:key', chord));
 
 window.open = (url) => {
@@ -132,32 +143,6 @@ window.addEventListener(
   true,
 );
 
-function describeMenu(event: MouseEvent): ContextMenu {
-  const path = event.composedPath().filter((node) => node instanceof Element);
-  const [target] = path;
-  const field = path.find((node) => node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement);
-  const editable = field
-    ? !field.readOnly && !field.disabled
-    : target instanceof HTMLElement && target.isContentEditable;
-  const selection = field
-    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
-    : String(window.getSelection() ?? '');
-  const hidden = field instanceof HTMLInputElement && field.type === 'password';
-  const marked = selection !== '' && !hidden;
-  return {
-    x: event.clientX,
-    y: event.clientY,
-    editable,
-    selection: hidden ? '' : selection,
-    link: path.find((node) => node instanceof HTMLAnchorElement)?.href ?? '',
-    image: target instanceof HTMLImageElement ? target.currentSrc : '',
-    // Chromium tells nobody what its spelling checker thinks.
-    misspelled: '',
-    suggestions: [],
-    can: { cut: editable && marked, copy: marked, paste: editable, selectAll: true },
-  };
-}
-
 // The only sign by which the host learns that the user closes the window.
 window.addEventListener('beforeunload', (event) => {
   if (event.isTrusted) event.preventDefault();
@@ -167,7 +152,9 @@ const dark = matchMedia('(prefers-color-scheme: dark)');
 let told = '';
 function tellState(): void {
   const place = [screenX, screenY, outerWidth, outerHeight].join();
-  const state: PageState = { dark: dark.matches, focused: document.hasFocus(), place };
+  const { width, height } = window.screen;
+  const shape = { width, height, factor: devicePixelRatio };
+  const state: PageState = { dark: dark.matches, focused: document.hasFocus(), place, screen: shape };
   const text = JSON.stringify(state);
   if (text === told) return;
   told = text;

@@ -14,8 +14,10 @@ export interface DrawnDialog {
 interface Open {
   host: HTMLElement;
   keys: (event: KeyboardEvent) => void;
+  /** Lies over a part of the page only, and has the keyboard while it has the focus. */
+  aside?: boolean;
 }
-/** The last one has the keyboard. */
+/** The last one has the keyboard, unless it lies aside. */
 const open: Open[] = [];
 let styles: CSSStyleSheet[] | undefined;
 
@@ -30,15 +32,25 @@ function sheets(): CSSStyleSheet[] {
   return styles;
 }
 
-/** `cancel` runs on Escape, `keys` for every other key before the focused control acts on it. */
-export function drawDialog(name: string, cancel: () => void, keys: (event: KeyboardEvent) => void): DrawnDialog {
+function drawHost(): { host: HTMLElement; root: ShadowRoot } {
   const host = document.createElement('div');
   // Light or dark as the page has chosen.
   host.style.colorScheme = 'inherit';
   const root = host.attachShadow({ mode: 'closed' });
   root.adoptedStyleSheets = sheets();
+  return { host, root };
+}
+
+/** Over the whole window. `cancel` runs on Escape, `keys` for every other key before the focused control acts on it. */
+export function drawDialog(
+  name: string,
+  cancel: () => void,
+  keys: (event: KeyboardEvent) => void,
+  look: 'dialog' | 'menu' = 'dialog',
+): DrawnDialog {
+  const { host, root } = drawHost();
   const element = document.createElement('dialog');
-  element.className = `dialog drawn-dialog ${name}`;
+  element.className = `${look} drawn-dialog ${name}`;
   element.addEventListener('cancel', (event) => {
     event.preventDefault();
     cancel();
@@ -60,12 +72,27 @@ export function drawDialog(name: string, cancel: () => void, keys: (event: Keybo
   };
 }
 
+/** Over one element of the page only; the rest of the window stays usable. */
+export function drawAside(over: Element, element: HTMLElement, keys: (event: KeyboardEvent) => void): () => void {
+  const { host, root } = drawHost();
+  host.style.position = 'absolute';
+  host.style.inset = '0';
+  root.append(element);
+  over.append(host);
+  const entry = { host, keys, aside: true };
+  open.push(entry);
+  return () => {
+    if (open.includes(entry)) open.splice(open.indexOf(entry), 1);
+    host.remove();
+  };
+}
+
 /** While a dialog is open the page must not act on keys; call it before the page's scripts run. */
 export function keepKeysFromPage(): void {
   const mac = navigator.platform.startsWith('Mac');
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
     const take = (event: KeyboardEvent) => {
-      const dialog = open.at(-1);
+      const dialog = open.findLast(({ aside, host }) => !aside || host === event.target);
       if (!dialog) return;
       event.stopImmediatePropagation();
       if (type !== 'keydown') return;

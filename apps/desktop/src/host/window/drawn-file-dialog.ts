@@ -29,7 +29,7 @@ function drawIcon(name: keyof typeof ICONS): SVGElement {
 }
 
 /** Chooses a file or folder by keys, pointer or typed path; the host reads the folders. */
-export function drawFileDialog({ kind, title, filter, places }: FileDialogOptions): FileDialog {
+export function drawFileDialog({ kind, multiple, title, filter, places }: FileDialogOptions): FileDialog {
   let view: FolderView = { path: '', entries: [] };
   /** The folder in the path field, as it is written there, that the list shows. */
   let listed = '';
@@ -37,6 +37,8 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   let asked: string | undefined;
   let shown: Entry[] = [];
   let marked = -1;
+  /** Rows that are chosen together with the marked one. */
+  const also = new Set<number>();
   let take = (_step: FileStep): void => undefined;
 
   const dialog = drawDialog('file-dialog', () => take({ kind: 'cancel' }), keys);
@@ -70,7 +72,13 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
 
   up.addEventListener('click', goUp);
   path.addEventListener('input', followTyping);
-  list.addEventListener('click', (event) => mark(rowOf(event)));
+  if (multiple) list.setAttribute('aria-multiselectable', 'true');
+  list.addEventListener('click', (event) => {
+    const row = rowOf(event);
+    if (multiple && row >= 0 && event.shiftKey) markTo(row);
+    else if (multiple && row >= 0 && (event.ctrlKey || event.metaKey)) toggle(row);
+    else mark(row);
+  });
   list.addEventListener('dblclick', (event) => openEntry(shown[rowOf(event)]));
   list.focus();
 
@@ -82,7 +90,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   function keys(event: KeyboardEvent): void {
     if (event.isComposing) return;
     const field = [name, path].find((input) => input.matches(':focus'));
-    const used = field === name ? nameKey(event.key) : field === path ? pathKey(event.key) : listKey(event);
+    const used = field === name ? nameKey(event.key) : field === path ? pathKey(event) : listKey(event);
     if (used) event.preventDefault();
   }
 
@@ -92,9 +100,9 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     return key === 'Enter' || key === 'Escape';
   }
 
-  function pathKey(key: string): boolean {
+  function pathKey({ key, shiftKey }: KeyboardEvent): boolean {
     if (key === 'Enter') accept();
-    if (key === 'ArrowDown' || key === 'ArrowUp') step(key === 'ArrowDown' ? 1 : -1);
+    if (key === 'ArrowDown' || key === 'ArrowUp') step(key === 'ArrowDown' ? 1 : -1, shiftKey);
     return key === 'Enter' || key === 'ArrowDown' || key === 'ArrowUp';
   }
 
@@ -113,9 +121,9 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     };
     if (steps[key]) {
       list.focus();
-      step(steps[key]);
+      step(steps[key], event.shiftKey);
     } else if (key === 'Enter' && inList) {
-      if (shown[marked]) openEntry(shown[marked]);
+      if (shown[marked] && also.size === 0) openEntry(shown[marked]);
       else accept();
     } else if (key === 'Backspace') {
       goUp();
@@ -130,13 +138,38 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     return true;
   }
 
-  function step(by: number): void {
+  function step(by: number, further: boolean): void {
     const from = marked < 0 && by > 0 ? -1 : marked;
-    mark(Math.min(Math.max(from + by, 0), shown.length - 1));
+    const to = Math.min(Math.max(from + by, 0), shown.length - 1);
+    if (multiple && further && marked >= 0) markTo(to);
+    else mark(to);
+  }
+
+  /** The chosen rows stay, and this one comes to them or leaves them. */
+  function toggle(index: number): void {
+    const chosen = new Set([...also, marked]);
+    if (!chosen.delete(index)) chosen.add(index);
+    const [first = -1, ...others] = [...chosen].filter((row) => row >= 0).reverse();
+    mark(first);
+    others.forEach(markAlso);
+  }
+
+  /** All from the marked row to this one. */
+  function markTo(index: number): void {
+    const rows = [...also, marked, index].filter((row) => row >= 0);
+    const [from, to] = [Math.min(...rows), Math.max(...rows)];
+    mark(index);
+    for (let row = from; row <= to; row++) if (row !== index) markAlso(row);
+  }
+
+  function markAlso(row: number): void {
+    also.add(row);
+    list.children[row]?.setAttribute('aria-selected', 'true');
   }
 
   function mark(index: number): void {
-    list.children[marked]?.setAttribute('aria-selected', 'false');
+    for (const row of [marked, ...also]) list.children[row]?.setAttribute('aria-selected', 'false');
+    also.clear();
     marked = shown[index] ? index : -1;
     const row = list.children[marked];
     row?.setAttribute('aria-selected', 'true');
@@ -152,7 +185,10 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
   /** Takes what is marked; a typed path that names no entry counts by itself, a bare folder as the choice. */
   function accept(): void {
     const entry = shown[marked];
-    if (entry && path.matches(':focus')) openEntry(entry);
+    const rows = [marked, ...also].sort((a, b) => a - b);
+    const [first, ...others] = rows.flatMap((row) => (shown[row]?.folder === false ? [shown[row].path] : []));
+    if (first && others.length > 0) take({ kind: 'choose', path: first, also: others });
+    else if (entry && path.matches(':focus')) openEntry(entry);
     else if (entry) take({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
     else take({ kind: path.value === listed ? 'choose' : 'open', path: path.value.trimEnd() });
   }
@@ -188,6 +224,7 @@ export function drawFileDialog({ kind, title, filter, places }: FileDialogOption
     );
     shown = matches.slice(0, MOST_ROWS);
     marked = -1;
+    also.clear();
     const rows = shown.map((entry, index) =>
       draw(
         'div',

@@ -2,6 +2,8 @@ import type { Question } from '../application-host';
 import type { FileDialogOptions, FileStep, FolderView } from '../system/file-dialogs';
 import { keepKeysFromPage } from './drawn-dialog';
 import { drawFileDialog, type FileDialog } from './drawn-file-dialog';
+import { type DrawnItem, drawMenu } from './drawn-menu';
+import { drawPageDialog, type PageAnswer, type PageQuestion } from './drawn-page-dialog';
 import { drawQuestion } from './drawn-question';
 
 /*
@@ -14,6 +16,11 @@ export interface HiddenWorld {
   ask(id: number, question: Question): Promise<number>;
   /** Closes a question; its answer is then the cancel button. */
   dismiss(id: number): void;
+  /** The dialog of a page in a tab; nothing when it was closed from outside. */
+  askForPage(view: string, question: PageQuestion): Promise<PageAnswer | undefined>;
+  dismissForPage(view: string): void;
+  /** A popup menu over a tab, at a point of its page; answers the place of the chosen entry. */
+  popup(view: string, items: DrawnItem[], x: number, y: number): Promise<number | undefined>;
   openFileDialog(options: FileDialogOptions): void;
   /** Shows a folder and waits for what the user does there. */
   fileStep(view: FolderView): Promise<FileStep>;
@@ -22,10 +29,13 @@ export interface HiddenWorld {
   takeFile(number: number): File | undefined;
   hasUnsavedChanges(): boolean;
   copyText(text: string): Promise<void>;
+  /** By type: text, or the bytes of a picture in base64. */
+  copyContent(content: Record<string, string>): Promise<void>;
   copyImageAt(x: number, y: number): Promise<void>;
 }
 
 const questions = new Map<number, () => void>();
+const pageDialogs = new Map<string, () => void>();
 const files = new Map<number, File>();
 let fileDialog: FileDialog | undefined;
 
@@ -37,6 +47,20 @@ const world: HiddenWorld = {
   },
   dismiss(id) {
     questions.get(id)?.();
+  },
+  async askForPage(view, question) {
+    pageDialogs.get(view)?.();
+    const { answer, dismiss } = drawPageDialog(view, question);
+    pageDialogs.set(view, dismiss);
+    return await answer;
+  },
+  dismissForPage(view) {
+    pageDialogs.get(view)?.();
+    pageDialogs.delete(view);
+  },
+  async popup(view, items, x, y) {
+    const place = document.querySelector(`[data-view="${CSS.escape(view)}"]`)?.getBoundingClientRect();
+    return await drawMenu(items, (place?.x ?? 0) + x, (place?.y ?? 0) + y);
   },
   openFileDialog(options) {
     fileDialog?.close();
@@ -59,6 +83,13 @@ const world: HiddenWorld = {
     return !window.dispatchEvent(event) || String(event.returnValue || '') !== '';
   },
   copyText: (text) => navigator.clipboard.writeText(text),
+  async copyContent(content) {
+    const parts = Object.entries(content).map(([type, data]) => {
+      const bytes = type.startsWith('text/') ? data : Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0));
+      return [type, new Blob([bytes], { type })];
+    });
+    if (parts.length > 0) await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(parts))]);
+  },
   async copyImageAt(x, y) {
     const image = document.elementsFromPoint(x, y).find((element) => element instanceof HTMLImageElement);
     if (!image) throw new Error('There is no image here');

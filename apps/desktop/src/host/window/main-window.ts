@@ -2,6 +2,7 @@ import type { Cancelable, MainWindow, MainWindowOptions, Rect } from '../applica
 import type { BrowserPage } from '../chromium/browser-page';
 import type { DevToolsPipe } from '../chromium/devtools-pipe';
 import { permitted, signal } from '../signal';
+import type { WindowViews } from '../views/window-views';
 import type { PageState } from './bridge-client';
 import type { BridgeSocket } from './bridge-socket';
 import type { CallWorld } from './call-hidden-world';
@@ -16,6 +17,7 @@ export interface WindowParts {
   page: BrowserPage;
   bridge: BridgeSocket;
   hiddenWorld: CallWorld;
+  views: Pick<WindowViews, 'add'>;
 }
 export interface BrowserWindow extends MainWindow {
   /** `close` that tells whether the window closes. */
@@ -29,7 +31,7 @@ export interface BrowserWindow extends MainWindow {
 
 /** The window around Chromium's first page, which is there already. */
 export async function mainWindow(parts: WindowParts, options: MainWindowOptions): Promise<BrowserWindow> {
-  const { devTools, page, bridge, hiddenWorld } = parts;
+  const { devTools, page, bridge, hiddenWorld, views } = parts;
   const { session, targetId } = page;
   const firstFrame = signal();
   const shown = signal();
@@ -188,7 +190,8 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     // Chromium tells nobody what its spelling checker finds, so nothing offers these.
     replaceMisspelling: () => undefined,
     learnWord: () => undefined,
-    addView: () => Promise.reject(new Error('Not available')),
+    // There is one partition: the profile of the browser that draws them.
+    addView: (_partition, id) => views.add(id),
 
     report(state) {
       focused = state.focused;

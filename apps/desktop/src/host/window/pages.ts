@@ -1,9 +1,10 @@
-import type { ContextMenu, MainWindowOptions, MenuItem, Pages } from '../application-host';
+import type { ContextMenu, MainWindowOptions, MenuItem, Pages, WebView } from '../application-host';
 import { grantOnly, type Permission } from '../chromium/page-guards';
 import { type MenuActions, menuKeys } from '../system/menus';
+import { withFocus } from '../system/system-clipboard';
 import type { SystemTheme } from '../system/system-theme';
-import type { HeadlessBrowser } from '../views/headless-browser';
 import { openHiddenPage } from '../views/hidden-page';
+import { type WindowViews, type WindowViewsOptions, windowViews } from '../views/window-views';
 import { APP_ORIGIN, BRIDGE_PATH, type Handler, startAppServer } from './app-server';
 import type { PageReports } from './bridge-client';
 import clientScript from './bridge-client.ts?script';
@@ -20,6 +21,7 @@ export interface WindowPages extends Pages {
   /** The running browser; fails when its window has closed. */
   current(): Promise<WindowBrowser>;
   window(): BrowserWindow | undefined;
+  popup(view: WebView, items: readonly (MenuItem | 'separator')[]): void;
   setMenu(menus: readonly MenuItem[]): void;
   end(): Promise<void>;
 }
@@ -27,7 +29,7 @@ export interface WindowPages extends Pages {
 /** The app origin and the one window that shows it. */
 export function windowPages(
   options: BrowserOptions,
-  headless: HeadlessBrowser,
+  forViews: Pick<WindowViewsOptions, 'browser' | 'profile' | 'chooseFiles' | 'notify' | 'showInFolder'>,
   theme: SystemTheme,
   quit: () => void,
 ): WindowPages {
@@ -37,6 +39,7 @@ export function windowPages(
   let keys = menuKeys([]);
   let running: Promise<WindowBrowser> | undefined;
   let window: BrowserWindow | undefined;
+  let views: WindowViews | undefined;
   /** The profile is free again only when the browser before has ended. */
   let ending: Promise<void> = Promise.resolve();
 
@@ -76,7 +79,9 @@ export function windowPages(
     'host:state': (state) => {
       theme.report(state.dark);
       window?.report(state);
+      views?.setScreen(state.screen);
     },
+    'host:view': (id, input) => views?.take(id, input),
     'host:path': async (file: number) => {
       const { page } = await current();
       return await pathOfFile(page.session, page.targetId, file);
@@ -127,8 +132,20 @@ export function windowPages(
     },
     async openMainWindow(windowOptions) {
       const { chromium, page, hiddenWorld, prepared } = await browser();
+      const tabs = windowViews({
+        ...forViews,
+        tell: (id, news) => bridge.send('host:view', [id, news]),
+        hiddenWorld,
+        keepCopied: (content) => withFocus(page.session, () => hiddenWorld('copyContent', content)),
+        askForPaste: () => page.edit('paste'),
+        dark: () => theme.dark,
+        onThemeChange: theme.onThemeChange,
+      });
+      page.newDocument.on(tabs.hideAll);
+      page.closed.on(tabs.closeAll);
+      views = tabs;
       const [opened] = await Promise.all([
-        mainWindow({ devTools: chromium.devTools, page, bridge, hiddenWorld }, windowOptions),
+        mainWindow({ devTools: chromium.devTools, page, bridge, hiddenWorld, views: tabs }, windowOptions),
         page.session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(windowOptions) }),
         grantOnly(chromium, APP_ORIGIN, permissions),
         prepared,
@@ -136,19 +153,20 @@ export function windowPages(
       window = opened;
       return opened;
     },
-    openHiddenPage: () => openHiddenPage(headless),
+    openHiddenPage: () => openHiddenPage(forViews.browser),
 
     start: () => void browser().catch(() => undefined),
     browser,
     current,
     window: () => window,
+    popup: (view, items) => void views?.popup(view, items).catch(() => undefined),
     setMenu(menus) {
       keys = menuKeys(menus);
     },
     async end() {
       const last = await running?.catch(() => undefined);
       last?.page.close();
-      await Promise.all([last?.chromium.end(), headless.end()]);
+      await Promise.all([last?.chromium.end(), forViews.browser.end()]);
       await ending;
     },
   };

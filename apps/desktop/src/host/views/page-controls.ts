@@ -1,0 +1,71 @@
+/** A list or picker of the page, told so that the interface can open its like. */
+export type PageControl = { x: number; y: number; width: number; height: number } & (
+  | { type: 'select'; options: ControlOption[]; selected: number }
+  | { type: string; value: string; min: string; max: string; step: string; options?: undefined }
+);
+export interface ControlOption {
+  label: string;
+  disabled: boolean;
+  /** Name of the group it belongs to. */
+  group: string;
+}
+
+const PICKERS = ['date', 'datetime-local', 'month', 'week', 'time', 'color'];
+/** Width of the sign at the end of a date field, which opens its picker; the rest is typed into. */
+const SIGN_WIDTH = 28;
+/** A longer list takes nobody to its end; typing does. */
+const MOST_OPTIONS = 5000;
+
+/** The control that this event opens, if it opens one. */
+export function describeControl(
+  event: MouseEvent | KeyboardEvent,
+): { element: HTMLSelectElement | HTMLInputElement; control: PageControl } | undefined {
+  const [element] = event.composedPath();
+  const isList = element instanceof HTMLSelectElement && !element.multiple && element.size <= 1;
+  const isPicker = element instanceof HTMLInputElement && PICKERS.includes(element.type);
+  if ((!isList && !isPicker) || element.disabled || !opens(event, element)) return undefined;
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const place = { x, y, width, height };
+  if (element instanceof HTMLInputElement) {
+    if (element.readOnly) return undefined;
+    const { type, value, min, max, step } = element;
+    return { element, control: { ...place, type, value, min, max, step } };
+  }
+  // Lists that the page draws itself are part of its picture.
+  if (getComputedStyle(element).appearance === 'base-select') return undefined;
+  const options = Array.from(element.options)
+    .slice(0, MOST_OPTIONS)
+    .map((option) => {
+      const group = option.parentElement instanceof HTMLOptGroupElement ? option.parentElement : undefined;
+      return { label: option.label, disabled: option.disabled || group?.disabled === true, group: group?.label ?? '' };
+    });
+  return { element, control: { ...place, type: 'select', options, selected: element.selectedIndex } };
+}
+
+function opens(event: MouseEvent | KeyboardEvent, element: HTMLSelectElement | HTMLInputElement): boolean {
+  const isList = element instanceof HTMLSelectElement;
+  if (event instanceof KeyboardEvent) {
+    const { key, altKey, ctrlKey } = event;
+    if (key === 'F4' || (altKey && /^Arrow(Up|Down)$/.test(key))) return true;
+    return !ctrlKey && !altKey && (key === ' ' || (key === 'Enter' && element.type === 'color'));
+  }
+  if (event.button !== 0) return false;
+  if (isList) return event.type === 'mousedown';
+  const { left, right } = element.getBoundingClientRect();
+  const rightToLeft = getComputedStyle(element).direction === 'rtl';
+  const fromEnd = rightToLeft ? event.clientX - left : right - event.clientX;
+  return element.type === 'color' || fromEnd <= SIGN_WIDTH;
+}
+
+/** As if the user had chosen it in the page: by place in a list, else by text. */
+export function setControl(element: HTMLSelectElement | HTMLInputElement, value: string | number): void {
+  if (element instanceof HTMLSelectElement) {
+    if (element.selectedIndex === value) return;
+    element.selectedIndex = Number(value);
+  } else {
+    if (element.value === value) return;
+    element.value = String(value);
+  }
+  element.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+}

@@ -1,0 +1,73 @@
+import type { Session } from '../chromium/devtools-pipe';
+import type { PageNews, PageWatcher } from './page-watcher';
+import watcherScript from './page-watcher.ts?script';
+
+const WORLD = 'varnok-view';
+/** The function that the watcher calls. */
+const TELL = 'varnokTell';
+
+export interface PageReporter {
+  /** Watches one more frame that has a process of its own. */
+  watch(frame: Session): Promise<void>;
+  /** Gives the control that was opened last what the user has chosen. */
+  choose(value: string | number): void;
+  /** The user has pressed here, in pixels of the tab. */
+  pressed(x: number, y: number): void;
+}
+
+/** What the watchers in the frames of a tab tell, with places in pixels of the tab. */
+export function pageReporter(report: (news: PageNews) => void): PageReporter {
+  let lastPress = { x: 0, y: 0 };
+  let asking: { frame: Session; contextId: number } | undefined;
+
+  function take(
+    frame: Session,
+    contextId: number,
+    offsets: Map<number, { x: number; y: number }>,
+    news: PageNews,
+  ): void {
+    // A frame doesn't know where it lies; the same press, seen from both sides, tells.
+    if (news.kind === 'pressed') offsets.set(contextId, { x: lastPress.x - news.x, y: lastPress.y - news.y });
+    const { x, y } = offsets.get(contextId) ?? { x: 0, y: 0 };
+    if (news.kind === 'control') {
+      asking = { frame, contextId };
+      const { control } = news;
+      report({ ...news, control: { ...control, x: control.x + x, y: control.y + y } });
+    } else if (news.kind === 'menu') {
+      report({ ...news, menu: { ...news.menu, x: news.menu.x + x, y: news.menu.y + y } });
+    } else if (news.kind === 'caret') {
+      report({ ...news, x: news.x + x, y: news.y + y });
+    } else {
+      report(news);
+    }
+  }
+
+  return {
+    async watch(frame) {
+      const offsets = new Map<number, { x: number; y: number }>();
+      frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+        if (name === TELL) take(frame, executionContextId, offsets, JSON.parse(payload) as PageNews);
+      });
+      await Promise.all([
+        // Bindings of a world reach it only while contexts are followed.
+        frame.send('Runtime.enable'),
+        frame.send('Runtime.addBinding', { name: TELL, executionContextName: WORLD }),
+        frame.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: watcherScript,
+          worldName: WORLD,
+          runImmediately: true,
+        }),
+      ]);
+    },
+    choose(value) {
+      if (!asking) return;
+      const { frame, contextId } = asking;
+      const call: keyof PageWatcher = 'choose';
+      const expression = `${call}(${JSON.stringify(value)})`;
+      frame.send('Runtime.evaluate', { contextId, expression, userGesture: true }).catch(() => undefined);
+    },
+    pressed(x, y) {
+      lastPress = { x, y };
+    },
+  };
+}

@@ -1,0 +1,146 @@
+import { afterPage } from '../window/browser-defaults';
+import { describeMenu } from '../window/describe-menu';
+import { caretBox } from './caret-box';
+import { describeControl, type PageControl, setControl } from './page-controls';
+
+/*
+ * Runs in every document of a browser tab, in a world that the page can't see, and tells
+ * the host what a picture of the page doesn't show. Places are those of the frame.
+ */
+
+export type PageNews =
+  /** Shape of the pointer, and the hint of what lies under it. */
+  | { kind: 'pointer'; cursor: string; hint: string }
+  | { kind: 'title'; title: string }
+  /** Where text is typed. */
+  | { kind: 'caret'; x: number; y: number; height: number }
+  /** A list or picker that the user opens; the pointer is over it when x and y are given. */
+  | { kind: 'control'; control: PageControl }
+  | { kind: 'menu'; menu: ReturnType<typeof describeMenu> }
+  /** The page has put something on its clipboard. */
+  | { kind: 'copied' }
+  /** Where the pointer was pressed within an inner frame, which tells where the frame lies. */
+  | { kind: 'pressed'; x: number; y: number }
+  | { kind: 'full-screen' };
+
+/** Put there by the host: passes a text on to it. */
+declare const varnokTell: (news: string) => void;
+const tell = (news: PageNews) => varnokTell(JSON.stringify(news));
+
+const LONGEST_TITLE = 2048;
+const LONGEST_HINT = 500;
+
+let shown = '';
+function tellPointer(event: MouseEvent): void {
+  const [target] = event.composedPath();
+  if (!(target instanceof Element)) return;
+  const cursor = pointerOver(target, event);
+  const hint = target.closest('[title]')?.getAttribute('title')?.slice(0, LONGEST_HINT) ?? '';
+  const text = `${cursor} ${hint}`;
+  if (text === shown) return;
+  shown = text;
+  tell({ kind: 'pointer', cursor, hint });
+}
+
+/** "auto" is the browser's choice: text gets a bar. */
+function pointerOver(target: Element, { clientX, clientY }: MouseEvent): string {
+  const style = getComputedStyle(target);
+  // Pictures of pages can't be loaded in the interface; every list ends with a shape that it knows.
+  const cursor = style.cursor.split(',').at(-1)?.trim() ?? 'auto';
+  if (cursor !== 'auto') return cursor;
+  if (style.userSelect === 'none') return 'default';
+  const at = document.caretPositionFromPoint?.(clientX, clientY);
+  if (at?.offsetNode.nodeType !== Node.TEXT_NODE || at.offsetNode.parentElement !== target) return 'default';
+  const range = document.createRange();
+  range.selectNode(at.offsetNode);
+  const over = Array.from(range.getClientRects()).some(
+    ({ left, right, top, bottom }) => clientX >= left && clientX <= right && clientY >= top && clientY <= bottom,
+  );
+  return over ? 'text' : 'default';
+}
+
+let caretAsked = false;
+function tellCaret(): void {
+  if (caretAsked) return;
+  caretAsked = true;
+  requestAnimationFrame(() => {
+    caretAsked = false;
+    const box = caretBox();
+    if (box) tell({ kind: 'caret', ...box });
+  });
+}
+
+/** No event of the browser tells of a title that a script sets. */
+function watchTitle(): void {
+  let told = document.title;
+  const observer = new MutationObserver(() => {
+    observeTitle();
+    if (document.title === told) return;
+    told = document.title;
+    tell({ kind: 'title', title: told.slice(0, LONGEST_TITLE) });
+  });
+  const observeTitle = () => {
+    const title = document.querySelector('title');
+    if (title) observer.observe(title, { childList: true, characterData: true, subtree: true });
+  };
+  if (document.head) observer.observe(document.head, { childList: true });
+  observeTitle();
+  tell({ kind: 'title', title: told.slice(0, LONGEST_TITLE) });
+}
+
+const options = { capture: true, passive: false };
+window.addEventListener('mousemove', tellPointer, options);
+for (const type of ['focusin', 'input', 'keyup', 'mouseup'] as const) window.addEventListener(type, tellCaret, options);
+for (const type of ['copy', 'cut'] as const) {
+  window.addEventListener(type, () => setTimeout(() => tell({ kind: 'copied' })), options);
+}
+document.addEventListener('fullscreenchange', () => document.fullscreenElement && tell({ kind: 'full-screen' }), true);
+
+/** The control's own list would open where nobody sees it. */
+let opened: HTMLSelectElement | HTMLInputElement | undefined;
+function openControl(event: MouseEvent | KeyboardEvent): void {
+  const described = event.isTrusted && describeControl(event);
+  if (!described) return;
+  event.preventDefault();
+  if (event.type === 'click') return;
+  opened = described.element;
+  opened.focus();
+  tell({ kind: 'control', control: described.control });
+}
+window.addEventListener(
+  'mousedown',
+  (event) => {
+    if (window !== top) tell({ kind: 'pressed', x: event.clientX, y: event.clientY });
+    openControl(event);
+  },
+  options,
+);
+window.addEventListener('click', openControl, options);
+window.addEventListener('keydown', openControl, options);
+
+window.addEventListener(
+  'contextmenu',
+  (event) =>
+    afterPage(event, () => {
+      event.preventDefault();
+      tell({ kind: 'menu', menu: describeMenu(event) });
+    }),
+  options,
+);
+
+if (window === top) {
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', watchTitle, { once: true });
+  else watchTitle();
+}
+
+/** Called by the host. */
+export interface PageWatcher {
+  /** What was chosen in the interface for the control that the user opened. */
+  choose(value: string | number): void;
+}
+const watcher: PageWatcher = {
+  choose(value) {
+    if (opened) setControl(opened, value);
+  },
+};
+Object.assign(globalThis, watcher);

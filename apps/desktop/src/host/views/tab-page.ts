@@ -1,0 +1,98 @@
+import { BrowserPage } from '../chromium/browser-page';
+import type { DevToolsPipe } from '../chromium/devtools-pipe';
+import { signal } from '../signal';
+import type { OpenedPage } from './headless-browser';
+import { failureText } from './load-failures';
+
+export type PageChange = 'loading' | 'loaded' | 'navigated' | 'in-page' | 'title';
+
+/** What a browser shows around a page: title, progress, history, and why it did not load. */
+export class TabPage extends BrowserPage {
+  title = '';
+  loading = false;
+  canGoBack = false;
+  canGoForward = false;
+  readonly change = signal<PageChange>();
+  readonly loadFailed = signal<{ text: string }>();
+  #entries: { id: number; current: boolean }[] = [];
+
+  constructor(devTools: DevToolsPipe, opened: OpenedPage) {
+    super(devTools, opened, opened.address);
+    const { session, targetId } = this;
+    /** Reasons of documents that did not come, by the load they belong to. */
+    const reasons = new Map<string, string>();
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== targetId) return;
+      this.loading = true;
+      this.change.emit('loading');
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== targetId) return;
+      this.loading = false;
+      void this.#readHistory('loaded');
+    });
+    session.on('Network.loadingFailed', ({ requestId, type, errorText, canceled }) => {
+      if (type === 'Document' && !canceled) reasons.set(requestId, errorText);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId || frame.url === opened.address) return;
+      this.title = '';
+      void this.#readHistory('navigated');
+      if (frame.unreachableUrl) {
+        this.loadFailed.emit({ text: failureText(frame.unreachableUrl, reasons.get(frame.loaderId) ?? '') });
+      }
+      reasons.clear();
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId }) => {
+      if (frameId === targetId) void this.#readHistory('in-page');
+    });
+  }
+
+  async follow(permitFile: (url: string) => boolean): Promise<void> {
+    await Promise.all([
+      this.watch(permitFile),
+      // For the reasons only: nothing of what passes is kept.
+      this.session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+    ]);
+  }
+
+  retitle(title: string): void {
+    if (title === this.title) return;
+    this.title = title;
+    this.change.emit('title');
+  }
+
+  back(): void {
+    this.#step(-1);
+  }
+
+  forward(): void {
+    this.#step(1);
+  }
+
+  stop(): void {
+    this.session.send('Page.stopLoading').catch(() => undefined);
+  }
+
+  #step(by: number): void {
+    const entry = this.#entries[this.#entries.findIndex(({ current }) => current) + by];
+    if (entry) this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => undefined);
+  }
+
+  /** The state must be complete when others hear of the change. */
+  async #readHistory(change: PageChange): Promise<void> {
+    const history = await this.session.send('Page.getNavigationHistory').catch(() => undefined);
+    if (!history || this.destroyed) return;
+    const { entries, currentIndex } = history;
+    this.#entries = entries
+      .map(({ id, url }, index) => ({ id, url, current: index === currentIndex }))
+      // The empty document before the first.
+      .filter(({ url, current }) => current || !url.startsWith('about:blank#'));
+    const at = this.#entries.findIndex(({ current }) => current);
+    this.canGoBack = at > 0;
+    this.canGoForward = at < this.#entries.length - 1;
+    // Documents without a title of their own, such as pictures, have one there.
+    if (change === 'loaded') this.title = entries[currentIndex]?.title || this.title;
+    this.change.emit(change);
+  }
+}

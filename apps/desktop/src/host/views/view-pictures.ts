@@ -1,0 +1,102 @@
+import type { Size } from '../application-host';
+import type { Session } from '../chromium/devtools-pipe';
+
+export interface Picture {
+  bytes: Uint8Array;
+  type: 'image/png' | 'image/jpeg';
+}
+export interface ViewPictures {
+  /** Sends pictures of this size from now on, the first one at once; completes when it has come. */
+  start(size: Size): Promise<void>;
+  stop(): void;
+  /** The interface has shown one. */
+  shown(): void;
+}
+
+/** So many may be on their way to the interface; more would only show the page later. */
+const MOST_UNDERWAY = 2;
+/** Sizes are rounded to whole real pixels. */
+const ROUNDING = 2;
+/** So many pictures within a second are a video, or something like it. */
+const MOVING_PER_SECOND = 24;
+const REST_MS = 250;
+const JPEG_QUALITY = 85;
+
+type Frame = { data: string; metadata: { deviceWidth: number; deviceHeight: number }; sessionId: number };
+
+/**
+ * Pictures of the page as it changes: exact ones, and lossy ones while much moves, which take
+ * half the work. At rest an exact one follows.
+ */
+export function viewPictures(page: Session, show: (picture: Picture) => void): ViewPictures {
+  let wanted: Size | undefined;
+  let arrived = (): void => undefined;
+  let format: 'png' | 'jpeg' = 'png';
+  let underway = 0;
+  /** Pictures that the browser holds back until they are acknowledged. */
+  let held: number[] = [];
+  let times: number[] = [];
+  let rest: NodeJS.Timeout | undefined;
+
+  const act = (sent: Promise<unknown>) => void sent.catch(() => undefined);
+  const acknowledge = (sessionId: number) => act(page.send('Page.screencastFrameAck', { sessionId }));
+  const begin = (next: typeof format) => {
+    format = next;
+    times = [];
+    // Without the last flag a page that comes to rest meanwhile would keep its last change to itself.
+    act(page.send('Page.startScreencast', { format, quality: JPEG_QUALITY, sendLastFrame: true }));
+  };
+  const change = (next: typeof format) => {
+    act(page.send('Page.stopScreencast'));
+    begin(next);
+  };
+
+  function followMotion(): void {
+    const now = performance.now();
+    times = [...times.filter((time) => now - time < 1000), now];
+    clearTimeout(rest);
+    if (format === 'png' && times.length > MOVING_PER_SECOND) change('jpeg');
+    if (format === 'jpeg') rest = setTimeout(() => wanted && change('png'), REST_MS);
+  }
+
+  page.on('Page.screencastFrame', ({ data, metadata, sessionId }: Frame) => {
+    const fits =
+      wanted &&
+      Math.abs(metadata.deviceWidth - wanted.width) <= ROUNDING &&
+      Math.abs(metadata.deviceHeight - wanted.height) <= ROUNDING;
+    // While a whole page is photographed it has another size for a moment.
+    if (!fits) return acknowledge(sessionId);
+    arrived();
+    underway += 1;
+    if (underway < MOST_UNDERWAY) acknowledge(sessionId);
+    else held.push(sessionId);
+    const bytes = Buffer.from(data, 'base64');
+    show({ bytes, type: bytes[0] === 0xff ? 'image/jpeg' : 'image/png' });
+    followMotion();
+  });
+
+  return {
+    start(size) {
+      const running = wanted !== undefined;
+      wanted = size;
+      const first = new Promise<void>((resolve) => (arrived = resolve));
+      if (!running) {
+        underway = 0;
+        held = [];
+        begin('png');
+      }
+      return first;
+    },
+    stop() {
+      if (!wanted) return;
+      wanted = undefined;
+      arrived();
+      clearTimeout(rest);
+      act(page.send('Page.stopScreencast'));
+    },
+    shown() {
+      underway = Math.max(0, underway - 1);
+      for (const sessionId of held.splice(0)) acknowledge(sessionId);
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import type { FileChoice } from '../application-host';
+import type { Session } from '../chromium/devtools-pipe';
+import type { CallWorld } from '../window/call-hidden-world';
+import type { PageQuestion } from '../window/drawn-page-dialog';
+
+export interface WidgetOptions {
+  /** Id of the tab in the interface. */
+  view: string;
+  hiddenWorld: CallWorld;
+  chooseFiles: (choice: FileChoice) => Promise<string[]>;
+}
+export interface ViewWidgets {
+  /** Whether a dialog holds the page up. */
+  readonly asking: boolean;
+  /** Draws an open dialog again, in an interface that was loaded anew. */
+  redraw(): void;
+}
+
+/** What a page opens outside its picture: dialogs and file choosers. Lists and pickers go by the watcher. */
+export function viewWidgets(page: Session, { view, hiddenWorld, chooseFiles }: WidgetOptions): ViewWidgets {
+  let open: PageQuestion | undefined;
+
+  async function ask(question: PageQuestion): Promise<void> {
+    const answer = await hiddenWorld('askForPage', view, question).catch(() => undefined);
+    // An agent may have been first.
+    if (!answer || open !== question) return;
+    await page.send('Page.handleJavaScriptDialog', { accept: answer.accept, promptText: answer.text });
+  }
+  page.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
+    const site = URL.canParse(url) ? new URL(url).host : '';
+    open = { type, site: site || 'This page', message, text: defaultPrompt ?? '' };
+    ask(open).catch(() => undefined);
+  });
+  page.on('Page.javascriptDialogClosed', () => {
+    open = undefined;
+    hiddenWorld('dismissForPage', view).catch(() => undefined);
+  });
+  void answerFileChoosers(page, chooseFiles);
+
+  return {
+    get asking() {
+      return open !== undefined;
+    },
+    redraw() {
+      if (open) ask(open).catch(() => undefined);
+    },
+  };
+}
+
+/** Also needed for each frame that has a process of its own. */
+export async function answerFileChoosers(frame: Session, chooseFiles: WidgetOptions['chooseFiles']): Promise<void> {
+  frame.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+    if (backendNodeId === undefined) return;
+    const choose = async () => {
+      const { node } = await frame.send('DOM.describeNode', { backendNodeId });
+      const attribute = (name: string) =>
+        node.attributes?.find((_value, at, all) => at % 2 === 1 && all[at - 1] === name);
+      const files = await chooseFiles({
+        kind: attribute('webkitdirectory') === undefined ? 'file' : 'folder',
+        multiple: mode === 'selectMultiple',
+        filter: filterOf(attribute('accept') ?? ''),
+      });
+      if (files.length > 0) await frame.send('DOM.setFileInputFiles', { files, backendNodeId });
+    };
+    // The page may have gone meanwhile.
+    choose().catch(() => undefined);
+  });
+  await frame.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(() => undefined);
+}
+
+const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'bmp'];
+
+/** Only what is named by endings, or pictures; with any other type every file can be chosen. */
+export function filterOf(accepted: string): FileChoice['filter'] {
+  const types = accepted.split(',').map((type) => type.trim().toLowerCase());
+  const extensions = types.flatMap((type) => {
+    if (type === 'image/*') return PICTURES;
+    return type.startsWith('.') ? [type.slice(1)] : [''];
+  });
+  return extensions.includes('') ? undefined : { name: types.join(', '), extensions };
+}

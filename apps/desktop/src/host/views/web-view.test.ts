@@ -1,0 +1,184 @@
+import { mkdir, readlink, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { freePort } from '../../../../../tests/support/application';
+import { press } from '../../../../../tests/support/interface-page';
+import type { ContextMenu, WebView } from '../application-host';
+import { openTestWindow, type TestWindow } from '../test-window';
+
+const INTERFACE = `<!doctype html><style>body { margin: 0 }</style><button id="before">Before</button>
+  <div data-view="tab" style="position: absolute; left: 100px; top: 50px; width: 500px; height: 400px"></div>
+  <button id="after">After</button><input id="field">
+  <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`;
+const SITE = `<!doctype html><title>Site</title>
+  <style>body { margin: 0 } body > * { position: absolute; left: 20px; font: 16px sans-serif }</style>
+  <input id="name" style="top: 20px" value="old">
+  <select id="list" style="top: 60px"><option>One<option>Two<option>Three</select>
+  <a id="link" href="/next" target="_blank" style="top: 100px">Next</a>
+  <button id="ask" style="top: 140px" onclick="this.textContent = confirm('Remove?')">Ask</button>
+  <input id="files" type="file" multiple style="top: 180px"><p style="top: 3000px">End</p>
+  <script>
+    const seen = [];
+    for (const type of ['keydown', 'wheel', 'change', 'paste']) addEventListener(type, (event) => seen.push(event.key ?? type));
+  </script>`;
+/** Where the site's parts are in the window. */
+const AT = { name: [130, 80], list: [130, 120], link: [125, 160], ask: [130, 200], files: [130, 240] } as const;
+
+let opened: TestWindow;
+let browser: Browser;
+let page: Page;
+let driver: CDPSession;
+let server: Server;
+let site: string;
+let view: WebView;
+
+beforeAll(async () => {
+  server = createServer((_request, answer) => answer.setHeader('content-type', 'text/html').end(SITE));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const devToolsPort = await freePort();
+  const serve = () => new Response(INTERFACE, { headers: { 'content-type': 'text/html' } });
+  opened = await openTestWindow({ devToolsPort, serve });
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
+  page = browser.contexts()[0]?.pages()[0] ?? expect.fail('No page');
+  driver = await page.context().newCDPSession(page);
+  view = await opened.main.addView('persist:test', 'tab');
+  view.place({ x: 100, y: 50, width: 500, height: 400 });
+});
+beforeEach(async () => {
+  await view.load(`${site}/`);
+  await expect.poll(() => view.loading).toBe(false);
+});
+afterAll(async () => {
+  await browser?.close();
+  await opened?.end();
+  server?.close();
+});
+
+const click = (at: readonly [number, number], button: 'left' | 'right' = 'left') => page.mouse.click(...at, { button });
+/** Reads the site as its own scripts do. */
+async function inSite(expression: string): Promise<unknown> {
+  const session = await view.devTools();
+  const { result } = (await session.send('Runtime.evaluate', { expression, returnByValue: true })) as {
+    result: { value: unknown };
+  };
+  return result.value;
+}
+
+test('keys go to the page alone, and Tab leads out behind its last field', async () => {
+  await page.evaluate('keys.length = 0');
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('Ünder');
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');
+  for (let tab = 0; tab < 5; tab++) {
+    await page.keyboard.press('Tab');
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
+  expect(await page.evaluate('keys')).toEqual([]);
+});
+
+test('composed text, and what the clipboards hold, pass between page and user', async () => {
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await driver.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('にほ');
+  await driver.send('Input.insertText', { text: '日本' });
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('日本');
+
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  const field = page.locator('#field');
+  await expect
+    .poll(async () => {
+      await field.fill('');
+      await field.press('Control+v');
+      return await field.inputValue();
+    })
+    .toBe('日本');
+  await opened.host.desktop.copyText(' or Japan');
+  await click(AT.name);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.type('!');
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('日本 or Japan!');
+});
+
+test('a list opens in the interface, and its choice reaches the page', async () => {
+  await click(AT.list);
+  const list = page.locator('[data-view] select');
+  await expect.poll(() => list.locator('option').allTextContents()).toEqual(['One', 'Two', 'Three']);
+  await list.selectOption('Two');
+  await expect.poll(() => inSite('document.querySelector("#list").value + seen')).toBe('Twochange');
+});
+
+test('a wheel glides, and the page sees one event', async () => {
+  await page.mouse.move(300, 300);
+  await page.mouse.wheel(0, 120);
+  await expect.poll(() => inSite('scrollY + seen.join()')).toBe('120wheel');
+});
+
+test('a page’s dialog holds only that page, and user or agent may answer', async () => {
+  await click(AT.ask);
+  await press(page, 'OK');
+  await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('true');
+  const session = await view.devTools();
+  await session.send('Page.enable');
+  const asked = new Promise<void>((resolve) => {
+    session.onEvent(({ method }) => method === 'Page.javascriptDialogOpening' && resolve());
+  });
+  await click(AT.ask);
+  await asked;
+  await session.send('Page.handleJavaScriptDialog', { accept: false });
+  await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('false');
+});
+
+test('menus, new windows and failures are told', async () => {
+  const menu = new Promise<ContextMenu>((resolve) => view.onContextMenu(resolve));
+  await click(AT.link, 'right');
+  expect(await menu).toMatchObject({ link: `${site}/next`, editable: false });
+  const asked: string[] = [];
+  view.onWindowRequest(({ url }) => asked.push(url));
+  await click(AT.link);
+  await page.keyboard.down('Control');
+  await click(AT.link);
+  await page.keyboard.up('Control');
+  await expect.poll(() => asked).toEqual([`${site}/next`, `${site}/next`]);
+  const failed = new Promise<{ text: string }>((resolve) => view.onLoadFailed(resolve));
+  const port = await freePort();
+  await view.load(`http://127.0.0.1:${port}/a`);
+  expect(await failed).toEqual({ text: `127.0.0.1:${port} refused the connection` });
+  expect(view.url).toBe(`http://127.0.0.1:${port}/a`);
+});
+
+test('several files are chosen in the interface', async () => {
+  const folder = join(opened.folder, 'work');
+  await mkdir(folder, { recursive: true });
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(folder, name), '');
+  await click(AT.files);
+  await press(page, 'Parent folder');
+  await page.keyboard.type(`${folder}/`);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect
+    .poll(() => inSite('Array.from(document.querySelector("#files").files, (file) => file.name).join()'))
+    .toBe('a.txt,b.txt');
+});
+
+test('when its browser dies a tab says so, and comes back where it was', async () => {
+  const gone = new Promise<void>((resolve) => view.onProcessGone(resolve));
+  const lock = await readlink(join(opened.folder, 'data/browser/SingletonLock'));
+  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+  await gone;
+  const back = new Promise<void>((resolve) => view.onNewDocument(resolve));
+  view.reload();
+  await back;
+  expect(view.url).toBe(`${site}/`);
+  await click(AT.name);
+  await page.keyboard.type('x');
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toContain('x');
+});

@@ -1,0 +1,360 @@
+import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
+import { untyped } from '../chromium/devtools-pipe';
+import { freeWhenHung } from '../chromium/hung-page';
+import { prepareFrames } from '../chromium/page-guards';
+import { permitted, signal } from '../signal';
+import type { CallWorld } from '../window/call-hidden-world';
+import type { KeyInput, ViewInput, ViewNews } from '../window/view-client';
+import type { HeadlessBrowser, HeadlessUse } from './headless-browser';
+import { imageAt } from './image-at';
+import { captureArea, type IsolatedScripts, isolatedScripts } from './isolated-scripts';
+import { type PageReporter, pageReporter } from './page-news';
+import type { PageNews } from './page-watcher';
+import { type PageChange, TabPage } from './tab-page';
+import type { ClipboardContent, ViewClipboard } from './view-clipboard';
+import { type ViewInputs, viewInputs } from './view-input';
+import { type ViewPictures, viewPictures } from './view-pictures';
+import type { ViewScreen } from './view-screen';
+import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+
+/** What the tabs of a window have in common. */
+export interface ViewSurroundings {
+  browser: HeadlessBrowser;
+  /** Set up once for each run of the browser. */
+  screen: (use: HeadlessUse) => Promise<ViewScreen>;
+  clipboard: ViewClipboard;
+  /** Gives the user what a page has copied. */
+  keepCopied: (content: ClipboardContent) => Promise<void>;
+  /** Asks the interface to paste into what has the focus there, which then is a tab. */
+  askForPaste: () => void;
+  hiddenWorld: CallWorld;
+  chooseFiles: (choice: FileChoice) => Promise<string[]>;
+  tell: (id: string, news: ViewNews) => void;
+  dark: () => boolean;
+  onThemeChange: Listen;
+}
+
+export interface TabView extends WebView {
+  take(input: ViewInput): void;
+  /** Where the page was asked for its context menu. */
+  readonly menuPoint: { x: number; y: number };
+  /** The screen has another factor now. */
+  rescale(): void;
+}
+
+/** A page in the running browser, with all that serves it. */
+interface Running {
+  use: HeadlessUse;
+  page: TabPage;
+  screen: ViewScreen;
+  pictures: ViewPictures;
+  inputs: ViewInputs;
+  widgets: ViewWidgets;
+  reporter: PageReporter;
+  scripts: IsolatedScripts;
+  stopWatching: () => void;
+}
+
+/** A browser tab: a page of the second browser, shown as pictures, which outlives that browser's death. */
+export async function tabView(id: string, around: ViewSurroundings): Promise<TabView> {
+  const change = signal<PageChange>();
+  const loadFailed = signal<{ text: string }>();
+  const newDocument = signal();
+  const navigationRequest = signal<Cancelable & { url: string }>();
+  const fileRequest = signal<Cancelable & { url: string }>();
+  const windowRequest = signal<{ url: string }>();
+  const contextMenu = signal<ContextMenu>();
+  const processGone = signal();
+  const keyDown = signal<Cancelable & KeyPress>();
+  const installed: { world: number; script: string }[] = [];
+  const tell = (news: ViewNews) => around.tell(id, news);
+
+  let running: Running | undefined;
+  let opening: Promise<Running> | undefined;
+  let url = '';
+  let destroyed = false;
+  let shown = false;
+  let focused = false;
+  let size: Size = { width: 0, height: 0 };
+  let menuPoint = { x: 0, y: 0 };
+  /** What comes from the user waits while the clipboard is filled. */
+  let ready: Promise<unknown> = Promise.resolve();
+
+  /** The page, in a browser that is started again when it has died. */
+  function current(): Promise<Running> {
+    if (running) return Promise.resolve(running);
+    opening ??= open().finally(() => (opening = undefined));
+    return opening;
+  }
+
+  async function open(): Promise<Running> {
+    const use = await around.browser.use();
+    try {
+      const screen = await around.screen(use);
+      const page = new TabPage(use.devTools, await use.openPage());
+      const { session, targetId } = page;
+      const widgets = viewWidgets(session, { view: id, ...around });
+      const opened: Running = {
+        use,
+        page,
+        screen,
+        widgets,
+        pictures: viewPictures(session, (picture) => tell({ kind: 'picture', ...picture, factor: screen.factor })),
+        inputs: viewInputs(session),
+        reporter: pageReporter((news) => hear(opened, news)),
+        scripts: isolatedScripts(session, targetId),
+        stopWatching: freeWhenHung(session, () => widgets.asking),
+      };
+      listen(opened);
+      await Promise.all([
+        page.follow((file) => permitted(fileRequest, { url: file })),
+        opened.reporter.watch(session),
+        answerFileChoosers(session, around.chooseFiles),
+        prepareFrames(use.devTools, session, async (frame) => {
+          frame.on('Page.windowOpen', (request) => page.askForWindow(request));
+          await frame.send('Page.enable');
+          await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, around.chooseFiles)]);
+        }),
+        tellTheme(opened),
+        ...installed.map(({ world, script }) => opened.scripts.install(world, script)),
+      ]);
+      if (destroyed) throw new Error('The tab has been closed');
+      running = opened;
+      if (shown) void fit();
+      return opened;
+    } catch (error) {
+      use.release();
+      throw error;
+    }
+  }
+
+  function listen({ use, page, stopWatching }: Running): void {
+    page.change.on((what) => {
+      url = page.url || url;
+      change.emit(what);
+    });
+    page.loadFailed.on((event) => loadFailed.emit(event));
+    page.newDocument.on(() => {
+      url = page.url;
+      newDocument.emit();
+    });
+    page.navigationRequest.on((event) => navigationRequest.emit(event));
+    page.windowRequest.on((event) => windowRequest.emit(event));
+    page.processGone.on(() => processGone.emit());
+    // Chromium opens such links in a tab of its own, which is closed at once.
+    page.session.on('Page.frameRequestedNavigation', ({ url: link, disposition }) => {
+      if (disposition !== 'currentTab') windowRequest.emit({ url: link });
+    });
+    page.closed.on(() => {
+      stopWatching();
+      if (running?.page === page) running = undefined;
+      use.release();
+      if (!destroyed) processGone.emit();
+    });
+    use.ended.then(
+      () => page.end(),
+      () => page.end(),
+    );
+  }
+
+  /** The second browser knows no system whose colours it could follow. */
+  async function tellTheme({ page }: Running): Promise<void> {
+    const value = around.dark() ? 'dark' : 'light';
+    const features = [{ name: 'prefers-color-scheme', value }];
+    await page.session.send('Emulation.setEmulatedMedia', { features }).catch(() => undefined);
+  }
+  const stopTheme = around.onThemeChange(() => running && void tellTheme(running));
+
+  function hear({ page, use }: Running, news: PageNews): void {
+    if (news.kind === 'title') page.retitle(news.title);
+    else if (news.kind === 'menu') {
+      menuPoint = { x: news.menu.x, y: news.menu.y };
+      contextMenu.emit(news.menu);
+    } else if (news.kind === 'copied') void around.clipboard.read().then(around.keepCopied).catch(console.error);
+    else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
+    else if (news.kind !== 'pressed') tell(news);
+  }
+
+  /** One size at a time: the next is asked for when a picture of the last has come. */
+  let fitting = false;
+  async function fit(): Promise<void> {
+    if (fitting) return;
+    fitting = true;
+    let done: Size | undefined;
+    while (shown && running && done !== size) {
+      done = size;
+      const { page, screen, pictures } = running;
+      await screen.place(page, size).catch(() => undefined);
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise<void>((resolve) => {
+        timer = setTimeout(resolve, SIZE_MS);
+      });
+      if (shown) await Promise.race([pictures.start(size), late]);
+      clearTimeout(timer);
+    }
+    fitting = false;
+  }
+
+  async function press(to: Running, input: KeyInput): Promise<void> {
+    if (input.action === 'down' && !permitted(keyDown, input.press)) return;
+    await to.inputs.key(input);
+    const { key, shiftKey, ctrlKey, altKey } = input.press;
+    if (input.action !== 'down' || key !== 'Tab' || ctrlKey || altKey) return;
+    // Behind the last field nothing has the focus; from there it goes on in the interface.
+    const { result } = await to.page.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+    if (result.value === false) tell({ kind: 'leave', backwards: shiftKey });
+  }
+
+  async function paste(to: Running, { items, key }: Extract<ViewInput, { kind: 'paste' }>): Promise<void> {
+    await around.clipboard.write(items);
+    if (key) await press(to, key);
+    else to.page.edit('paste');
+  }
+
+  function takeNow(to: Running, input: ViewInput): void {
+    const { inputs, reporter } = to;
+    if (!shown) return;
+    switch (input.kind) {
+      case 'mouse':
+        if (input.action === 'down') reporter.pressed(input.x, input.y);
+        return inputs.mouse(input);
+      case 'wheel':
+        return inputs.wheel(input);
+      case 'key':
+        return void press(to, input).catch(() => undefined);
+      case 'compose':
+        return inputs.compose(input.text);
+      case 'text':
+        return inputs.type(input.text);
+      case 'drop':
+        return inputs.drop(input);
+      case 'chosen':
+        return reporter.choose(input.value);
+      case 'paste':
+        ready = paste(to, input).catch(console.error);
+    }
+  }
+
+  const view: TabView = {
+    get url() {
+      return running?.page.url || url;
+    },
+    get title() {
+      return running?.page.title ?? '';
+    },
+    get loading() {
+      return running?.page.loading ?? false;
+    },
+    get canGoBack() {
+      return running?.page.canGoBack ?? false;
+    },
+    get canGoForward() {
+      return running?.page.canGoForward ?? false;
+    },
+    get visible() {
+      return shown && !destroyed;
+    },
+    get focused() {
+      return focused && shown;
+    },
+    get destroyed() {
+      return destroyed;
+    },
+    get size() {
+      return size;
+    },
+    onChange: change.on,
+    onLoadFailed: loadFailed.on,
+    onNewDocument: newDocument.on,
+    onNavigationRequest: navigationRequest.on,
+    onFileRequest: fileRequest.on,
+    onWindowRequest: windowRequest.on,
+    onContextMenu: contextMenu.on,
+    onProcessGone: processGone.on,
+    onKeyDown: keyDown.on,
+
+    place(bounds) {
+      const before = shown;
+      shown = bounds !== null && !destroyed;
+      if (!bounds || !shown) {
+        running?.pictures.stop();
+        return;
+      }
+      const { width, height } = bounds;
+      if (before && width === size.width && height === size.height) return;
+      // A new record each time: it tells that there is something to do.
+      size = { width, height };
+      if (!before) running?.widgets.redraw();
+      void fit();
+    },
+    async load(address) {
+      url = address;
+      const { page } = await current();
+      // Why it failed is told by an event.
+      await page.load(address).catch(() => undefined);
+    },
+    back: () => running?.page.back(),
+    forward: () => running?.page.forward(),
+    reload(ignoreCache) {
+      if (running) running.page.reload(ignoreCache);
+      else view.load(url).catch(console.error);
+    },
+    stop: () => running?.page.stop(),
+    focus: () => tell({ kind: 'focus' }),
+    edit(command) {
+      if (command === 'paste') around.askForPaste();
+      else running?.page.edit(command);
+    },
+    async copyImageAt(x, y) {
+      const { page } = await current();
+      await around.keepCopied({ 'image/png': await imageAt(page.session, x, y) });
+    },
+    async installIsolated(world, script) {
+      installed.push({ world, script });
+      await running?.scripts.install(world, script);
+    },
+    runIsolated: async (world, script) => await (await current()).scripts.run(world, script),
+    async capture(area, longest) {
+      const { page, screen } = await current();
+      return await captureArea(page.session, area, screen.factor, longest);
+    },
+    async devTools() {
+      const { page, use } = await current();
+      const { targetId } = page;
+      const { sessionId } = await use.devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
+      return untyped(use.devTools.session(sessionId));
+    },
+    close() {
+      if (destroyed) return;
+      destroyed = true;
+      shown = false;
+      stopTheme();
+      running?.page.close();
+    },
+
+    get menuPoint() {
+      return menuPoint;
+    },
+    take(input) {
+      const to = running;
+      if (input.kind === 'shown') to?.pictures.shown();
+      else if (input.kind === 'focused') focused = input.focused;
+      else if (to) ready.then(() => takeNow(to, input)).catch(console.error);
+    },
+    rescale() {
+      size = { ...size };
+      if (shown) void fit();
+    },
+  };
+  await current();
+  return view;
+}
+
+/** After this a page is too busy to be drawn in the size that was asked for. */
+const SIZE_MS = 300;
+
+/** A permission like others, but one that can't be denied. */
+async function leaveFullScreen({ devTools }: HeadlessUse, targetId: string): Promise<void> {
+  const { windowId } = await devTools.browser.send('Browser.getWindowForTarget', { targetId });
+  await devTools.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+}
