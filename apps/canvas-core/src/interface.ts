@@ -5,6 +5,15 @@ export type { VariantBatchItem, VariantBatchState, VariantDestination } from './
 export { CanvasError, type CanvasErrorCode } from './document/canvas-error';
 export { type CanvasReference, canvasUri, canvasUriSource, parseCanvasUri } from './document/canvas-uri';
 export { extractDocumentIcons } from './document/document-icons';
+export {
+  type FrameLocation,
+  findFrameInDoc,
+  findItemInDoc,
+  findLayerInDoc,
+  isFrameLocation,
+  type LayerLocation,
+  parentIdOf,
+} from './document/find-layer';
 export { makeId } from './document/ids';
 export { getLayerNumericBounds, parsePx } from './document/layer-box';
 export { mergeCanvasTokens, type PartialTokens } from './document/new-document';
@@ -31,7 +40,8 @@ export {
 } from './markup/css-declarations';
 export { CANVAS_BASE_RESET_CSS, serializePseudoCssForLayers, serializeTokensToCss } from './markup/document-css';
 export { extractIconsFromHtml, prepareIconsInHtml, type ResolveIconSvg } from './markup/icon-tags';
-export { stripPageRootPosition } from './markup/layer-html';
+export { serializeLayerToHtml, stripPageRootPosition } from './markup/layer-html';
+export { containerTagOf, textTagOf } from './markup/layer-tags';
 export {
   drawablePrimitives,
   escapeHtml,

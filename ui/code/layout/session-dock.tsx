@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { ComposerDock } from '../composer/composer-dock';
 import { openFilePaths } from '../side-panel/panel-tabs';
 import { planFromTodos } from '../turns/plan-and-context';
+import { isBuilt } from '../workspace/panels';
 import { resolveModelChoice } from '../workspace/session-models';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -65,6 +66,11 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   const creating = useWorkspaceState((state) => state.creating);
   const panel = useWorkspaceState((state) => state.panels.get(folder));
   const openFiles = useMemo(() => (panel ? openFilePaths(panel) : NONE), [panel]);
+  const front = panel?.open ? panel.tabs.find(({ id }) => id === panel.active) : undefined;
+  const activeCanvas = useMemo(
+    () => (front?.kind === 'canvas' ? { canvasId: front.canvasId, name: front.name } : undefined),
+    [front],
+  );
   const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
   const shots = useWorkspaceState((state) => state.shots.get(draftKey)) ?? NONE;
   const notes = useWorkspaceState((state) => state.comments.get(draftKey)) ?? NONE;
@@ -101,7 +107,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       removeShot={captures.removeShot}
       notes={notes}
       removeNote={captures.removeComment}
-      activeCanvas={undefined}
+      activeCanvas={activeCanvas}
       canvasAtSend={undefined}
       openFiles={openFiles}
       restore={restore}
@@ -122,7 +128,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       undo={(isEmpty) => void history.undo(isEmpty)}
       redo={() => void history.redo()}
       onDraft={history.draftChanged}
-      onOpenCanvas={undefined}
+      onOpenCanvas={isLoose || !isBuilt('canvas') ? undefined : panels.openCanvas}
     />
   );
 }

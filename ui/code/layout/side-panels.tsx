@@ -1,10 +1,10 @@
-import { memo, useCallback, useMemo, useRef, useState } from 'react';
+import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { BackgroundItem } from '../side-panel/launch-page';
 import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../side-panel/panel-tabs';
 import { type PanelSession, SidePanel } from '../side-panel/side-panel';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
-import { readWidth, storeWidth } from '../workspace/workspace-storage';
+import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, readWidth, storeWidth } from '../workspace/workspace-storage';
 import type { SessionActivity } from './session-activity';
 
 interface SidePanelsProps {
@@ -18,6 +18,9 @@ export function SidePanels({ session, activity }: SidePanelsProps) {
   const panels = useWorkspaceState((state) => state.panels);
   const [width, setWidth] = useState(() => readWidth('panelWidth'));
   const shown = usePanelSession(session, activity);
+  const current = folder ? panels.get(folder) : undefined;
+  const front = current?.open ? current.tabs.find(({ id }) => id === current.active) : undefined;
+  useRoomForCanvas(front?.kind === 'canvas' ? front.id : undefined, setWidth);
   return [...panels]
     .filter(([, { tabs }]) => tabs.length > 0)
     .map(([owner, state]) => (
@@ -30,6 +33,33 @@ export function SidePanels({ session, activity }: SidePanelsProps) {
         setWidth={setWidth}
       />
     ));
+}
+
+/** From here on a panel has room for a canvas and is left alone. */
+const CANVAS_ROOM = 760;
+const WIDEST_CANVAS = 820;
+/** Between sidebar, thread and panel. */
+const MARGINS = 48;
+
+/** A canvas that comes to the front gets a wider panel, as far as the thread keeps its room; it isn't remembered. */
+function useRoomForCanvas(tab: string | undefined, setWidth: (change: (width: number) => number) => void) {
+  useLayoutEffect(() => {
+    const row = tab && document.querySelector('.side-panel[data-open]')?.parentElement;
+    if (!row) return undefined;
+    let windowWidth = 0;
+    const observer = new ResizeObserver(() => {
+      // The sidebar came or went; a window that changes its size says nothing about the panel.
+      if (windowWidth !== 0 && windowWidth !== innerWidth) {
+        windowWidth = innerWidth;
+        return;
+      }
+      windowWidth = innerWidth;
+      const room = Math.min(WIDEST_CANVAS, row.clientWidth - MAIN_COLUMN_RESERVE - MARGINS);
+      setWidth((width) => (width < CANVAS_ROOM ? Math.max(width, PANEL_WIDTH.min, room) : width));
+    });
+    observer.observe(row);
+    return () => observer.disconnect();
+  }, [tab, setWidth]);
 }
 
 interface FolderPanelProps {

@@ -14,6 +14,9 @@ import { SourceViewer } from './source-viewer';
 
 /** Larger than all other pages together. */
 const TerminalTab = lazy(async () => ({ default: (await import('./terminal-tab')).TerminalTab }));
+const CanvasView = lazy(async () => ({ default: (await import('@varnok/canvas/canvas-view')).CanvasView }));
+
+const NO_AGENTS: never[] = [];
 
 interface TabPageProps {
   tab: SidePanelTab;
@@ -83,6 +86,22 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
       return <SideQuestionTab key={side.session} folder={folder} side={side} active={active} />;
     case 'source':
       return <SourceViewer source={tab.source} />;
+    case 'canvas':
+      return (
+        <Suspense fallback={<p className="panel-note">Loading canvas…</p>}>
+          <CanvasView
+            folder={folder}
+            canvasId={tab.canvasId}
+            active={active}
+            working={false}
+            sessionId={changes.session}
+            agents={NO_AGENTS}
+            expanded={false}
+            onRenameTab={(name) => name !== tab.name && change({ name })}
+            onAddToComposer={(selection) => sendWindowEvent('varnok:attach-canvas', selection)}
+          />
+        </Suspense>
+      );
     case 'files':
       return <FilesTab folder={folder} openFile={openFile} active={active} />;
     case 'file':

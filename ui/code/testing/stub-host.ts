@@ -51,6 +51,7 @@ export function stubHost({ folders = ['/shop'], rows = [] }: { folders?: string[
       return found;
     },
   });
+  bridge.canvas.list = async () => [];
   return host;
 }
 

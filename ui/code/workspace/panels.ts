@@ -1,4 +1,5 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
+import { desktop } from '@varnok/shell/bridge';
 import { perWindow } from '@varnok/shell/lib/storage';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
@@ -28,6 +29,7 @@ const BUILT: ReadonlySet<Destination> = new Set([
   'source',
   'files',
   'file',
+  'canvas',
 ]);
 
 export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);
@@ -70,6 +72,13 @@ function isStoredTab(tab: unknown): tab is SidePanelTab {
   if (!kind || !isBuilt(kind)) return false;
   const needed = TAB_TEXTS[kind];
   return needed === undefined || typeof tab[needed] === 'string';
+}
+
+/** The canvas in front, else the last one among the tabs. */
+function panelCanvas({ tabs, active }: SidePanelState): { id: string; name: string } | undefined {
+  const canvases = tabs.filter((tab) => tab.kind === 'canvas');
+  const tab = canvases.find(({ id }) => id === active) ?? canvases.at(-1);
+  return tab && { id: tab.canvasId, name: tab.name };
 }
 
 /** One side panel for each folder. */
@@ -121,6 +130,15 @@ export function createPanels(store: WorkspaceStore) {
       const { folder, panel } = current();
       const { active } = panel;
       if (folder && active) update(folder, (last) => closeSidePanelTab(last, active));
+    },
+    /** Shows the canvas that the panel has, or a new one. Nothing without a folder. */
+    openCanvas: async (mode: 'reuse' | 'new') => {
+      const { folder, panel } = current();
+      const known = mode === 'reuse' ? panelCanvas(panel) : undefined;
+      if (!folder) return null;
+      const { id, name } = known ?? (await desktop.canvas.create(folder, 'Untitled canvas'));
+      update(folder, (last) => openSidePanelTab(last, { kind: 'canvas', canvasId: id, name }));
+      return { canvasId: id, canvasName: name };
     },
     /** Changes tabs of any folder. */
     changeTabs(change: (tab: SidePanelTab) => SidePanelTab) {

@@ -26,6 +26,58 @@ function copied(value: unknown): unknown {
   return Object.freeze(copy);
 }
 
+/**
+ * A frozen copy in which all that equals a part of `known` is that part, so that
+ * whoever compares records sees what has changed. `known` is frozen already.
+ * Items of lists are matched by their ids, others by their place.
+ */
+export function frozenLike<T>(value: T, known: unknown): T {
+  return matched(value, known) as T;
+}
+
+function matched(value: unknown, known: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (typeof known !== 'object' || known === null || Array.isArray(value) !== Array.isArray(known)) {
+    return copied(value);
+  }
+  return Array.isArray(value) ? matchedList(value, known as readonly unknown[]) : matchedRecord(value, known);
+}
+
+function matchedList(list: readonly unknown[], known: readonly unknown[]): readonly unknown[] {
+  let byId: Map<unknown, unknown> | undefined;
+  let isSame = list.length === known.length;
+  const copy = list.map((item, at) => {
+    const id = idOf(item);
+    let other = known[at];
+    if (id !== undefined && idOf(other) !== id) {
+      byId ??= new Map(known.map((one) => [idOf(one), one]));
+      other = byId.get(id);
+    }
+    const result = matched(item, other);
+    isSame &&= result === known[at];
+    return result;
+  });
+  return isSame ? known : Object.freeze(copy);
+}
+
+function idOf(item: unknown): unknown {
+  return typeof item === 'object' && item !== null ? Reflect.get(item, 'id') : undefined;
+}
+
+function matchedRecord(record: object, known: object): object {
+  const names = Object.keys(record).filter((name) => name !== '__proto__' && Reflect.get(record, name) !== undefined);
+  const knownNames = Object.keys(known);
+  // The order counts too: of declarations the last wins.
+  let isSame = names.length === knownNames.length && names.every((name, at) => name === knownNames[at]);
+  const copy: Record<string, unknown> = {};
+  for (const name of names) {
+    const other: unknown = Object.hasOwn(known, name) ? Reflect.get(known, name) : undefined;
+    copy[name] = matched(Reflect.get(record, name), other);
+    isSame &&= copy[name] === other;
+  }
+  return isSame ? known : Object.freeze(copy);
+}
+
 /** The value at a path such as "style.fill", or nothing. */
 export function getNestedField(target: object, path: string): unknown {
   let value: unknown = target;

@@ -49,6 +49,8 @@ export interface CanvasFrame {
   readonly variant?: VariantTag;
   readonly visible?: boolean;
   readonly locked?: boolean;
+  /** An agent holds the frame; the user can't unlock it. */
+  readonly lockedByAgent?: boolean;
   readonly children: readonly LayerNode[];
 }
 

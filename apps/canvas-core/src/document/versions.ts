@@ -1,4 +1,4 @@
-import { frozenCopy } from './fields';
+import { frozenLike } from './fields';
 import { emptyTokens, mergeCanvasTokens } from './new-document';
 import type { CanvasDocument, CanvasFrame, LayerNode } from './types';
 
@@ -18,10 +18,16 @@ export type Places = Map<string, Place>;
  */
 const placesOfVersions = new WeakMap<CanvasDocument, Places>();
 
-/** A frozen copy that no caller can change; a document that is one already comes back as it is. */
-export function keepDocument(doc: CanvasDocument): CanvasDocument {
+/**
+ * A frozen copy that no caller can change; a document that is one already comes
+ * back as it is. What equals the shown document, if there is one, stays the same
+ * records, so that only what has changed is drawn anew.
+ */
+export function keepDocument(doc: CanvasDocument, shown?: CanvasDocument): CanvasDocument {
   if (placesOfVersions.has(doc)) return doc;
-  const kept = frozenCopy({ ...doc, tokens: mergeCanvasTokens(emptyTokens(), doc.tokens) });
+  const known = shown && placesOfVersions.has(shown) ? shown : undefined;
+  const kept = frozenLike({ ...doc, tokens: mergeCanvasTokens(emptyTokens(), doc.tokens) }, known);
+  if (placesOfVersions.has(kept)) return kept;
   placesOfVersions.set(kept, readPlaces(kept));
   return kept;
 }

@@ -1,0 +1,99 @@
+import { desktop } from '@varnok/shell/bridge';
+import { Icon } from '@varnok/shell/kit/icon';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
+import { useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { SideDock } from './panels/side-dock';
+import { ToolRail } from './panels/tool-rail';
+import { Stage } from './stage/stage';
+import { followAssets } from './state/canvas-assets';
+import { type Canvas, CanvasContext, type CanvasViewProps } from './state/canvas-state';
+import { createCanvas } from './state/create-canvas';
+import { followKeys } from './state/keyboard';
+import './canvas-view.css';
+
+/** One canvas of a project: its designs, the tools to draw with, and what can be said about each layer. */
+export function CanvasView(props: CanvasViewProps) {
+  const { folder, canvasId, active, expanded } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  const [canvas] = useState(() => createCanvas(() => latest.current));
+  const { store } = canvas;
+  const isLoaded = useStore(store, ({ doc }) => doc !== undefined);
+  const loadError = useStore(store, (state) => state.loadError);
+  const fontCss = useStore(store, (state) => state.fontCss);
+
+  useEffect(() => followAssets(canvas), [canvas]);
+  // oxlint-disable-next-line exhaustive-deps -- opens what the inputs name
+  useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);
+  useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
+  useSelectionReport(canvas, props);
+  useEffect(
+    () =>
+      onWindowEvent('varnok:canvas-select', ({ canvasId: id, layerIds }) => {
+        if (id !== latest.current.canvasId || layerIds.length === 0) return;
+        canvas.select(layerIds);
+        canvas.fitView(layerIds);
+      }),
+    [canvas],
+  );
+
+  if (!isLoaded) {
+    return (
+      <div className="cv-root" aria-busy={!loadError}>
+        {loadError ? (
+          <p className="cv-loading" role="alert">
+            <Icon name="triangle-alert" />
+            {loadError}
+          </p>
+        ) : (
+          <p className="cv-loading">
+            <span className="spinner" />
+            Loading canvas…
+          </p>
+        )}
+      </div>
+    );
+  }
+  return (
+    <CanvasContext value={canvas}>
+      <div className="cv-root" data-canvas-id={canvasId} data-expanded={expanded || undefined}>
+        {fontCss && <style data-canvas-fonts="">{fontCss}</style>}
+        <Columns canvas={canvas} />
+      </div>
+    </CanvasContext>
+  );
+}
+
+function Columns({ canvas: { store } }: { canvas: Canvas }) {
+  const isDockOpen = useStore(store, ({ dockOpen }) => dockOpen);
+  return (
+    <>
+      <button
+        type="button"
+        className="icon-button cv-dock-toggle"
+        aria-label={isDockOpen ? 'Hide right panel' : 'Show right panel'}
+        data-tooltip={isDockOpen ? 'Hide right panel' : 'Show right panel'}
+        aria-pressed={isDockOpen}
+        onClick={() => store.setState({ dockOpen: !isDockOpen })}
+      >
+        <Icon name={isDockOpen ? 'panel-right-close' : 'panel-right-open'} />
+      </button>
+      <div className="cv-columns" data-dock-closed={isDockOpen ? undefined : ''}>
+        <ToolRail />
+        <Stage />
+        <SideDock />
+      </div>
+    </>
+  );
+}
+
+/** Tells the shell what is selected here, for agents that are asked about "this". */
+function useSelectionReport({ store }: Canvas, { active, folder, canvasId }: CanvasViewProps) {
+  const selection = useStore(store, (state) => state.selection);
+  useEffect(() => {
+    if (!active) return;
+    const state = { canvasId, activeCanvasId: canvasId, selectedIds: selection };
+    desktop.canvas.setSelection(folder, state).catch(() => undefined);
+  }, [active, folder, canvasId, selection]);
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { type FlowItem, flowAxis, flowInsertion } from './drop-target';
+
+const item = (index: number, left: number, top: number): FlowItem => ({
+  id: `${index}`,
+  index,
+  rect: { left, top, width: 100, height: 40 },
+});
+const container = { left: 0, top: 0, width: 400, height: 400 };
+const flex = (flexDirection: string, flexWrap = 'nowrap') => ({ display: 'flex', flexDirection, flexWrap });
+
+test('a container lines up its children in rows, columns or both', () => {
+  const wrapped = [item(0, 0, 0), item(1, 0, 40)];
+  expect(flowAxis(flex('row', 'wrap'), wrapped)).toEqual({ axis: 'grid', reversed: false });
+  expect(flowAxis(flex('column-reverse'), wrapped)).toEqual({ axis: 'column', reversed: true });
+  const grid = { display: 'grid', flexDirection: 'row', flexWrap: 'nowrap' };
+  expect(flowAxis(grid, [item(0, 0, 0), item(1, 120, 0)]).axis).toBe('row');
+  expect(flowAxis(grid, [item(0, 0, 0), item(1, 120, 0), item(2, 0, 60)]).axis).toBe('grid');
+  expect(flowAxis(grid, [item(0, 0, 0)]).axis).toBe('column');
+});
+
+test('a layer from the same column goes between the two that the pointer is between', () => {
+  const items = [item(1, 0, 50), item(2, 0, 100), item(3, 0, 150)];
+  const found = flowInsertion({
+    axis: 'column',
+    reversed: false,
+    items,
+    sourceIndex: 0,
+    pointer: { x: 10, y: 145 },
+    container,
+  });
+  expect(found).toEqual({
+    index: 2,
+    indicator: { orientation: 'horizontal', left: 0, top: 144, width: 100, height: 2 },
+  });
+});
+
+test.each([
+  ['before the first of a row', { axis: 'row', reversed: false }, 10, 0],
+  ['behind the last of a row', { axis: 'row', reversed: false }, 390, 2],
+  ['before the first on screen, which is the last', { axis: 'row', reversed: true }, 10, 2],
+  ['behind the last on screen, which is the first', { axis: 'row', reversed: true }, 390, 0],
+  ['beside the nearest of a grid', { axis: 'grid', reversed: false }, 190, 2],
+] as const)('the place %s', (_name, { axis, reversed }, x, index) => {
+  const items = reversed ? [item(0, 120, 0), item(1, 0, 0)] : [item(0, 0, 0), item(1, 120, 0)];
+  const input = { axis, reversed, items, sourceIndex: undefined, container };
+  expect(flowInsertion({ ...input, pointer: { x, y: 20 } }).index).toBe(index);
+});

@@ -1,0 +1,249 @@
+import { findItemInDoc, isFrameLocation } from '@varnok/canvas-core/interface';
+import { wheelDistance, wheelZoom } from '@varnok/shell/lib/zoom';
+import { openMenu } from '@varnok/shell/menu/menu-store';
+import { drillDownTarget, resolveClickTarget } from '../stage/click-targets';
+import type { ResizeHandle } from '../stage/overlay';
+import { beginTextEdit } from '../stage/text-editing';
+import { isLayerLocked, nameOf } from '../stage/tree-queries';
+import { clampZoom, zoomAtPoint } from '../stage/viewport';
+import type { Canvas } from '../state/canvas-state';
+import { contextMenuItems } from '../state/context-menu';
+import { blockedFrames, startFrame, startMarquee, startPan, startShape, startText } from './drawing';
+import { startFrameMove, startLayerMove, startMultiMove } from './moving';
+import { type Gesture, type PointerInput, readPointer } from './pointer';
+import { startLineEnd, startResize } from './resizing';
+
+/** Pixels on screen that the pointer has to go before a press becomes a drag. */
+const THRESHOLD = 3;
+/** How much a pixel of the wheel changes the zoom. */
+const WHEEL_ZOOM = 0.0022;
+
+/** Parts of the stage that take presses themselves. */
+const OWN_PRESSES = '.cv-zoom-float, .cv-status-wrap, .cv-notice, .cv-draft-text, .cv-retry-btn, .cv-drawing-bar';
+
+interface Running {
+  readonly gesture: Gesture;
+  readonly start: PointerInput;
+  readonly pointerId: number;
+  /** A gesture that waits has gone beyond the threshold. */
+  moved: boolean;
+}
+
+/** Turns what the pointer does on the stage into selections, drags and drawings. Answers what ends it. */
+export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
+  const { live, store, elements, overlay } = canvas;
+  let running: Running | undefined;
+
+  const begin = (event: PointerEvent, start: PointerInput, gesture: Gesture | undefined) => {
+    if (!gesture) return;
+    running = { gesture, start, pointerId: event.pointerId, moved: !gesture.waits };
+    canvas.setGesturing(true);
+    store.setState({ hoverId: undefined });
+    if (!gesture.waits) capture(stage, event.pointerId);
+  };
+  const end = (): Running | undefined => {
+    const ended = running;
+    running = undefined;
+    if (!ended) return undefined;
+    canvas.setGesturing(false);
+    elements.endPreviews();
+    overlay.mark({});
+    if (stage.hasPointerCapture(ended.pointerId)) stage.releasePointerCapture(ended.pointerId);
+    if (ended.moved) ended.gesture.end?.();
+    elements.forgetBoxes();
+    return ended;
+  };
+  const cancel = () => {
+    if (end()) overlay.update();
+  };
+
+  const press = (event: PointerEvent) => {
+    if (running) return;
+    live.forgetPlace();
+    const path = event.composedPath();
+    const target = path[0];
+    if (!(target instanceof Element) || target.closest(OWN_PRESSES)) return;
+    const start = readPointer(event, live);
+    const { tool, spaceHeld, draftText, shapesOpen, editingId } = store.getState();
+    if (editingId && path.includes(elements.layerElement(editingId) ?? stage.ownerDocument)) return;
+    // The keys follow the pointer, and the ring is for the keyboard.
+    stage.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+    if (draftText) {
+      event.preventDefault();
+      canvas.commitDraftText();
+      return;
+    }
+    if (shapesOpen) store.setState({ shapesOpen: false });
+    canvas.commitTextEdit();
+    if (event.button === 1 || spaceHeld || tool === 'hand') {
+      event.preventDefault();
+      begin(event, start, startPan(canvas, start));
+      return;
+    }
+    if (event.button !== 0) return;
+    const handle = target.closest<HTMLElement>('.cv-handle, .cv-line-endpoint')?.dataset;
+    if (handle?.handle) begin(event, start, startResize(canvas, start, handle.handle as ResizeHandle));
+    else if (handle?.lineEndpoint) begin(event, start, startLineEnd(canvas, start, handle.lineEndpoint as 'p1' | 'p2'));
+    else if (tool === 'frame') begin(event, start, startFrame(canvas, start));
+    else if (tool === 'text') begin(event, start, startText(canvas, start));
+    else if (tool !== 'select') begin(event, start, startShape(canvas, start, tool));
+    else begin(event, start, pressItem(canvas, start, event, target));
+  };
+
+  const move = (event: PointerEvent) => {
+    if (!running) {
+      hover(canvas, event);
+      return;
+    }
+    if (event.pointerId !== running.pointerId) return;
+    // The button was released where nobody told us.
+    if (event.buttons === 0) return cancel();
+    const pointer = readPointer(event, live);
+    if (!running.moved) {
+      const { clientX, clientY } = running.start;
+      if (Math.hypot(event.clientX - clientX, event.clientY - clientY) < THRESHOLD) return;
+      running.moved = true;
+      capture(stage, event.pointerId);
+    }
+    running.gesture.move(pointer);
+  };
+  const release = (event: PointerEvent) => {
+    if (!running || event.pointerId !== running.pointerId) return;
+    const pointer = readPointer(event, live);
+    const ended = end();
+    if (ended?.moved) ended.gesture.release(pointer);
+    else ended?.gesture.click?.(pointer);
+    overlay.update();
+  };
+
+  const wheel = (event: WheelEvent) => {
+    event.preventDefault();
+    const { x, y, zoom } = live.current;
+    if (event.ctrlKey || event.metaKey) {
+      const wanted = wheelZoom(zoom, wheelDistance(event, stage.clientHeight), { factor: WHEEL_ZOOM });
+      const point = live.toStage(event.clientX, event.clientY);
+      live.set(zoomAtPoint(live.current, clampZoom(wanted), point.x, point.y));
+    } else {
+      const { deltaX, deltaMode } = event;
+      const dx = wheelDistance({ deltaY: deltaX, deltaMode }, stage.clientWidth);
+      live.set({ x: x - dx, y: y - wheelDistance(event, stage.clientHeight), zoom });
+    }
+    live.noteZoomChange(live.current.zoom, false);
+  };
+
+  const stop = new AbortController();
+  const { signal } = stop;
+  stage.addEventListener('pointerdown', press, { signal });
+  stage.addEventListener('pointermove', move, { signal });
+  stage.addEventListener('pointerup', release, { signal });
+  stage.addEventListener('pointercancel', cancel, { signal });
+  stage.addEventListener('pointerleave', () => !running && store.setState({ hoverId: undefined }), { signal });
+  stage.addEventListener('dblclick', (event) => openItem(canvas, event), { signal });
+  stage.addEventListener('contextmenu', (event) => openItemMenu(canvas, event), { signal });
+  stage.addEventListener('wheel', wheel, { signal, passive: false });
+  return () => {
+    cancel();
+    stop.abort();
+  };
+}
+
+function capture(stage: HTMLElement, pointerId: number) {
+  try {
+    stage.setPointerCapture(pointerId);
+  } catch {
+    // The pointer is gone already; its release ends the gesture all the same.
+  }
+}
+
+function hover(canvas: Canvas, event: PointerEvent) {
+  const { store, elements } = canvas;
+  const { tool, spaceHeld, editingId, draftText, doc, selection, hoverId } = store.getState();
+  const isFree = tool === 'select' && !spaceHeld && !editingId && !draftText;
+  const command = event.ctrlKey || event.metaKey;
+  const next = isFree ? resolveClickTarget(doc, elements.itemAt(event), selection, command) : undefined;
+  if (next !== hoverId) store.setState({ hoverId: next });
+}
+
+/** A press of the select tool: on a layer, a frame's name, a frame's ground or the page. */
+function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, target: Element): Gesture | undefined {
+  const { store, elements } = canvas;
+  const { doc, selection } = store.getState();
+  const { shift, alt, command } = start;
+  const id = elements.itemAt(event);
+  const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;
+  const select = resolveClickTarget(doc, id, selection, command);
+
+  if (item && !isFrameLocation(item) && select !== undefined) {
+    const click = () => {
+      if (alt && shift) canvas.addSelectionToComposer(select);
+      else canvas.toggleSelection(select, shift);
+    };
+    const isOneOfMany = !shift && selection.length > 1 && selection.includes(select);
+    return (isOneOfMany && startMultiMove(canvas, start, click)) || startLayerMove(canvas, start, select, click);
+  }
+
+  // What is locked lets the pointer through to what lies behind it.
+  const frame = item && (isFrameLocation(item) ? item.frame : item.frame);
+  const isFree = doc && frame && !isLayerLocked(doc, frame.id) && !blockedFrames(canvas).has(frame.id);
+  if (!isFree) {
+    if (!shift) canvas.select([]);
+    return startMarquee(canvas, start);
+  }
+  const isSelected = selection.includes(frame.id);
+  const isOnName = Boolean(target.closest('.cv-frame-label'));
+  if (isOnName || (isSelected && !shift) || (alt && shift)) {
+    if (shift && !alt) {
+      canvas.toggleSelection(frame.id, true);
+      return undefined;
+    }
+    if (!isSelected && !shift) canvas.select([frame.id]);
+    const single = startFrameMove(canvas, start, frame.id);
+    const isOneOfMany = isSelected && selection.length > 1;
+    return (isOneOfMany && single && startMultiMove(canvas, start, single.click ?? (() => undefined))) || single;
+  }
+  if (!shift) canvas.select([frame.id]);
+  return startMarquee(canvas, start, frame.id);
+}
+
+/** A double-click goes one level further in, down to a text that can be written in. */
+function openItem(canvas: Canvas, event: MouseEvent) {
+  const { store, elements } = canvas;
+  const { doc, selection, tool, spaceHeld, editingId } = store.getState();
+  const clicked = elements.itemAt(event);
+  if (!doc || !clicked || tool !== 'select' || spaceHeld || editingId) return;
+  const item = findItemInDoc(doc, clicked);
+  if (!item || isFrameLocation(item)) return;
+  const target = drillDownTarget(doc, selection.length === 1 ? selection[0] : undefined, clicked);
+  if (target === undefined) return;
+  canvas.select([target]);
+  if (target === clicked) openLayer(canvas, target);
+}
+
+/** Opens what can be changed inside a layer: its words, or its path. */
+export function openLayer(canvas: Canvas, id: string): boolean {
+  const { doc } = canvas.store.getState();
+  const item = doc && findItemInDoc(doc, id);
+  if (!doc || !item || isFrameLocation(item) || isLayerLocked(doc, id)) return false;
+  if (item.layer.kind !== 'text') return false;
+  beginTextEdit(canvas, id, canvas.commitTextEdit);
+  return true;
+}
+
+function openItemMenu(canvas: Canvas, event: MouseEvent) {
+  const { store, elements, live } = canvas;
+  const { doc, selection, editingId } = store.getState();
+  // From the keyboard it is for what is selected.
+  const isByKey = event.clientX === 0 && event.clientY === 0;
+  const id = isByKey ? selection[0] : elements.itemAt(event);
+  if (!doc || id === undefined || id === editingId) return;
+  event.preventDefault();
+  const target = isByKey ? id : (resolveClickTarget(doc, id, selection, event.ctrlKey || event.metaKey) ?? id);
+  if (!selection.includes(target)) canvas.select([target]);
+  const rect = elements.elementOf(target)?.getBoundingClientRect();
+  openMenu({
+    label: nameOf(doc, target),
+    items: contextMenuItems(canvas, target),
+    place: isByKey && rect ? { rect, align: 'start' } : { x: event.clientX, y: event.clientY },
+    from: live.stage,
+  });
+}

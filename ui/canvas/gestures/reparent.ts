@@ -1,0 +1,159 @@
+import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
+import type { Point } from '../stage/viewport';
+
+type Values = Record<string, string | number>;
+
+/** What a layer looked like by its old surroundings, as properties of its own. */
+interface CapturedStyle {
+  readonly setTypography?: Values;
+  readonly setIcon?: { readonly color: string };
+  readonly extraStyle: Record<string, unknown>;
+}
+
+/** Everything that placed the layer in its old container. */
+const OLD_PLACE = Object.fromEntries(
+  'left top right bottom inset flex flexGrow flexShrink flexBasis alignSelf justifySelf gridColumn gridRow gridArea order'
+    .split(' ')
+    .map((field) => [field, null]),
+);
+const OLD_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRight: null, marginBottom: null };
+
+/** Moves a layer into another container, or to a free place, and keeps the look that it inherited. */
+export function buildReparentPatch(
+  layer: LayerNode,
+  element: Element,
+  container: Element | undefined,
+  zoom: number,
+  reorder?: Reorder,
+  position?: Point,
+): LayerPatch {
+  const { setTypography, setIcon, extraStyle } = captureInheritedStyle(element, layer, container, zoom, !!position);
+  return {
+    layerId: layer.id,
+    ...(reorder && { reorder }),
+    setStyle: {
+      ...OLD_PLACE,
+      position: position && container ? 'absolute' : null,
+      x: position?.x ?? null,
+      y: position?.y ?? null,
+      ...(position && OLD_MARGINS),
+      ...extraStyle,
+    },
+    ...(setTypography && { setTypography }),
+    ...(setIcon && { setIcon }),
+  };
+}
+
+/** Text styles that pass from a container to what is in it, with what of the computed value is worth keeping. */
+const INHERITED: Readonly<Record<string, (value: string, style: CSSStyleDeclaration) => string | number | undefined>> =
+  {
+    fontFamily: (value) => value,
+    fontSize: (value) => {
+      const size = Number.parseFloat(value);
+      return size > 0 && Number.isFinite(size) ? Math.round(size * 100) / 100 : undefined;
+    },
+    fontWeight: (value) => (value.trim() !== '' && Number.isFinite(Number(value)) ? Number(value) : value),
+    fontStyle: (value) => (value === 'italic' || value === 'normal' ? value : undefined),
+    lineHeight: (value) => (value === 'normal' ? undefined : value),
+    letterSpacing: (value) => (value === 'normal' ? undefined : value),
+    color: (value) => value,
+    textAlign: (value, { direction }) => {
+      if (['center', 'justify', 'left', 'right'].includes(value)) return value;
+      if (value !== 'start' && value !== 'end') return undefined;
+      return (value === 'start') === (direction !== 'rtl') ? 'left' : 'right';
+    },
+    textTransform: (value) => (value === 'none' ? undefined : value),
+    whiteSpace: (value) => (value === 'normal' ? undefined : value),
+  };
+
+function captureInheritedStyle(
+  element: Element,
+  layer: LayerNode,
+  container: Element | undefined,
+  zoom: number,
+  isFree: boolean,
+): CapturedStyle {
+  const style = getComputedStyle(element);
+  const around = container && getComputedStyle(container);
+  const setTypography = layer.kind === 'text' || layer.kind === 'frame' ? inheritedText(layer, style, around) : {};
+  const extraCss = inheritedVariables(layer, style, around);
+  const hasOtherColor = style.color !== around?.color;
+  if (layer.kind === 'path' && hasOtherColor) extraCss.color = style.color;
+  const takesColor = layer.kind === 'icon' && (!layer.color || layer.color === 'currentColor') && hasOtherColor;
+  const own = layer.style?.extraCss;
+  return {
+    ...(Object.keys(setTypography).length > 0 && { setTypography }),
+    ...(takesColor && { setIcon: { color: style.color } }),
+    extraStyle: {
+      ...(Object.keys(extraCss).length > 0 && { extraCss: { ...(own as object | undefined), ...extraCss } }),
+      ...(isFree && drawnSize(element, layer, style, zoom)),
+    },
+  };
+}
+
+function inheritedText(layer: LayerNode, style: CSSStyleDeclaration, around: CSSStyleDeclaration | undefined): Values {
+  const taken: Values = {};
+  const own = layer.typography ?? {};
+  for (const [field, keep] of Object.entries(INHERITED)) {
+    const value: unknown = Reflect.get(style, field);
+    if (own[field] !== undefined || typeof value !== 'string' || !value) continue;
+    if (around && Reflect.get(around, field) === value) continue;
+    const kept = keep(value, style);
+    if (kept !== undefined) taken[field] = kept;
+  }
+  // A line under the text is drawn by whoever asked for it, so it can't be compared.
+  const { textDecorationLine } = style;
+  if (own.textDecoration === undefined && textDecorationLine && textDecorationLine !== 'none') {
+    taken.textDecoration = textDecorationLine;
+  }
+  return taken;
+}
+
+/** The variables that the layer and all in it use, where the new place has others. */
+function inheritedVariables(
+  layer: LayerNode,
+  style: CSSStyleDeclaration,
+  around: CSSStyleDeclaration | undefined,
+): Record<string, string> {
+  const taken: Record<string, string> = {};
+  const own = Object(layer.style?.extraCss) as object;
+  const texts = [JSON.stringify(layer)];
+  for (let text = texts.pop(); text !== undefined; text = texts.pop()) {
+    for (const [, name = ''] of text.matchAll(/var\(\s*(--[\w\u0080-\uffff-]+)/g)) {
+      if (Object.hasOwn(taken, name) || Object.hasOwn(own, name)) continue;
+      const value = style.getPropertyValue(name).trim();
+      if (!value || value === around?.getPropertyValue(name).trim() || /[;{}]/.test(value)) continue;
+      taken[name] = value;
+      texts.push(value);
+    }
+  }
+  return taken;
+}
+
+/** A size that came from the old container stays as it is drawn. */
+function drawnSize(element: Element, layer: LayerNode, style: CSSStyleDeclaration, zoom: number) {
+  const rect = element.getBoundingClientRect();
+  const width = Math.max(4, Math.round(rect.width / zoom));
+  const height = Math.max(4, Math.round(rect.height / zoom));
+  const own = layer.style ?? {};
+  const extra: Record<string, string | null> = {};
+  if (layer.kind === 'text') {
+    const lineHeight = Number.parseFloat(style.lineHeight) || (Number.parseFloat(style.fontSize) || 16) * 1.35;
+    // Only a text of several lines needs its width, to break where it did.
+    if (isFluidSize(own.width) && height > 1.45 * lineHeight) extra.width = `${width}px`;
+  } else if (layer.kind !== 'icon') {
+    if (isFluidSize(own.width)) extra.width = `${width}px`;
+    if (isFluidSize(own.height)) extra.height = `${height}px`;
+  }
+  if (/translate/i.test(String(own.transform ?? ''))) extra.transform = null;
+  return extra;
+}
+
+/** Whether a size depends on the surroundings. */
+export function isFluidSize(value: unknown): boolean {
+  const text = String(value ?? '')
+    .trim()
+    .toLowerCase();
+  if (['', 'auto', 'fit-content', 'max-content', 'min-content'].includes(text)) return true;
+  return /%|vw|vh|em|(?:calc|clamp|min|max)\(/.test(text);
+}

@@ -1,0 +1,134 @@
+import {
+  FIRST_VIEW,
+  isSignificantZoomChange,
+  type Point,
+  shownView,
+  type Viewport,
+  viewportTransform,
+} from './viewport';
+
+/** Milliseconds after the last step of the wheel until the world is drawn anew. */
+const SETTLE_DELAY = 120;
+
+/**
+ * Zoom and place of the world, outside React: a step of the wheel writes one
+ * transform, and whoever has something to move with it listens.
+ */
+export class LiveViewport {
+  #view = FIRST_VIEW;
+  /** The world is moved as it was drawn last, also between whole pixels. */
+  #gesturing = false;
+  #settledZoom = 1;
+  #timer: number | undefined;
+  #stage: HTMLElement | undefined;
+  #world: HTMLElement | undefined;
+  /** Client rectangle of the stage; read again when it may have changed. */
+  #stageRect: DOMRect | undefined;
+  readonly #listeners = new Set<(view: Viewport) => void>();
+  readonly #sized = new Set<HTMLElement>();
+
+  /** Always the newest, for whatever calculates with it. */
+  get current(): Viewport {
+    return this.#view;
+  }
+
+  /** The view as it is drawn: at rest on whole pixels. */
+  get shown(): Viewport {
+    return shownView(this.#view, this.#gesturing);
+  }
+
+  get stage(): HTMLElement | undefined {
+    return this.#stage;
+  }
+
+  /** Answers what ends the connection. */
+  attach(stage: HTMLElement, world: HTMLElement): () => void {
+    this.#stage = stage;
+    this.#world = world;
+    const observer = new ResizeObserver(() => {
+      this.#stageRect = undefined;
+      this.#tell();
+    });
+    observer.observe(stage);
+    this.#draw();
+    return () => {
+      observer.disconnect();
+      clearTimeout(this.#timer);
+      this.#stage = undefined;
+      this.#world = undefined;
+      this.#stageRect = undefined;
+    };
+  }
+
+  /** Told after each change of the view or of the stage's size. */
+  subscribe(listener: (view: Viewport) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /**
+   * For elements of the world that keep their size on screen: they carry the
+   * zoom as `--zoom`. On the world itself it would restyle every layer. Fits `ref`.
+   */
+  readonly keepSize = (element: HTMLElement | null): (() => void) | undefined => {
+    if (!element) return undefined;
+    this.#sized.add(element);
+    element.style.setProperty('--zoom', String(this.#view.zoom));
+    return () => this.#sized.delete(element);
+  };
+
+  /** The stage may have moved without changing its size. */
+  forgetPlace(): void {
+    this.#stageRect = undefined;
+  }
+
+  stageRect(): DOMRect | undefined {
+    this.#stageRect ??= this.#stage?.getBoundingClientRect();
+    return this.#stageRect;
+  }
+
+  toStage(clientX: number, clientY: number): Point {
+    const { left = 0, top = 0 } = this.stageRect() ?? {};
+    return { x: clientX - left, y: clientY - top };
+  }
+
+  set(view: Viewport): void {
+    const isZoomed = view.zoom !== this.#view.zoom;
+    this.#view = view;
+    if (isZoomed) for (const element of this.#sized) element.style.setProperty('--zoom', String(view.zoom));
+    this.#draw();
+    this.#tell();
+  }
+
+  /** A continuous change goes on; it ends by itself unless something holds it, such as a pressed button. */
+  noteZoomChange(zoom: number, holding: boolean): void {
+    clearTimeout(this.#timer);
+    const isFar = isSignificantZoomChange(zoom, this.#settledZoom);
+    if (isFar) this.#settledZoom = zoom;
+    this.#setGesturing(!isFar);
+    if (!holding) this.#timer = window.setTimeout(() => this.settleZoom(this.#view.zoom), SETTLE_DELAY);
+  }
+
+  settleZoom(zoom: number): void {
+    clearTimeout(this.#timer);
+    this.#settledZoom = zoom;
+    this.#setGesturing(false);
+  }
+
+  #setGesturing(gesturing: boolean): void {
+    if (gesturing === this.#gesturing) return;
+    this.#gesturing = gesturing;
+    this.#draw();
+    this.#tell();
+  }
+
+  #draw(): void {
+    if (!this.#world) return;
+    this.#world.style.transform = viewportTransform(this.#view, this.#gesturing);
+    this.#world.toggleAttribute('data-gesturing', this.#gesturing);
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners) listener(this.#view);
+  }
+}

@@ -1,0 +1,209 @@
+import type { Box } from '@varnok/canvas-core/interface';
+import type { LiveViewport } from './live-viewport';
+
+/** In screen pixels from the stage's upper left corner. */
+export interface StageRect {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+interface DrawnFrame {
+  readonly wrap: HTMLElement;
+  /** The box that the frame's layers are placed in. */
+  readonly content: HTMLElement;
+}
+
+/** How far something is moved while it is dragged, and the size it has meanwhile; in world units. */
+export interface Preview {
+  readonly dx?: number;
+  readonly dy?: number;
+  readonly width?: number;
+  readonly height?: number;
+  readonly opacity?: number;
+}
+
+/** A part of the stage that a press or a pointer over it doesn't mean a frame or layer by. */
+const CONTROLS =
+  '.cv-handle, .cv-line-endpoint, .cv-zoom-float, .cv-status-wrap, .cv-notice, .cv-drawing-bar, .cv-draft-text';
+
+/**
+ * What the stage has drawn, by id. Measuring is apart from drawing: a box is
+ * read once after a change and kept in world units, so that panning, zooming
+ * and dragging only calculate.
+ */
+export class StageElements {
+  readonly #live: LiveViewport;
+  readonly #frames = new Map<string, DrawnFrame>();
+  readonly #layers = new Map<string, Element>();
+  /** What a loose layer stands in; it is moved by this, since the layer itself has no place. */
+  readonly #wraps = new Map<string, HTMLElement>();
+  readonly #boxes = new Map<string, Box>();
+  /** Elements that look different from their record, with the style they go back to. */
+  readonly #previewed = new Map<ElementCSSInlineStyle, string>();
+
+  constructor(live: LiveViewport) {
+    this.#live = live;
+  }
+
+  addFrame(id: string, frame: DrawnFrame): () => void {
+    this.#frames.set(id, frame);
+    return () => {
+      if (this.#frames.get(id) === frame) this.#frames.delete(id);
+    };
+  }
+
+  addPageLayer(id: string, wrap: HTMLElement): () => void {
+    this.#wraps.set(id, wrap);
+    return () => {
+      if (this.#wraps.get(id) === wrap) this.#wraps.delete(id);
+    };
+  }
+
+  addLayer(id: string, element: Element): void {
+    this.#layers.set(id, element);
+  }
+
+  removeLayer(id: string, element: Element): void {
+    if (this.#layers.get(id) === element) this.#layers.delete(id);
+  }
+
+  layerElement(id: string): HTMLElement | SVGElement | undefined {
+    return this.#layers.get(id) as HTMLElement | SVGElement | undefined;
+  }
+
+  /** All layers that are drawn, with their elements. */
+  layers(): IterableIterator<[id: string, element: Element]> {
+    return this.#layers.entries();
+  }
+
+  /** What stands on the page for a frame or loose layer. */
+  wrapOf(id: string): HTMLElement | undefined {
+    return this.#frames.get(id)?.wrap ?? this.#wraps.get(id);
+  }
+
+  /** The box that a frame's layers are placed in. */
+  frameContent(id: string): HTMLElement | undefined {
+    return this.#frames.get(id)?.content;
+  }
+
+  /** The drawn frame or layer; nothing for what is hidden or being drawn by an agent. */
+  elementOf(id: string): HTMLElement | SVGElement | undefined {
+    const frame = this.#frames.get(id);
+    if (frame) return frame.wrap.dataset.drawing ? undefined : frame.content;
+    const layer = this.layerElement(id);
+    return layer && !hostWrap(layer)?.dataset.drawing ? layer : undefined;
+  }
+
+  /** In world units; nothing for what isn't drawn or takes no room. */
+  boxOf(id: string): Box | undefined {
+    const known = this.#boxes.get(id);
+    if (known) return known;
+    const element = this.elementOf(id);
+    const box = element && this.#measure(element);
+    if (box) this.#boxes.set(id, box);
+    return box;
+  }
+
+  stageRectOf(id: string): StageRect | undefined {
+    const box = this.boxOf(id);
+    return box && this.toStageRect(box);
+  }
+
+  toStageRect({ x, y, width, height }: Box): StageRect {
+    const { zoom, ...origin } = this.#live.shown;
+    return { left: origin.x + x * zoom, top: origin.y + y * zoom, width: width * zoom, height: height * zoom };
+  }
+
+  /** After a change of document, fonts or sizes. */
+  forgetBoxes(): void {
+    this.#boxes.clear();
+  }
+
+  #measure(element: Element): Box | undefined {
+    const stage = this.#live.stage?.getBoundingClientRect();
+    const rect = element.getBoundingClientRect();
+    if (!stage || stage.width * stage.height === 0 || rect.width + rect.height === 0) return undefined;
+    const { x, y, zoom } = this.#live.shown;
+    return {
+      x: (rect.left - stage.left - x) / zoom,
+      y: (rect.top - stage.top - y) / zoom,
+      width: rect.width / zoom,
+      height: rect.height / zoom,
+    };
+  }
+
+  /**
+   * Shows an item elsewhere or in another size until `endPreviews`. It moves by
+   * the property `translate`, which changes neither layout nor its own place.
+   */
+  preview(id: string, { dx = 0, dy = 0, width, height, opacity }: Preview): void {
+    const frame = this.#frames.get(id);
+    const mover = frame?.wrap ?? this.#wraps.get(id) ?? this.layerElement(id);
+    const sized = frame?.wrap ?? this.layerElement(id);
+    if (!mover || !sized) return;
+    this.#keepStyle(mover);
+    const [across, down = '0px'] = this.#ownTranslate(mover);
+    mover.style.translate = `calc(${across || '0px'} + ${dx}px) calc(${down} + ${dy}px)`;
+    if (width === undefined && height === undefined && opacity === undefined) return;
+    this.#keepStyle(sized);
+    if (width !== undefined) sized.style.width = `${width}px`;
+    if (height !== undefined) sized.style.height = `${height}px`;
+    if (opacity !== undefined) sized.style.opacity = String(opacity);
+  }
+
+  endPreviews(): void {
+    for (const [element, style] of this.#previewed) element.style.cssText = style;
+    this.#previewed.clear();
+  }
+
+  /** An element was drawn anew while it is dragged: this is now the style it goes back to. */
+  styled(element: ElementCSSInlineStyle): void {
+    if (this.#previewed.has(element)) this.#previewed.set(element, element.style.cssText);
+  }
+
+  #keepStyle(element: ElementCSSInlineStyle): void {
+    if (!this.#previewed.has(element)) this.#previewed.set(element, element.style.cssText);
+  }
+
+  #ownTranslate(element: ElementCSSInlineStyle): string[] {
+    const own = /(?:^|;)\s*translate:\s*([^;]+)/.exec(this.#previewed.get(element) ?? '')?.[1]?.trim() ?? '';
+    return own === 'none' ? [] : own.split(/\s+(?![^(]*\))/);
+  }
+
+  /** The frame or layer under the pointer, the innermost one; nothing over the stage's own controls. */
+  itemAt(event: Event): string | undefined {
+    let layer: string | undefined;
+    for (const target of event.composedPath()) {
+      if (target === this.#live.stage) break;
+      if (!(target instanceof HTMLElement || target instanceof SVGElement)) continue;
+      if (target.matches(CONTROLS)) return undefined;
+      layer ??= target.dataset.layerId ?? target.dataset.pageLayerId;
+      if (target.classList.contains('cv-frame-wrap')) {
+        return target.dataset.drawing ? undefined : (layer ?? target.dataset.frameId);
+      }
+    }
+    return layer;
+  }
+}
+
+/** The frame around a layer's element, which stands in a shadow root. */
+function hostWrap(element: Element): HTMLElement | null | undefined {
+  const root = element.getRootNode();
+  return root instanceof ShadowRoot ? root.host.closest<HTMLElement>('.cv-frame-wrap') : undefined;
+}
+
+/** An element's box inside its container, in whole world units from the inner edge of the container's border. */
+export function localRect(element: Element, container: Element, zoom: number): Box {
+  const rect = element.getBoundingClientRect();
+  const outer = container.getBoundingClientRect();
+  const { borderLeftWidth, borderTopWidth } = getComputedStyle(container);
+  const inner = (start: number, border: string) => start + (Number.parseFloat(border) || 0) * zoom;
+  return {
+    x: Math.round((rect.left - inner(outer.left, borderLeftWidth)) / zoom),
+    y: Math.round((rect.top - inner(outer.top, borderTopWidth)) / zoom),
+    width: Math.max(4, Math.round(rect.width / zoom)),
+    height: Math.max(4, Math.round(rect.height / zoom)),
+  };
+}

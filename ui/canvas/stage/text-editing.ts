@@ -1,0 +1,114 @@
+import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
+import type { CanvasParts } from '../state/canvas-state';
+import { redrawLayer } from './layer';
+
+interface TextEdit {
+  readonly id: string;
+  readonly element: HTMLElement;
+  /** The words as the user found them; an agent may have written others since. */
+  readonly before: string;
+  readonly stop: AbortController;
+}
+
+/** One for each view at most. */
+const edits = new WeakMap<CanvasParts['store'], TextEdit>();
+
+/** Lets the user write in a text layer where it stands. `commit` is called when the caret leaves it. */
+export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void) {
+  const { store, elements, drawing } = parts;
+  store.setState({ selection: [id], editingId: id, hoverId: undefined });
+  const old = elements.layerElement(id);
+  const look = old?.localName === 'button' ? buttonLook(old) : '';
+  // Its element may have to be another one for the time being.
+  redrawLayer(id, drawing);
+  const element = elements.layerElement(id);
+  if (!(element instanceof HTMLElement)) {
+    store.setState({ editingId: undefined });
+    return;
+  }
+  element.style.cssText = `${look}${element.style.cssText}`;
+  element.contentEditable = 'plaintext-only';
+  element.classList.add('cv-layer-editing');
+  const stop = new AbortController();
+  edits.set(store, { id, element, before: plainText(element), stop });
+  const { signal } = stop;
+  element.addEventListener('blur', commit, { signal });
+  element.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.isComposing) return;
+      const isDone = event.key === 'Enter' && !event.shiftKey;
+      if (event.key !== 'Escape' && !isDone) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (isDone) commit();
+      else endTextEdit(parts, true);
+      parts.live.stage?.focus({ preventScroll: true });
+    },
+    { signal },
+  );
+  element.focus({ preventScroll: true });
+  selectionOf(element)?.selectAllChildren(element);
+}
+
+/** Ends the editing, if there is any. Answers the change that the user made, unless it is given up. */
+export function endTextEdit({ store, drawing }: CanvasParts, giveUp = false): LayerPatch | undefined {
+  const edit = edits.get(store);
+  if (!edit) return undefined;
+  const { id, element, before, stop } = edit;
+  edits.delete(store);
+  stop.abort();
+  const text = plainText(element);
+  const { whiteSpace } = getComputedStyle(element);
+  store.setState({ editingId: undefined });
+  element.removeAttribute('contenteditable');
+  element.classList.remove('cv-layer-editing');
+  if (element.matches(':focus')) element.blur();
+  // Brings back what the layer says by now, and its own element.
+  redrawLayer(id, drawing);
+  if (giveUp || text === before) return undefined;
+  // A line end would not be seen otherwise.
+  const shown = text.includes('\n') ? { normal: 'pre-wrap', nowrap: 'pre' }[whiteSpace] : undefined;
+  return { layerId: id, setText: text, ...(shown && { setTypography: { whiteSpace: shown } }) };
+}
+
+/** The edited layer is gone from the document. */
+export function isEditedLayerGone({ store }: CanvasParts): boolean {
+  const { doc, editingId } = store.getState();
+  return doc !== undefined && editingId !== undefined && !findLayerInDoc(doc, editingId);
+}
+
+/** What was typed. Unlike `innerText` it doesn't take capitals from the style. */
+export function plainText(element: Element): string {
+  let text = '';
+  const visit = (node: Node) => {
+    if (node instanceof Text) text += node.data;
+    else if (node instanceof HTMLBRElement) text += '\n';
+    else for (const child of node.childNodes) visit(child);
+  };
+  visit(element);
+  return text.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+}
+
+/** The selection of a shadow root is its own in browsers that offer one. */
+function selectionOf(element: Element): Selection | null {
+  const root = element.getRootNode() as { getSelection?: () => Selection | null };
+  return root.getSelection?.() ?? document.getSelection();
+}
+
+/** What a button looks like without any style of its own. */
+function buttonLook(button: Element): string {
+  const style = getComputedStyle(button);
+  const properties = [
+    'display',
+    'padding',
+    'border',
+    'background-color',
+    'color',
+    'font',
+    'text-align',
+    'width',
+    'height',
+  ];
+  return properties.map((name) => `${name}: ${style.getPropertyValue(name)}; `).join('');
+}

@@ -1,0 +1,58 @@
+import {
+  type CanvasDocument,
+  type CanvasFrame,
+  findItemInDoc,
+  findLayerInDoc,
+  isFrameLocation,
+  type LayerLocation,
+  type LayerNode,
+} from '@varnok/canvas-core/interface';
+
+const isFrameLocked = ({ locked, lockedByAgent }: CanvasFrame) => Boolean(locked || lockedByAgent);
+
+/** The layer, then what holds it, from the inside outwards. */
+export function* outwards({ layer, parent }: LayerLocation): Generator<LayerNode> {
+  yield layer;
+  for (let around = parent; around; around = around.parent) yield around.layer;
+}
+
+/** Nobody may change the item: it is locked, or something around it is. */
+export function isLayerLocked(doc: CanvasDocument, id: string): boolean {
+  const item = findItemInDoc(doc, id);
+  if (!item) return false;
+  if (isFrameLocation(item)) return isFrameLocked(item.frame);
+  return Boolean(item.frame && isFrameLocked(item.frame)) || [...outwards(item)].some(({ locked }) => locked);
+}
+
+export function isLayerHidden(doc: CanvasDocument, id: string): boolean {
+  const item = findItemInDoc(doc, id);
+  if (!item) return false;
+  if (isFrameLocation(item)) return item.frame.visible === false;
+  return item.frame?.visible === false || [...outwards(item)].some(({ visible }) => visible === false);
+}
+
+/** What holds the item is locked, so that unlocking the item itself would not help. */
+export function isParentLocked(doc: CanvasDocument, id: string): boolean {
+  const item = findItemInDoc(doc, id);
+  if (!item) return false;
+  if (isFrameLocation(item)) return Boolean(item.frame.lockedByAgent);
+  const holder = item.parent?.layer.id ?? item.frame?.id;
+  return holder !== undefined && isLayerLocked(doc, holder);
+}
+
+/** A loose layer of the page, or one placed freely in its container: only these have a place of their own. */
+export function isPositioned({ frame, parent, layer }: LayerLocation): boolean {
+  return (!frame && !parent) || layer.style?.position === 'absolute';
+}
+
+export function nameOf(doc: CanvasDocument, id: string): string {
+  const item = findItemInDoc(doc, id);
+  if (!item) return id;
+  return isFrameLocation(item) ? item.frame.name : item.layer.name;
+}
+
+/** The ids around a layer from the outermost container inwards, its own last. */
+export function ancestorLayerIds(doc: CanvasDocument, id: string): string[] {
+  const location = findLayerInDoc(doc, id);
+  return location ? [...outwards(location)].map((layer) => layer.id).reverse() : [];
+}

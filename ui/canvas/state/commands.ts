@@ -1,0 +1,339 @@
+import {
+  type Box,
+  type CanvasSessionEngine,
+  type CopyItem,
+  findItemInDoc,
+  getLayerNumericBounds,
+  getPageItems,
+  isFrameLocation,
+  type LayerPatch,
+  makeId,
+  parentIdOf,
+} from '@varnok/canvas-core/interface';
+import { desktop, failure } from '@varnok/shell/bridge';
+import type { CanvasSelection } from '@varnok/shell/lib/window-events';
+import { readDraftText } from '../stage/draft-text';
+import { localRect } from '../stage/stage-elements';
+import { endTextEdit } from '../stage/text-editing';
+import { isLayerLocked, isParentLocked, nameOf } from '../stage/tree-queries';
+import { contentBounds, fitViewportToBounds, selectionBounds, unionBounds, zoomAtPoint } from '../stage/viewport';
+import type { CanvasCommands, CanvasParts, CanvasState } from './canvas-state';
+import { createDocumentSync, type DocumentSync } from './document-sync';
+
+/** Milliseconds a notice stays. */
+const NOTICE_TIME = 4500;
+
+const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
+
+/** Everything that can be done with a canvas, for keys, menus, gestures and panels alike. */
+export function createCommands(parts: CanvasParts): CanvasCommands & { readonly sync: DocumentSync } {
+  const { store, props, live, elements } = parts;
+  const state = () => store.getState();
+
+  let noticeTimer: number | undefined;
+  const showNotice = (text: string) => {
+    clearTimeout(noticeTimer);
+    store.setState({ notice: text });
+    noticeTimer = window.setTimeout(() => store.setState({ notice: undefined }), NOTICE_TIME);
+  };
+
+  const fitView = (ids?: readonly string[]) => {
+    live.forgetPlace();
+    const { width = 0, height = 0 } = live.stageRect() ?? {};
+    const { doc } = state();
+    if (!doc || width < 20 || height < 20) return;
+    const drawn = unionBounds((ids ?? []).flatMap((id) => elements.boxOf(id) ?? []));
+    const bounds = drawn
+      ? { ...drawn, width: Math.max(16, drawn.width), height: Math.max(16, drawn.height) }
+      : ids
+        ? selectionBounds(doc, ids)
+        : contentBounds(doc);
+    const view = fitViewportToBounds(bounds, width, height);
+    live.set(view);
+    live.settleZoom(view.zoom);
+  };
+  const zoomBy = (factor: number) => {
+    const { width = 0, height = 0 } = live.stageRect() ?? {};
+    const view = zoomAtPoint(live.current, live.current.zoom * factor, width / 2, height / 2);
+    live.set(view);
+    live.settleZoom(view.zoom);
+  };
+
+  const sync = createDocumentSync(parts, { showNotice, fitView });
+
+  const isAnyLocked = (ids: readonly string[]) => {
+    const { doc } = state();
+    return doc !== undefined && ids.some((id) => isLayerLocked(doc, id));
+  };
+  const select = (ids: readonly string[]) => store.setState({ selection: ids });
+
+  /** For what only the shell can do, since it gives the new ids: after all edits on their way, and one at a time. */
+  const ask = async <Answer extends Parameters<DocumentSync['take']>[0]>(
+    request: (folder: string, canvasId: string, revision: number) => Promise<Answer> | undefined,
+  ): Promise<Answer | undefined> => {
+    const queue = sync.queue();
+    if (!queue) return undefined;
+    try {
+      await queue.whenIdle();
+      const { folder, canvasId } = props();
+      const answer = await request(folder, canvasId, queue.confirmed?.revision ?? 0);
+      if (!answer || queue !== sync.queue()) return undefined;
+      sync.take(answer);
+      return answer;
+    } catch (error) {
+      showNotice(failure(error));
+      return undefined;
+    }
+  };
+
+  const applyEdits = (patches: readonly LayerPatch[]) => {
+    const { doc } = state();
+    if (!doc || patches.length === 0) return;
+    const mayChange = ({ layerId, locked }: LayerPatch) =>
+      !isLayerLocked(doc, layerId) || (locked === false && !isParentLocked(doc, layerId));
+    if (!patches.every(mayChange)) return;
+    const { folder, canvasId } = props();
+    const sent = patches.map((patch) => ({ ...patch }));
+    sync.queue()?.enqueue({
+      apply: (engine) => engine.editLayers(sent, { actor: 'user' }),
+      commit: async (revision) => {
+        const answer = await desktop.canvas.editLayers(folder, canvasId, sent, revision);
+        sync.noteHistory(answer);
+        return answer;
+      },
+    });
+  };
+
+  /** New items have their id from here, so that one can go on with them before the shell has answered. */
+  const create = (
+    id: string,
+    apply: (engine: CanvasSessionEngine) => void,
+    commit: (folder: string, canvasId: string, revision: number) => Promise<Parameters<DocumentSync['take']>[0]>,
+    tools: Partial<CanvasState>,
+  ) => {
+    const { folder, canvasId } = props();
+    sync.queue()?.enqueue({
+      apply: (engine) => {
+        // The shell's own news of it comes before its answer.
+        if (!findItemInDoc(engine.snapshot(), id)) apply(engine);
+      },
+      commit: async (revision) => {
+        const answer = await commit(folder, canvasId, revision);
+        sync.noteHistory(answer);
+        return answer;
+      },
+      refused: failure,
+    });
+    store.setState({ selection: [id], ...tools });
+  };
+
+  const addLayer: CanvasCommands['addLayer'] = ({ frameId, layer }) => {
+    const input = { frameId, layer: { ...layer, id: makeId('lyr') } };
+    create(
+      input.layer.id,
+      (engine) => engine.createLayer(input, { actor: 'user' }),
+      (folder, canvasId, revision) => desktop.canvas.createLayer(folder, canvasId, input, revision),
+      state().lockedTool ? {} : { tool: 'select' },
+    );
+  };
+
+  const selectionRecord = (ids: readonly string[]): CanvasSelection | undefined => {
+    const { doc } = state();
+    return doc && { canvasId: doc.id, canvasName: doc.name, ids: [...ids], labels: ids.map((id) => nameOf(doc, id)) };
+  };
+
+  const step = async (direction: 'undo' | 'redo') => {
+    const queue = sync.queue();
+    await queue?.whenIdle();
+    if (!queue || queue !== sync.queue()) return;
+    const { folder, canvasId } = props();
+    // Nothing to say: the buttons show what is possible.
+    const answer = await desktop.canvas[direction](folder, canvasId).catch(() => undefined);
+    if (!answer || queue !== sync.queue()) return;
+    if (answer.changed) sync.take(answer);
+    else sync.noteHistory(answer);
+  };
+
+  const selectTool: CanvasCommands['selectTool'] = (tool, { lock = false, keepShapesOpen = false } = {}) =>
+    store.setState(({ shapesOpen }) => ({
+      tool,
+      lockedTool: lock ? tool : undefined,
+      shapesOpen: keepShapesOpen && shapesOpen,
+      hoverId: undefined,
+    }));
+
+  const copyItems = (ids: readonly string[] = state().selection) => {
+    const { doc } = state();
+    const copies = ids.flatMap((id): CopyItem[] => {
+      const item = doc && findItemInDoc(doc, id);
+      if (!item) return [];
+      // Records never change, so they are copies as they are.
+      if (isFrameLocation(item)) return [{ kind: 'frame', frame: item.frame }];
+      return [{ kind: 'layer', frameId: item.frame?.id ?? null, parentId: parentIdOf(item), layer: item.layer }];
+    });
+    if (copies.length > 0) store.setState({ clipboard: copies });
+  };
+
+  return {
+    sync,
+    showNotice,
+    fitView,
+    zoomBy,
+    applyEdits,
+    select,
+    selectTool,
+    copyItems,
+    undoEdit: () => step('undo'),
+    redoEdit: () => step('redo'),
+
+    deleteItems: (ids) => {
+      if (ids.length === 0 || isAnyLocked(ids)) return;
+      const { folder, canvasId } = props();
+      sync.queue()?.enqueue({
+        apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
+        commit: async (revision) => {
+          const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
+          sync.noteHistory(answer);
+          return answer;
+        },
+        refused: failure,
+      });
+    },
+    duplicateItems: async (ids, offset, drop) => {
+      if (ids.length === 0 || isAnyLocked(ids)) return;
+      const answer = await ask((folder, canvasId, revision) =>
+        desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drop),
+      );
+      if (answer?.createdIds.length) select(answer.createdIds);
+    },
+    groupItems: async (ids) => {
+      if (ids.length === 0) return;
+      const answer = await ask((folder, canvasId, revision) =>
+        isAnyLocked(ids)
+          ? undefined
+          : desktop.canvas.groupLayers(folder, canvasId, ids, undefined, revision, measuredBounds(parts, ids)),
+      );
+      if (answer) select([answer.group.id]);
+    },
+    ungroupItem: async (id) => {
+      const answer = await ask((folder, canvasId, revision) =>
+        isAnyLocked([id]) ? undefined : desktop.canvas.ungroupLayer(folder, canvasId, id, revision),
+      );
+      if (answer?.childIds.length) select(answer.childIds);
+    },
+    pasteItems: async () => {
+      const { clipboard } = state();
+      if (clipboard.length === 0) return;
+      const answer = await ask((folder, canvasId, revision) =>
+        desktop.canvas.pasteLayers(folder, canvasId, clipboard, revision),
+      );
+      if (answer) select(answer.createdIds);
+    },
+    addFrame: (input) => {
+      const frame = { ...input, id: makeId('frm') };
+      create(
+        frame.id,
+        (engine) => engine.createFrame(frame, { actor: 'user' }),
+        (folder, canvasId, revision) => desktop.canvas.createFrame(folder, canvasId, frame, revision),
+        state().lockedTool === 'frame' ? {} : { tool: 'select', lockedTool: undefined },
+      );
+    },
+    addLayer,
+    reorderItem: (where, id = state().selection.length === 1 ? state().selection[0] : undefined) => {
+      const { doc } = state();
+      const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;
+      if (!doc || !item || id === undefined || isLayerLocked(doc, id)) return;
+      const isOnPage = isFrameLocation(item) || (!item.frame && !item.parent);
+      const ids = (isOnPage ? getPageItems(item.page) : item.list).map((sibling) => sibling.id);
+      const from = ids.indexOf(id);
+      const last = ids.length - 1;
+      const index = { front: last, back: 0, forward: Math.min(last, from + 1), backward: Math.max(0, from - 1) }[where];
+      if (index !== from) applyEdits([{ layerId: id, reorder: { index } }]);
+    },
+    commitDraftText: (cancel = false) => {
+      const { draftText: draft, lockedTool } = state();
+      if (!draft) return;
+      const content = readDraftText(live.stage);
+      store.setState({ draftText: undefined });
+      if (cancel || !content.trim()) {
+        if (cancel || lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
+        return;
+      }
+      const { targetFrameId, x, y, width, color } = draft;
+      addLayer({
+        frameId: targetFrameId,
+        layer: {
+          id: '',
+          kind: 'text',
+          name: content.trim().slice(0, 32),
+          tag: 'p',
+          content,
+          style: {
+            x,
+            y,
+            margin: '0',
+            ...(targetFrameId !== null && { position: 'absolute' }),
+            ...(width !== undefined && { width: `${width}px`, wordBreak: 'break-word' }),
+          },
+          typography: {
+            fontFamily: TEXT_FONT,
+            fontSize: 16,
+            fontWeight: 400,
+            lineHeight: '1.35',
+            color,
+            whiteSpace: width === undefined ? 'pre' : 'pre-wrap',
+          },
+        },
+      });
+    },
+    commitTextEdit: () => {
+      const patch = endTextEdit(parts);
+      if (patch) applyEdits([patch]);
+    },
+    toggleSelection: (id, additive) => {
+      const { selection } = state();
+      if (!additive) select([id]);
+      else select(selection.includes(id) ? selection.filter((other) => other !== id) : [...selection, id]);
+    },
+    addSelectionToComposer: (id) => {
+      const { selection } = state();
+      const ids = selection.includes(id) ? selection : [id];
+      if (ids !== selection) select(ids);
+      const record = selectionRecord(ids);
+      if (record) props().onAddToComposer?.(record);
+    },
+    runVariantAction: async (action, frameId) => {
+      const { batch } = state();
+      const { folder, canvasId } = props();
+      if (!batch) return;
+      try {
+        await desktop.canvas.controlVariants(folder, canvasId, batch.batchId, action, frameId);
+      } catch (error) {
+        showNotice(failure(error));
+      }
+    },
+  };
+}
+
+/** Where layers are drawn in their container; the shell can only estimate it. */
+function measuredBounds({ store, elements, live }: CanvasParts, ids: readonly string[]): Record<string, Box> {
+  const { doc } = store.getState();
+  const bounds: Record<string, Box> = {};
+  for (const id of ids) {
+    const location = doc && findItemInDoc(doc, id);
+    const element = elements.layerElement(id);
+    if (!location || isFrameLocation(location)) continue;
+    const { frame, parent, layer } = location;
+    const container = parent ? elements.layerElement(parent.layer.id) : frame && elements.frameContent(frame.id);
+    if (element && container) bounds[id] = { ...localRect(element, container, live.shown.zoom), ...sizeOf(element) };
+    else if (!frame && !parent) bounds[id] = { ...getLayerNumericBounds(layer), ...(element && sizeOf(element)) };
+  }
+  return bounds;
+}
+
+/** Before transforms, which the layer keeps. */
+function sizeOf(element: Element): Partial<Pick<Box, 'width' | 'height'>> {
+  const { width, height } = getComputedStyle(element);
+  const [across, down] = [Number.parseFloat(width), Number.parseFloat(height)];
+  return { ...(across >= 0 && { width: across }), ...(down >= 0 && { height: down }) };
+}

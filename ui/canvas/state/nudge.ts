@@ -1,0 +1,44 @@
+import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
+import { localPlace } from '../gestures/moving';
+import { isLayerLocked, isPositioned } from '../stage/tree-queries';
+import type { CanvasParts } from './canvas-state';
+
+const WAYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+const SHIFTED_STEP = 10;
+
+/** What an arrow key does to the selected items: a single layer in a row changes its place there, others move. */
+export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPatch[] {
+  const { doc, selection } = parts.store.getState();
+  const way = WAYS[key];
+  if (!doc || !way) return [];
+  const [dx, dy] = way.map((side) => side * (shift ? SHIFTED_STEP : 1)) as [number, number];
+  const [first] = selection;
+  const only = first !== undefined && selection.length === 1 ? findItemInDoc(doc, first) : null;
+  if (only && !isFrameLocation(only) && !isPositioned(only)) {
+    const { layer, index, list } = only;
+    const to = Math.min(list.length - 1, Math.max(0, index + way[0] + way[1]));
+    return to === index || isLayerLocked(doc, layer.id) ? [] : [{ layerId: layer.id, reorder: { index: to } }];
+  }
+  return selection.flatMap((id): LayerPatch[] => {
+    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
+    if (!item) return [];
+    if (isFrameLocation(item)) {
+      const { x, y } = item.frame;
+      return [{ layerId: id, move: { x: Math.round(x + dx), y: Math.round(y + dy) } }];
+    }
+    if (!isPositioned(item)) return [];
+    const { style } = item.layer;
+    const { x, y } =
+      typeof style?.x === 'number' && typeof style.y === 'number'
+        ? (style as { x: number; y: number })
+        : localPlace(parts, item);
+    const to = { x: Math.round(x + dx), y: Math.round(y + dy) };
+    if (!item.frame && !item.parent) return [{ layerId: id, move: to }];
+    return [{ layerId: id, setStyle: { ...to, left: null, top: null, right: null, bottom: null, inset: null } }];
+  });
+}
