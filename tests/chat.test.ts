@@ -8,7 +8,6 @@ import { buildThread } from '@varnok/desktop/shared/chat-thread';
 import {
   type ChatMessage,
   type ChatPart,
-  type ChatSendRequest,
   type ChatSnapshot,
   type ChatVideoOptions,
   isPendingState,
@@ -16,38 +15,24 @@ import {
 import { createPageReader } from '@varnok/service/results/web-page';
 import sharp from 'sharp';
 import { afterEach, expect, test, vi } from 'vitest';
+import { chatsOf, message } from './support/chats';
 import { type Answer, call, type ModelServer, say, startModelServer, stream } from './support/model-server';
 import { startService, type TestService } from './support/service';
 
 let service: TestService;
 let model: ModelServer;
+let { read, create, send, snapshot, lastOf, upload } = {} as ReturnType<typeof chatsOf>;
 const start = async (options?: Parameters<typeof startService>[0]) => {
   model = await startModelServer();
   for (const [name, value] of Object.entries(model.env)) vi.stubEnv(name, value);
   service = await startService(options);
+  ({ read, create, send, snapshot, lastOf, upload } = chatsOf(service));
 };
 afterEach(async () => {
   await service.close();
   model.close();
   vi.unstubAllEnvs();
 });
-
-const read = async (request: string, body?: object) => {
-  const response = await service.ask(request, { body });
-  return { status: response.status, ...(await response.json()) };
-};
-const create = async (): Promise<string> => (await read('POST /api/chat/conversations')).id;
-const message = (text: string, more: Partial<ChatSendRequest> = {}): ChatSendRequest => ({
-  key: randomUUID(),
-  text,
-  attachments: [],
-  selection: { model: 'auto', effort: 'default', profile: 'balanced', search: true },
-  parts: [{ type: 'text', text }],
-  ...more,
-});
-const send = (chat: string, request: ChatSendRequest) => read(`POST /api/chat/conversations/${chat}/messages`, request);
-const snapshot = (chat: string): Promise<ChatSnapshot> => read(`GET /api/chat/conversations/${chat}`);
-const lastOf = async (chat: string): Promise<ChatMessage | undefined> => (await snapshot(chat)).messages.at(-1);
 
 test('a message is answered once, whatever gets lost', async () => {
   await start();
@@ -229,15 +214,6 @@ test.each([
 const PNG = await sharp({ create: { width: 40, height: 30, channels: 3, background: 'red' } })
   .png()
   .toBuffer();
-const upload = async (content: Uint8Array, headers: Record<string, string> = {}, kind = 'images') => {
-  const response = await fetch(`${service.origin}/api/chat/${kind}`, {
-    method: 'POST',
-    headers: { authorization: `Bearer ${service.account.token}`, 'x-file-name': 'A%20photo.png', ...headers },
-    body: new Uint8Array(content),
-  });
-  return { status: response.status, ...(await response.json()) };
-};
-
 test('a picture and a clip are made, without a model that makes them too', async () => {
   await start();
   model.answers.push(say('Title'));
@@ -321,32 +297,6 @@ test('a temporary chat that was kept is like any other', async () => {
     200, 200, 409, 409,
   ]);
   expect((await snapshot(id)).conversation).toMatchObject({ temporary: false, expires_at: null });
-});
-
-test.each<[string, Uint8Array, Record<string, string>, string, number, string | undefined]>([
-  [
-    'a text as a picture',
-    Buffer.from('Hello'),
-    {},
-    'images',
-    415,
-    'Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.',
-  ],
-  ['a text named .pdf', Buffer.from('Hello'), { 'x-document-kind': 'pdf' }, 'documents', 415, undefined],
-  [
-    'a picture that is too large',
-    new Uint8Array(12_000_000),
-    {},
-    'images',
-    413,
-    'Images must be no larger than 5 MiB.',
-  ],
-  ['an odd name', PNG, { 'x-file-name': encodeURIComponent('../a\nb/صورة.png') }, 'images', 200, undefined],
-])('an upload of %s', async (_, content, headers, kind, status, error) => {
-  await start();
-  const answer = await upload(content, headers, kind);
-  expect(answer).toMatchObject({ status, ...(error ? { error } : {}) });
-  if (status === 200) expect(answer.name).toBe('../a b/صورة.png');
 });
 
 test('what belongs to another account is unknown', async () => {

@@ -1,10 +1,12 @@
 import type { FileRecord } from '@varnok/desktop/shared/service-records';
 import { type Asked, type Caller, json, Refusal, type SignedInRoutes } from '../http/answer';
 import { sendFile } from '../http/send-bytes';
+import type { Conversions } from './conversions';
 import type { FileRecords, FileRow } from './file-records';
+import { smallPicture } from './small-picture';
 
 /** Files of conversations and Create sessions, by their own addresses and by their conversation's. */
-export function fileRoutes(files: FileRecords): SignedInRoutes {
+export function fileRoutes(files: FileRecords, conversions: Conversions): SignedInRoutes {
   const sendAs = (kinds: (file: FileRow) => boolean) => {
     return ({ account, params, headers }: Asked & Caller) => {
       const file = files.get(account, params.id ?? '');
@@ -41,11 +43,22 @@ export function fileRoutes(files: FileRecords): SignedInRoutes {
       return json(record);
     },
 
-    'GET /api/chat/files/:id/content': (asked) => {
+    'GET /api/chat/files/:id/content': async (asked) => {
       const file = find(asked);
-      const isDownload = asked.url.searchParams.get('download') === '1';
-      return sendFile(files.stored.path(file.id), safeType(file), asked.headers, isDownload ? file.name : undefined);
+      const { searchParams } = asked.url;
+      if (searchParams.get('small') === '1' && file.kind === 'image') {
+        // A picture that can't be scaled is at least sent as it is.
+        const small = await smallPicture(files.stored, file).catch(() => undefined);
+        if (small) return sendFile(small, 'image/webp', asked.headers);
+      }
+      const name = searchParams.get('download') === '1' ? file.name : undefined;
+      return sendFile(files.stored.path(file.id), safeType(file), asked.headers, name);
     },
+
+    'POST /api/chat/files/:id/preview': async (asked) => json(await conversions.start(find(asked))),
+    'GET /api/chat/files/:id/status': (asked) => json(conversions.status(find(asked))),
+    'GET /api/chat/files/:id/render': (asked) =>
+      sendFile(files.stored.path(find(asked).id, 'pdf'), 'application/pdf', asked.headers),
   };
 }
 

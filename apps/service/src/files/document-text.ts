@@ -110,6 +110,8 @@ export function createDocumentTexts(stored: StoredFiles, reader: DocumentReader)
       );
     },
     async textOf(file) {
+      // What an answer wrote is text as it is.
+      if (file.reference === 'file') return { text: await readFile(stored.path(file.id), 'utf8') };
       try {
         const kept = reading.has(file.id)
           ? undefined

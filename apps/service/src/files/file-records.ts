@@ -37,6 +37,8 @@ export interface FileRecords {
   /** The same, for a request that can't go on without it. */
   get(account: string, id: string, reference?: string): FileRow;
   versions(file: FileRow): FileRow[];
+  /** The newest file with this name that was written for a conversation. */
+  named(account: string, owner: string, name: string): FileRow | undefined;
   /** Makes uploads part of a conversation or session; refuses those that are gone or belong to another one. */
   use(account: string, owner: string, ids: readonly string[]): FileRow[];
   /** Removes the rows in the running transaction and answers what then deletes the bytes. */
@@ -82,6 +84,13 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
     },
     versions: ({ series, account }) =>
       database.all<FileRow>('select * from files where series = ? and account = ? order by rowid', series, account),
+    named: (account, owner, name) =>
+      database.first<FileRow>(
+        `select * from files where owner = ? and account = ? and name = ? and reference = 'file' order by rowid desc`,
+        owner,
+        account,
+        name,
+      ),
     use: (account, owner, ids) =>
       ids.map((id) => {
         const file = find(account, id);

@@ -1,10 +1,12 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { ChatUpload, DocumentKind } from '@varnok/desktop/shared/service-records';
 import { oneOf } from '@varnok/desktop/shared/values';
+import sharp from 'sharp';
 import type { Database } from '../database';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
+import type { Size } from '../results/picture-size';
 import type { DocumentTexts } from './document-text';
 import type { FileRecords, FileRow } from './file-records';
 import { DOCUMENT_TYPES, isDocument, isLocked, pictureType } from './file-types';
@@ -34,14 +36,9 @@ export function uploadRoutes(
       const mime = pictureType(content);
       if (!mime) throw new Refusal(415, WRONG_KIND);
       const name = nameOf(headers, 'Picture');
-      const file = {
-        account,
-        owner: endings.named(headers),
-        reference: 'attachment',
-        name,
-        mime,
-        kind: 'image',
-      } as const;
+      const owner = endings.named(headers);
+      const size = await sizeOf(content);
+      const file = { account, owner, reference: 'attachment', name, mime, kind: 'image', ...size } as const;
       return json(uploadRecord(await files.add(file, content)));
     },
 
@@ -73,6 +70,14 @@ export function uploadRoutes(
       return json();
     },
   };
+}
+
+/** As it is shown; nothing for a damaged picture. */
+async function sizeOf(content: Buffer): Promise<Partial<Size>> {
+  const read = await sharp(content)
+    .metadata()
+    .catch(() => undefined);
+  return read ? { width: read.autoOrient.width, height: read.autoOrient.height } : {};
 }
 
 function nameOf(headers: IncomingHttpHeaders, otherwise: string): string {

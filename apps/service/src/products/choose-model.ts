@@ -3,6 +3,8 @@ import { autoEffort } from '@varnok/common/server-models';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { ChatSelection } from '@varnok/desktop/shared/service-records';
 
+export const DEFAULT_SELECTION: ChatSelection = { model: 'auto', effort: 'default', profile: 'balanced', search: true };
+
 export interface ChosenModel {
   id: string;
   /** Nothing leaves it to the model. */

@@ -79,8 +79,12 @@ export async function modelInput(
     return `${title}:\n<document>\n${shown}\n</document>${isWhole ? '' : `\n${rest}`}`;
   }
 
+  /** Of several versions the newest is enough, and the same file needn't be told twice. */
+  const told = new Set<string>();
   const partOf = async (file: FileRow | undefined): Promise<Exclude<ChatContent, string>> => {
     if (!file) return [{ type: 'text', text: '(A file that was deleted)' }];
+    if (told.has(file.series)) return [{ type: 'text', text: `(“${file.name}”, which comes again below)` }];
+    told.add(file.series);
     if (file.kind === 'image') return pictureOf(file).catch(() => [{ type: 'text', text: '(A damaged picture)' }]);
     if (file.reference === 'video') return [{ type: 'text', text: `(The clip “${file.name}”)` }];
     return [{ type: 'text', text: await documentOf(file) }];
@@ -101,11 +105,13 @@ export async function modelInput(
     }
     room -= size;
     if (message.role === 'assistant') {
-      const made = message.generated && files.find(account, message.generated.id);
-      // A model takes pictures from the user only.
-      if (made)
-        messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...(await partOf(made))] });
-      messages.push({ role: 'assistant', content: message.text || (made ? 'Here is the picture.' : '(No answer)') });
+      const made = [...(message.generated ? [message.generated] : []), ...(message.files ?? [])];
+      const shown: Exclude<ChatContent, string> = [];
+      for (const { id } of made) shown.push(...(await partOf(files.find(account, id))));
+      // A model takes files from the user only.
+      if (shown.length > 0)
+        messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...shown] });
+      messages.push({ role: 'assistant', content: message.text || (made.length > 0 ? 'Here it is.' : '(No answer)') });
       continue;
     }
     const content: Exclude<ChatContent, string> = [];

@@ -1,5 +1,6 @@
 import { openDatabase } from '../database';
 import { fileRoutes } from '../files/conversation-files';
+import { createConversions } from '../files/conversions';
 import { createDocumentReader, createDocumentTexts } from '../files/document-text';
 import { createFileRecords } from '../files/file-records';
 import { openStoredFiles } from '../files/stored-files';
@@ -47,6 +48,7 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
   const files = createFileRecords(database, stored, now);
   const reader = createDocumentReader(programs);
   const texts = createDocumentTexts(stored, reader);
+  const conversions = createConversions(database, stored);
   const readText = async (html: Buffer) => (await reader.read('html', html)).text;
   const engines: Engines = { ...enginesOfSettings(readText), ...options.engines };
 
@@ -54,7 +56,7 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
   const records = createChatRecords(database, watchers, now);
   const endings = createEndings(database, now);
   const titles = createTitles(database, records, engines.models);
-  const produce = createProducer({ records, files, texts, engines, usage });
+  const produce = createProducer(records, usage, { files, texts, engines });
   const answers = createAnswers({ database, records, produce, settled: titles.finish });
   const remove = createRemoveChat(database, records, files, answers);
   const temporary = createTemporaryChats({ database, records, remove, endings, lifeMs, now });
@@ -68,7 +70,7 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
       ...sendingRoutes({ database, records, files, answers, renew: temporary.renew, now }),
       ...temporary.routes,
       ...uploadRoutes(database, files, texts, endings),
-      ...fileRoutes(files),
+      ...fileRoutes(files, conversions),
     },
     async forget(account) {
       const chats = database.all<{ id: string; account: string }>(
@@ -84,6 +86,7 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
       titles.close();
       endings.close();
       reader.close();
+      conversions.close();
       database.close();
     },
   };

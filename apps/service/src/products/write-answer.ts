@@ -1,0 +1,85 @@
+import { ModelError } from '@varnok/common/model-errors';
+import type { ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
+import type { FileRow } from '../files/file-records';
+import { type AnswerTool, writeAnswer } from '../results/answer-text';
+import { changePicture, fileTools } from '../results/file-tools';
+import { NO_SEARCH, SEARCH_GUIDE, searchTools } from '../results/web-search';
+import { chooseModel } from './choose-model';
+import { keepResult, showPicture } from './make-media';
+import { hasPictures, modelInput } from './model-input';
+import type { AnswerWork, Workshop } from './produce-answer';
+
+/** Tokens of models whose server doesn't tell. */
+const USUAL_CONTEXT = 32_000;
+const BYTES_A_TOKEN = 4;
+/** The rest is for instructions, tools and the answer itself. */
+const SHARE_OF_CONTEXT = 0.6;
+const SMALLEST_ROOM = 4000;
+
+const introduction = () =>
+  `You are the assistant in Varnok’s chat. Today is ${new Date().toDateString()}. Answer in the language of the user, ` +
+  'to the point, in Markdown where it helps.';
+
+/** Has the model answer in words, with the tools it needs. */
+export async function write(work: AnswerWork, workshop: Workshop, selection: ChatSelection): Promise<void> {
+  const { thread, account, answer, signal, show } = work;
+  const { files, texts, engines } = workshop;
+  show({ state: 'selecting' });
+  const chosen = await chooseModel(engines.models, engines.preferredModel, selection, hasPictures(thread));
+  show({ model: chosen.id, effort: chosen.effort ?? 'default' });
+
+  const search = selection.search ? engines.search : undefined;
+  const sources: ChatSource[] = [];
+  const searching = search ? searchTools(search, engines.readPage, sources) : [];
+  const system = [introduction(), search ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
+  let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
+  for (;;) {
+    const { messages, documents } = await modelInput(thread, room, { account, files, texts });
+    const request = {
+      models: engines.models,
+      model: chosen.id,
+      effort: chosen.effort,
+      vision: chosen.entry?.vision !== false,
+      messages: [{ role: 'system' as const, content: system }, ...messages],
+      tools: [...searching, ...toolsForFiles(work, workshop, documents)],
+      say: (text: string) => show({ text: answer.text + text, state: 'responding' }),
+      show: (activity: AnswerTool['activity']) => show({ ...activity, sources }),
+    };
+    try {
+      return await writeAnswer(request, signal);
+    } catch (error) {
+      const isTooLong = error instanceof ModelError && error.failure.type === 'provider.context-overflow';
+      if (!isTooLong || answer.text) throw error;
+      // Not every server tells how much its model takes.
+      room /= 2;
+      if (room > SMALLEST_ROOM) continue;
+      if (thread.length > 1) throw error;
+      throw new Error('This message is too large. Shorten it or remove some attachments.');
+    }
+  }
+}
+
+function toolsForFiles(work: AnswerWork, { files, texts, engines }: Workshop, documents: FileRow[]): AnswerTool[] {
+  const { account, conversation, thread, answer, signal, show } = work;
+  const context = thread.at(-1)?.file_context;
+  const open = context ? files.find(account, context.id) : undefined;
+  const tools = fileTools({
+    account,
+    conversation,
+    files,
+    texts,
+    documents,
+    open,
+    store: (file, content) => keepResult(files, file, content, signal),
+    written: (file) => show({ files: [...(answer.files ?? []), file] }),
+  });
+  if (open?.kind !== 'image') return tools;
+  const change = changePicture({
+    files,
+    open,
+    make: engines.picture,
+    begin: (image) => show({ image, generated: undefined }),
+    finish: (picture) => showPicture(work, files, picture, open),
+  });
+  return [...tools, change];
+}

@@ -1,0 +1,190 @@
+import { readFile } from 'node:fs/promises';
+import type { ChatGeneratedFile, ChatImageOptions } from '@varnok/desktop/shared/service-records';
+import type { DocumentTexts } from '../files/document-text';
+import type { FileRecords, FileRow, NewFile } from '../files/file-records';
+import type { AnswerTool } from './answer-text';
+import type { MakePicture, Picture } from './picture';
+
+export interface FileToolOptions {
+  account: string;
+  conversation: string;
+  files: FileRecords;
+  texts: DocumentTexts;
+  /** Those that the model knows of. */
+  documents: readonly FileRow[];
+  /** The file that the message is about. */
+  open?: FileRow;
+  store: (file: NewFile, content: string) => Promise<FileRow>;
+  written: (file: ChatGeneratedFile) => void;
+}
+
+const PIECE = 30_000;
+const LONGEST_FILE = 2_000_000;
+const LONGEST_NAME = 120;
+
+/** Kinds of text files with their media types; all others are plain text. */
+const TYPES: Record<string, string> = {
+  md: 'text/markdown',
+  csv: 'text/csv',
+  html: 'text/html',
+  svg: 'image/svg+xml',
+  json: 'application/json',
+  xml: 'application/xml',
+  yaml: 'application/yaml',
+};
+const NO_TEXT =
+  /^(pdf|docx?|xlsx?|pptx?|odt|ods|odp|rtf|png|jpe?g|gif|webp|ico|mp[34]|mov|webm|wav|zip|gz|tar|exe|dll)$/;
+
+/** Lets a model read on in long documents, and hand over files of its own. */
+export function fileTools(options: FileToolOptions): AnswerTool[] {
+  const { documents } = options;
+  return [...(documents.length > 0 ? [readDocument(options)] : []), writeFile(options)];
+}
+
+function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
+  return {
+    name: 'read_document',
+    description: 'Read on in a document of this conversation, or find the places where it speaks of something.',
+    parameters: {
+      type: 'object',
+      required: ['name'],
+      properties: {
+        name: { type: 'string', enum: [...new Set(documents.map(({ name }) => name))] },
+        from: { type: 'integer', description: 'The character to begin with' },
+        find: { type: 'string', description: 'Words to look for, in place of `from`' },
+      },
+    },
+    activity: { file_activity: 'read_file' },
+    async run({ name, from, find }) {
+      const file = documents.find((each) => each.name === name) ?? documents[0];
+      if (!file) throw new Error('There is no document.');
+      const { text, problem } = await texts.textOf(file);
+      if (problem) return problem;
+      if (typeof find === 'string' && find.trim()) return places(text, find.trim());
+      const start = Math.min(Math.max(0, Math.floor(Number(from)) || 0), text.length);
+      const end = Math.min(text.length, start + PIECE);
+      return `${text.slice(start, end)}\n(Characters ${start} to ${end} of ${text.length})`;
+    },
+  };
+}
+
+const MOST_PLACES = 12;
+const AROUND = 400;
+
+function places(text: string, words: string): string {
+  const [lower, wanted] = [text.toLowerCase(), words.toLowerCase()];
+  const found: string[] = [];
+  for (let at = lower.indexOf(wanted); at >= 0 && found.length < MOST_PLACES; ) {
+    found.push(`At ${at}: …${text.slice(Math.max(0, at - AROUND), at + AROUND)}…`);
+    at = lower.indexOf(wanted, at + AROUND);
+  }
+  return found.join('\n\n') || 'The document doesn’t hold these words.';
+}
+
+function writeFile({ account, conversation, files, open, store, written }: FileToolOptions): AnswerTool {
+  return {
+    name: 'write_file',
+    description:
+      'Hand the user a text file: Markdown, CSV, JSON, HTML, SVG or code. Use it when they ask for a file, or for more ' +
+      'than reads well in a conversation. The same name again makes the next version, so always give the whole text.',
+    parameters: {
+      type: 'object',
+      required: ['name', 'content'],
+      properties: { name: { type: 'string', description: 'Such as prices.csv' }, content: { type: 'string' } },
+    },
+    activity: { file_activity: 'write_file' },
+    async run({ name: given, content }) {
+      if (typeof given !== 'string' || typeof content !== 'string') throw new Error('Give `name` and `content`.');
+      if (content.length > LONGEST_FILE) throw new Error('This file is too long. Write it in parts.');
+      const name =
+        given
+          .replace(/[\p{Cc}/\\]+/gu, ' ')
+          .trim()
+          .slice(-LONGEST_NAME) || 'file.txt';
+      const kind = (/\.([a-z0-9]{1,12})$/i.exec(name)?.[1] ?? 'txt')
+        .toLowerCase()
+        .replace('markdown', 'md')
+        .replace('yml', 'yaml');
+      if (NO_TEXT.test(kind))
+        throw new Error(`A .${kind} file can’t be written. Choose a text format, such as .md or .csv.`);
+      // What the user has open, and asks to have changed, goes on under its own name.
+      const earlier =
+        open?.reference === 'file' && open.kind === kind ? open : files.named(account, conversation, name);
+      const file = await store(
+        {
+          account,
+          owner: conversation,
+          reference: 'file',
+          name: earlier?.name ?? name,
+          mime: TYPES[kind] ?? 'text/plain',
+          kind,
+          used: 1,
+          ...(earlier ? { series: earlier.series } : {}),
+        },
+        content,
+      );
+      written({ id: file.id, name: file.name, kind, bytes: file.bytes, reference: { id: file.id, kind: 'file' } });
+      return `The user has ${file.name} now, as a file to open below your answer. Don’t repeat its text.`;
+    },
+  };
+}
+
+export interface PictureToolOptions {
+  files: FileRecords;
+  /** The picture that the message is about. */
+  open: FileRow;
+  make: MakePicture;
+  /** Shows that the picture is being made. */
+  begin: (options: ChatImageOptions) => void;
+  finish: (picture: Picture) => Promise<void>;
+}
+
+/** Lets a model change the picture that the user has open. */
+export function changePicture({ files, open, make, begin, finish }: PictureToolOptions): AnswerTool {
+  return {
+    name: 'change_picture',
+    description:
+      'Make the next version of the picture that the user has open. Use it when they ask for a change of it.',
+    parameters: {
+      type: 'object',
+      required: ['prompt'],
+      properties: { prompt: { type: 'string', description: 'What to change, and what has to stay as it is' } },
+    },
+    activity: {},
+    async run({ prompt }, signal) {
+      if (typeof prompt !== 'string' || !prompt.trim()) throw new Error('Say as `prompt` what to change.');
+      const settings = { ...DEFAULTS, aspectRatio: closestRatio(open.width ?? 1, open.height ?? 1) };
+      begin({ ...settings, references: [open.id] });
+      const reference = await readFile(files.stored.path(open.id));
+      await finish(await make({ prompt, settings, references: [reference] }, signal));
+      return 'The user sees the new version below your answer.';
+    },
+  };
+}
+
+const DEFAULTS = { model: 'ambrel', resolution: '1K', quality: 'medium', transparent: false } as const;
+const RATIOS = [
+  '1:1',
+  '1:2',
+  '2:1',
+  '1:3',
+  '3:1',
+  '2:3',
+  '3:2',
+  '3:4',
+  '4:3',
+  '4:5',
+  '5:4',
+  '9:16',
+  '16:9',
+  '9:21',
+  '21:9',
+];
+
+export function closestRatio(width: number, height: number): string {
+  const distance = (ratio: string) => {
+    const [w = 1, h = 1] = ratio.split(':').map(Number);
+    return Math.abs(Math.log((w * height) / (h * width)));
+  };
+  return RATIOS.toSorted((a, b) => distance(a) - distance(b))[0] ?? '1:1';
+}
