@@ -10,10 +10,11 @@ import { extractIconsFromHtml, prepareIconsInHtml } from '../markup/icon-tags';
 import { escapeHtml } from '../markup/safe-markup';
 import { validateHtmlCssSubset } from '../markup/subset-check';
 import type { AssetOptions, RunInPage } from './canvas-runtime';
+import type { CompiledPage } from './in-page/compile-page';
 import type { ExtractedSection } from './in-page/extract-layers';
 import type { PlacedSection } from './in-page/place-sections';
-import { addFonts, allDrawn, renderDocument } from './page-document';
-import { DOM_DISCOVER_FONTS_SCRIPT, DOM_EXTRACT_LAYERS_SCRIPT, placeSectionsCall } from './page-scripts';
+import { addFonts, renderDocument } from './page-document';
+import { compilePageCall } from './page-scripts';
 import type { RenderPage, Viewport } from './render-page';
 import type { CompileRequest, CompileResult, SourceStyles } from './render-records';
 
@@ -43,12 +44,12 @@ export async function compileSections(
   const families = new Set([...extractDocumentFontFamilies(doc), ...sections.flatMap(namedFamilies)]);
   for (;;) {
     const fonts = await loadFonts([...families], { ...assets, projectDir });
-    const outcome = await run((page) => extract(page, request, placed, fonts, families));
-    if (Array.isArray(outcome)) {
-      return { ...compiled(request, warnings, outcome), renderWarnings: [...fonts.warnings, ...iconWarnings] };
+    const page = await run((free) => compileIn(free, request, placed, fonts, [...families]));
+    if ('sections' in page) {
+      return { ...compiled(request, warnings, page.sections), renderWarnings: [...fonts.warnings, ...iconWarnings] };
     }
     // Loaded out of the queue, so that nobody else waits for a download.
-    for (const family of outcome.missing) families.add(family);
+    for (const family of page.missing) families.add(family);
   }
 }
 
@@ -58,23 +59,18 @@ function namedFamilies({ html, css = '' }: { readonly html: string; readonly css
   return [...declared].flatMap(([, list = '']) => parseFontFamilyList(list.replaceAll('&quot;', '"')));
 }
 
-async function extract(
+async function compileIn(
   page: RenderPage,
   request: CompileRequest,
   sections: readonly PlacedSection[],
   fonts: LoadedFonts,
-  known: ReadonlySet<string>,
-): Promise<ExtractedSection[] | { missing: string[] }> {
+  families: readonly string[],
+): Promise<CompiledPage> {
   const { viewport, container } = placeOf(request);
   await page.setViewport(viewport);
   await page.setContent(renderDocument(serializeTokensToCss(request.doc), container));
-  await page.evaluate(placeSectionsCall(sections));
-  const used = (await page.evaluate(DOM_DISCOVER_FONTS_SCRIPT)) as string[];
-  const missing = used.filter((family) => !known.has(family));
-  if (missing.length > 0) return { missing };
   await addFonts(page, fonts.rules);
-  await allDrawn(page);
-  return (await page.evaluate(DOM_EXTRACT_LAYERS_SCRIPT)) as ExtractedSection[];
+  return (await page.evaluate(compilePageCall(sections, families))) as CompiledPage;
 }
 
 const PAGE_SIZE = { width: 1200, height: 800 };

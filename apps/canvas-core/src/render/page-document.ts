@@ -1,5 +1,5 @@
 import { CANVAS_BASE_RESET_CSS } from '../markup/document-css';
-import { DOM_AWAIT_DRAWN_SCRIPT, putFontsCall } from './page-scripts';
+import { awaitDrawnCall, putFontsCall } from './page-scripts';
 import type { RenderPage } from './render-page';
 
 /** On the stage a frame keeps its first margin inside, too. */
@@ -32,5 +32,5 @@ export async function addFonts(page: RenderPage, rules: readonly string[]): Prom
 }
 
 export async function allDrawn(page: RenderPage): Promise<void> {
-  await page.evaluate(DOM_AWAIT_DRAWN_SCRIPT);
+  await page.evaluate(awaitDrawnCall());
 }

@@ -9,7 +9,7 @@ import type { AssetOptions, RunInPage } from './canvas-runtime';
 import { documentAssets } from './compile-sections';
 import type { RenderedMetrics } from './in-page/rendered-metrics';
 import { addFonts, allDrawn, renderDocument } from './page-document';
-import { DOM_CAPTURE_AUDIT_SCRIPT, DOM_ROOT_BOXES_SCRIPT, measureCaptureCall } from './page-scripts';
+import { DOM_CAPTURE_AUDIT_SCRIPT, measureCaptureCall, rootBoxesCall } from './page-scripts';
 import type { RenderPage } from './render-page';
 import type { CaptureResult, RenderRequest, RootBoxes } from './render-records';
 
@@ -23,7 +23,7 @@ interface Drawing extends Size {
 }
 
 export async function measureRoots(request: RenderRequest, assets: AssetOptions, run: RunInPage): Promise<RootBoxes> {
-  return await draw(request, assets, run, async (page) => (await page.evaluate(DOM_ROOT_BOXES_SCRIPT)) as RootBoxes);
+  return await draw(request, assets, run, async (page) => (await page.evaluate(rootBoxesCall())) as RootBoxes);
 }
 
 export async function auditFrame(request: RenderRequest, assets: AssetOptions, run: RunInPage): Promise<string[]> {

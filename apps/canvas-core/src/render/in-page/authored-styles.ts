@@ -4,6 +4,7 @@
  * element's computed style names the declaration that won, whatever the selector, the media
  * query, the layer or the nesting.
  */
+import type { ReadStyle } from './read-style';
 
 const MARK = '--varnok-won-';
 
@@ -45,20 +46,20 @@ interface Declaration {
 }
 
 export interface AuthoredStyles {
-  /** Every property that is declared anywhere. */
-  readonly properties: ReadonlySet<string>;
+  /** Every declared property with the texts that it is given anywhere. */
+  readonly texts: ReadonlyMap<string, ReadonlySet<string>>;
   /** Pseudo-elements for which there are rules, such as "::first-letter". */
   readonly pseudoElements: ReadonlySet<string>;
-  /** Whether a declaration won, for the element or pseudo-element of a computed style. */
-  has(style: CSSStyleDeclaration, property: string): boolean;
+  /** Whether a declaration won, for the element or pseudo-element that is read. */
+  has(read: ReadStyle, property: string): boolean;
   /** Its text; empty without one, and for words such as "inherit". */
-  text(style: CSSStyleDeclaration, property: string): string;
+  text(read: ReadStyle, property: string): string;
 }
 
-/** Numbers all declarations that may reach the frame's elements. The document is no longer usable as it was. */
+/** Numbers all declarations that may reach the frame's elements. */
 export function readAuthoredStyles(frame: Element): AuthoredStyles {
   const declarations: Declaration[] = [];
-  const properties = new Set<string>();
+  const texts = new Map<string, Set<string>>();
   const pseudoElements = new Set<string>();
   const resets: { style: CSSStyleDeclaration; number: number }[] = [];
 
@@ -69,7 +70,12 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
       const number = declarations.push({ style, property });
       if (property === 'all') resets.push({ style, number });
       const name = PHYSICAL.get(property) ?? property;
-      properties.add(name);
+      let known = texts.get(name);
+      if (!known) {
+        known = new Set();
+        texts.set(name, known);
+      }
+      known.add(style.getPropertyValue(property));
       style.setProperty(MARK + name, `${number}`, style.getPropertyPriority(property));
     }
   };
@@ -77,7 +83,7 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
     for (const rule of rules) {
       if (rule instanceof CSSKeyframesRule) continue;
       if (rule instanceof CSSStyleRule) {
-        for (const [, name = ''] of rule.selectorText.matchAll(/::?(first-l(?:etter|ine))/gi)) {
+        for (const [, name = ''] of rule.selectorText.matchAll(/::?(before|after|first-letter|first-line)/gi)) {
           pseudoElements.add(`::${name.toLowerCase()}`);
         }
       }
@@ -97,33 +103,32 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
   }
   for (const { style, number } of resets) {
     const priority = style.getPropertyPriority('all');
-    for (const name of properties) {
+    for (const name of texts.keys()) {
       if (!style.getPropertyValue(MARK + name)) style.setProperty(MARK + name, `${number}`, priority);
     }
   }
   // Only a declaration that reaches the element itself counts, not what it inherits.
   const own = document.createElement('style');
   own.dataset.canvasBase = '';
-  own.textContent = [...properties]
+  own.textContent = [...texts.keys()]
     .map((name) => `@property ${MARK}${name} { syntax: "*"; inherits: false }`)
     .join('\n');
   document.head.append(own);
 
-  const winner = (style: CSSStyleDeclaration, property: string) =>
-    properties.has(property) ? declarations[Number(style.getPropertyValue(MARK + property)) - 1] : undefined;
+  const winner = (read: ReadStyle, property: string) =>
+    texts.has(property) ? declarations[Number(read(MARK + property)) - 1] : undefined;
   return {
-    properties,
+    texts,
     pseudoElements,
-    has: (style, property) => winner(style, property) !== undefined,
-    text(style, property) {
-      const declaration = winner(style, property);
+    has: (read, property) => winner(read, property) !== undefined,
+    text(read, property) {
+      const declaration = winner(read, property);
       if (!declaration) return '';
-      const own = declaration.style.getPropertyValue(declaration.property).trim();
-      const shorthand = own ? undefined : SHORTHANDS.get(property);
+      const { style } = declaration;
+      let text = style.getPropertyValue(declaration.property).trim();
+      const shorthand = text ? undefined : SHORTHANDS.get(property);
       // A list of several values says nothing about one of them.
-      const text = shorthand
-        ? (/^var\([^()]*\)$/.exec(declaration.style.getPropertyValue(shorthand).trim())?.[0] ?? '')
-        : own;
+      if (shorthand) text = /^var\([^()]*\)$/.exec(style.getPropertyValue(shorthand).trim())?.[0] ?? '';
       return /^(?:inherit|initial|unset|revert|revert-layer)$/i.test(text) ? '' : text;
     },
   };

@@ -1,11 +1,10 @@
 import { borderFields } from './border-styles';
 import { otherCss } from './other-css';
-import { bareStyles, type Fields, filled, type LayerStyles, type PageStyles, type StyleSource } from './style-source';
-import type { BareStyle } from './tag-defaults';
+import type { ReadStyle } from './read-style';
+import { type Fields, filled, type LayerStyles, type PageStyles, type StyleSource } from './style-source';
 import { isNotInherited, typographyFields } from './text-styles';
 import { isTransparent, pixels, preferredValue, tokenOr } from './values';
 
-const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 const DISPLAYS = /^(?:(?:inline-)?(?:flex|grid|block)|inline)$/;
 const OVERFLOWS = /^(?:visible|hidden|clip|auto|scroll)$/;
 
@@ -14,91 +13,80 @@ const OVERFLOWS = /^(?:visible|hidden|clip|auto|scroll)$/;
  * alone would give another where the layer is drawn.
  */
 export function extractStyles(page: PageStyles, source: StyleSource): LayerStyles {
-  const bare = bareStyles(page, source);
+  const fontSize = source.read('font-size');
+  const bare = source.tags.map((tag) => page.defaults.of(tag, fontSize));
   const extraCss: Fields = {};
   const layout = layoutFields(page, source, bare, extraCss);
   const style = styleFields(page, source, bare, extraCss);
-  const effects = effectFields(source.style);
-  const typography = typographyFields(page, source, extraCss);
+  const effects = effectFields(source.read);
+  const typography = typographyFields(page, source, bare, extraCss);
   otherCss(page, source, bare, extraCss);
   if (filled(extraCss)) style.extraCss = extraCss;
   return { layout: filled(layout), style: filled(style), effects: filled(effects), typography: filled(typography) };
 }
 
-/** Of an element that its parent made a block, the display that it has by itself. */
-export function displayOf({ authored }: PageStyles, { style, isRoot }: StyleSource): string {
-  const written = isRoot ? authored.text(style, 'display') : '';
-  return written === `inline-${style.display}` ? written : style.display;
+/** Writes a value into a field unless it is one that says nothing. */
+function unless(fields: Fields, field: string, value: string, ...plain: readonly string[]): void {
+  if (value && !plain.includes(value)) fields[field] = value;
 }
 
-function layoutFields(page: PageStyles, source: StyleSource, bare: readonly BareStyle[], extraCss: Fields): Fields {
+function layoutFields(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): Fields {
   const { authored } = page;
-  const { style, element } = source;
+  const { read, element, isRoot } = source;
   const fields: Fields = {};
-  const display = displayOf(page, source);
-  const isOwn = !element || authored.has(style, 'display') || bare.some((read) => read('display') !== display);
+  const written = authored.text(read, 'display');
+  // A root leaves the column that made it a block.
+  const display = isRoot && written === `inline-${read('display')}` ? written : read('display');
+  const isOwn = !element || authored.has(read, 'display') || bare.some((plain) => plain('display') !== display);
   if (DISPLAYS.test(display)) {
     if (isOwn) fields.display = display;
   } else if (isOwn && display !== 'none') {
     // A clamped text, for example, has another name when it is read than when it is written.
-    extraCss.display = authored.text(style, 'display') || display;
+    extraCss.display = written || display;
   }
-  const unless = (field: string, value: string, ...plain: string[]) => {
-    if (value && !plain.includes(value)) fields[field] = value;
-  };
-  const isFlex = display.endsWith('flex');
   const isGrid = display.endsWith('grid');
-  if (isFlex) {
-    unless('direction', style.flexDirection, 'row');
-    unless('wrap', style.flexWrap, 'nowrap');
+  if (display.endsWith('flex')) {
+    unless(fields, 'direction', read('flex-direction'), 'row');
+    unless(fields, 'wrap', read('flex-wrap'), 'nowrap');
   }
-  if (isFlex || isGrid) {
-    unless('justify', style.justifyContent, 'normal');
-    unless('align', style.alignItems, 'normal');
-    unless('alignContent', style.alignContent, 'normal');
-    unless('justifyItems', style.justifyItems, 'normal', 'legacy');
-    const { rowGap, columnGap } = style;
-    if (rowGap === columnGap) unless('gap', rowGap, 'normal', '0px');
+  if (isGrid || display.endsWith('flex')) {
+    unless(fields, 'justify', read('justify-content'), 'normal');
+    unless(fields, 'align', read('align-items'), 'normal');
+    unless(fields, 'alignContent', read('align-content'), 'normal');
+    unless(fields, 'justifyItems', read('justify-items'), 'normal', 'legacy');
+    const [row, column] = [read('row-gap'), read('column-gap')];
+    if (row === column) unless(fields, 'gap', row, 'normal', '0px');
     else {
-      unless('rowGap', rowGap, 'normal', '0px');
-      unless('columnGap', columnGap, 'normal', '0px');
+      unless(fields, 'rowGap', row, 'normal', '0px');
+      unless(fields, 'columnGap', column, 'normal', '0px');
     }
-  } else if (authored.has(style, 'column-gap')) {
-    extraCss['column-gap'] = style.columnGap;
+  } else if (authored.has(read, 'column-gap')) {
+    extraCss['column-gap'] = read('column-gap');
   }
   if (isGrid) {
-    unless('gridColumns', preferredValue(authored, style, 'grid-template-columns', element), 'none');
-    unless('gridRows', preferredValue(authored, style, 'grid-template-rows', element), 'none');
-    unless('gridAutoFlow', style.gridAutoFlow, 'row');
-    unless('gridAutoColumns', style.gridAutoColumns, 'auto');
-    unless('gridAutoRows', style.gridAutoRows, 'auto');
+    unless(fields, 'gridColumns', preferredValue(authored, read, 'grid-template-columns', element), 'none');
+    unless(fields, 'gridRows', preferredValue(authored, read, 'grid-template-rows', element), 'none');
+    unless(fields, 'gridAutoFlow', read('grid-auto-flow'), 'row');
+    unless(fields, 'gridAutoColumns', read('grid-auto-columns'), 'auto');
+    unless(fields, 'gridAutoRows', read('grid-auto-rows'), 'auto');
   }
-  const padding = fourSides(page, source, bare, 'padding');
-  if (padding) fields.padding = padding;
+  if (differsFromTag(page, source, bare, 'padding')) fields.padding = read('padding');
   return fields;
 }
 
-/** Padding or margin in as few values as say it, or nothing when the tag alone gives the same. */
-function fourSides(
+/** Where the tag has a padding or margin, it may depend on what is around it, as with a list in a list. */
+function differsFromTag(
   { authored }: PageStyles,
-  { style }: StyleSource,
-  bare: readonly BareStyle[],
+  { read }: StyleSource,
+  bare: readonly ReadStyle[],
   box: 'padding' | 'margin',
-): string | undefined {
-  const names = SIDES.map((side) => `${box}-${side}`);
-  const differs = names.some((name) => {
-    const value = style.getPropertyValue(name);
-    // Where the tag has a value, it may depend on what is around it, as with a list in a list.
-    return bare.some((read) => read(name) !== value || (value !== '0px' && authored.has(style, name)));
-  });
-  if (!differs) return undefined;
-  const [top = '', right = '', bottom = '', left = ''] = names.map((name) =>
-    box === 'margin' && authored.text(style, name) === 'auto' ? 'auto' : style.getPropertyValue(name),
-  );
-  if (right !== left) return `${top} ${right} ${bottom} ${left}`;
-  if (top !== bottom) return `${top} ${right} ${bottom}`;
-  return top === right ? top : `${top} ${right}`;
+): boolean {
+  const value = read(box);
+  if (bare.some((plain) => plain(box) !== value)) return true;
+  return value !== '0px' && SIDES.some((side) => authored.has(read, `${box}-${side}`));
 }
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
 const SIZES = [
   ['width', 'width'],
@@ -109,68 +97,67 @@ const SIZES = [
   ['max-height', 'maxHeight'],
 ] as const;
 
-function styleFields(page: PageStyles, source: StyleSource, bare: readonly BareStyle[], extraCss: Fields): Fields {
+function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): Fields {
   const { authored } = page;
-  const { style, element, isEmpty } = source;
+  const { read, element, isEmpty } = source;
   const fields: Fields = {};
-  const ofTag = (property: string, value: string) => bare.every((read) => read(property) === value);
+  const isOfTag = (property: string) => bare.every((plain) => plain(property) === read(property));
 
   for (const [property, field] of SIZES) {
-    const isAuthored = authored.has(style, property);
-    const value = isAuthored ? preferredValue(authored, style, property, element) : style.getPropertyValue(property);
-    if (
-      isAuthored ? !/^(?:|auto|none)$/.test(value) : isEmpty && /^(?:width|height)$/.test(property) && pixels(value) > 0
-    ) {
-      fields[field] = value;
-    }
+    if (authored.has(read, property)) {
+      unless(fields, field, preferredValue(authored, read, property, element), 'auto', 'none');
+    } else if (isEmpty && field === property && pixels(read(property)) > 0) fields[field] = read(property);
   }
-  if (style.boxSizing !== 'border-box') fields.boxSizing = style.boxSizing;
+  unless(fields, 'boxSizing', read('box-sizing'), 'border-box');
   placeFields(page, source, fields);
+  if (read('z-index') !== 'auto') fields.zIndex = Number(read('z-index'));
 
-  if (style.zIndex !== 'auto') fields.zIndex = Number(style.zIndex);
-  const { backgroundColor } = style;
-  if (isTransparent(backgroundColor)) {
-    if (!ofTag('background-color', backgroundColor)) fields.fill = 'transparent';
-  } else if (!ofTag('background-color', backgroundColor)) fields.fill = tokenOr(authored, style, 'background-color');
-  if (style.backgroundImage !== 'none') backgroundFields(style, fields, extraCss);
-  Object.assign(fields, borderFields(page, source, bare, extraCss));
-  if (/[1-9]/.test(style.borderRadius)) fields.radius = style.borderRadius;
-  else if (!ofTag('border-radius', style.borderRadius)) fields.radius = '0px';
-  if (style.opacity !== '1') fields.opacity = Number(style.opacity);
-
-  const { overflowX, overflowY } = style;
-  if (overflowX === overflowY && OVERFLOWS.test(overflowX)) {
-    if (!ofTag('overflow-x', overflowX) || !ofTag('overflow-y', overflowY)) fields.overflow = overflowX;
-  } else {
-    if (!ofTag('overflow-x', overflowX)) fields.overflowX = overflowX;
-    if (!ofTag('overflow-y', overflowY)) fields.overflowY = overflowY;
+  if (!isOfTag('background-color')) {
+    fields.fill = isTransparent(read('background-color')) ? 'transparent' : tokenOr(authored, read, 'background-color');
   }
-  if (style.textOverflow !== 'clip') fields.textOverflow = style.textOverflow;
-  const margin = fourSides(page, source, bare, 'margin');
-  if (margin) fields.margin = margin;
+  if (read('background-image') !== 'none') backgroundFields(read, fields, extraCss);
+  Object.assign(fields, borderFields(page, source, bare, extraCss));
+  if (!isOfTag('border-radius') || /[1-9]/.test(read('border-radius'))) fields.radius = read('border-radius');
+  if (read('opacity') !== '1') fields.opacity = Number(read('opacity'));
+
+  if (!isOfTag('overflow')) {
+    const [across, down] = [read('overflow-x'), read('overflow-y')];
+    if (across === down && OVERFLOWS.test(across)) fields.overflow = across;
+    else Object.assign(fields, { overflowX: across, overflowY: down });
+  }
+  unless(fields, 'textOverflow', read('text-overflow'), 'clip');
+  if (differsFromTag(page, source, bare, 'margin')) fields.margin = marginOf(page, source);
   itemFields(page, source, fields);
 
-  if (style.transform !== 'none') {
-    fields.transform = preferredValue(authored, style, 'transform');
-    if (authored.has(style, 'transform-origin'))
-      fields.transformOrigin = preferredValue(authored, style, 'transform-origin');
+  if (read('transform') !== 'none') {
+    fields.transform = preferredValue(authored, read, 'transform');
+    if (authored.has(read, 'transform-origin')) {
+      fields.transformOrigin = preferredValue(authored, read, 'transform-origin');
+    }
   }
-  if (style.aspectRatio !== 'auto') fields.aspectRatio = style.aspectRatio;
-  if (!ofTag('vertical-align', style.verticalAlign)) fields.verticalAlign = style.verticalAlign;
-  if (isNotInherited(page, source, 'word-break')) fields.wordBreak = style.wordBreak;
-  if (isNotInherited(page, source, 'overflow-wrap')) fields.overflowWrap = style.overflowWrap;
+  unless(fields, 'aspectRatio', read('aspect-ratio'), 'auto');
+  if (!isOfTag('vertical-align')) fields.verticalAlign = read('vertical-align');
+  if (isNotInherited(page, source, 'word-break')) fields.wordBreak = read('word-break');
+  if (isNotInherited(page, source, 'overflow-wrap')) fields.overflowWrap = read('overflow-wrap');
   return fields;
 }
 
-function placeFields({ authored }: PageStyles, { style, element }: StyleSource, fields: Fields): void {
-  const { position } = style;
+/** Margins that take the room that is left go on doing so. */
+function marginOf({ authored }: PageStyles, { read }: StyleSource): string {
+  const names = SIDES.map((side) => `margin-${side}`);
+  if (!names.some((name) => authored.text(read, name) === 'auto')) return read('margin');
+  return names.map((name) => (authored.text(read, name) === 'auto' ? 'auto' : read(name))).join(' ');
+}
+
+function placeFields({ authored }: PageStyles, { read, element }: StyleSource, fields: Fields): void {
+  const position = read('position');
   // Nothing scrolls in a frame, so what would stick stays where it is.
   if (position === 'sticky') fields.position = 'relative';
   if (position !== 'relative' && position !== 'absolute') return;
   fields.position = position;
   for (const side of ['left', 'top', 'right', 'bottom'] as const) {
-    if (element && !authored.has(style, side)) continue;
-    const value = preferredValue(authored, style, side, element);
+    if (element && !authored.has(read, side)) continue;
+    const value = preferredValue(authored, read, side, element);
     if (!value || value === 'auto') continue;
     const number = /^-?\d*\.?\d+px$/i.test(value) ? Number.parseFloat(value) : value === '0' ? 0 : undefined;
     if (side === 'left' && number !== undefined) fields.x = number;
@@ -179,55 +166,48 @@ function placeFields({ authored }: PageStyles, { style, element }: StyleSource, 
   }
 }
 
-function backgroundFields(style: CSSStyleDeclaration, fields: Fields, extraCss: Fields): void {
-  fields.gradient = style.backgroundImage;
+function backgroundFields(read: ReadStyle, fields: Fields, extraCss: Fields): void {
+  fields.gradient = read('background-image');
   for (const [property, ...plain] of [
     ['background-size', 'auto', 'auto auto'],
     ['background-position', '0% 0%'],
     ['background-repeat', 'repeat'],
     ['background-clip', 'border-box'],
     ['background-origin', 'padding-box'],
-  ] as const) {
-    const value = style.getPropertyValue(property);
+  ]) {
+    const value = read(property ?? '');
     // One value for each picture; many plain ones say no more than one.
-    if (!value.split(', ').every((part) => (plain as readonly string[]).includes(part))) extraCss[property] = value;
+    if (property && !value.split(', ').every((part) => plain.includes(part))) extraCss[property] = value;
   }
 }
 
 /** Its part in the layout of the container around it. */
-function itemFields({ authored }: PageStyles, { style, element }: StyleSource, fields: Fields): void {
-  const { flexGrow, flexShrink, alignSelf, justifySelf, order } = style;
-  const hasBasis = authored.has(style, 'flex-basis');
-  const basis = hasBasis ? preferredValue(authored, style, 'flex-basis', element) : 'auto';
-  if (hasBasis && authored.has(style, 'flex-grow')) fields.flex = `${flexGrow} ${flexShrink} ${basis}`;
-  else {
-    if (flexGrow !== '0') fields.flexGrow = flexGrow;
-    if (flexShrink !== '1') fields.flexShrink = flexShrink;
-    if (basis !== 'auto') fields.flexBasis = basis;
+function itemFields({ authored }: PageStyles, { read, element }: StyleSource, fields: Fields): void {
+  if (read('flex') !== '0 1 auto') {
+    const [grow, shrink] = [read('flex-grow'), read('flex-shrink')];
+    const basis = authored.has(read, 'flex-basis') ? preferredValue(authored, read, 'flex-basis', element) : 'auto';
+    if (authored.has(read, 'flex-basis') && authored.has(read, 'flex-grow')) fields.flex = `${grow} ${shrink} ${basis}`;
+    else {
+      unless(fields, 'flexGrow', grow, '0');
+      unless(fields, 'flexShrink', shrink, '1');
+      unless(fields, 'flexBasis', basis, 'auto');
+    }
   }
-  if (alignSelf !== 'auto') fields.alignSelf = alignSelf;
-  if (justifySelf !== 'auto') fields.justifySelf = justifySelf;
-  if (order !== '0') fields.order = order;
-  for (const [property, field] of [
-    ['grid-column', 'gridColumn'],
-    ['grid-row', 'gridRow'],
-  ] as const) {
-    const value = style.getPropertyValue(property);
-    if (value !== 'auto') fields[field] = value;
+  unless(fields, 'alignSelf', read('align-self'), 'auto');
+  unless(fields, 'justifySelf', read('justify-self'), 'auto');
+  unless(fields, 'order', read('order'), '0');
+  if (read('grid-area') !== 'auto') {
+    unless(fields, 'gridColumn', read('grid-column'), 'auto');
+    unless(fields, 'gridRow', read('grid-row'), 'auto');
   }
 }
 
-function effectFields(style: CSSStyleDeclaration): Fields {
+function effectFields(read: ReadStyle): Fields {
   const fields: Fields = {};
-  for (const [field, property, plain] of [
-    ['backdropFilter', 'backdrop-filter', 'none'],
-    ['clipPath', 'clip-path', 'none'],
-    ['maskImage', 'mask-image', 'none'],
-    ['filter', 'filter', 'none'],
-    ['mixBlendMode', 'mix-blend-mode', 'normal'],
-  ] as const) {
-    const value = style.getPropertyValue(property);
-    if (value && value !== plain) fields[field] = value;
-  }
+  unless(fields, 'backdropFilter', read('backdrop-filter'), 'none');
+  unless(fields, 'clipPath', read('clip-path'), 'none');
+  unless(fields, 'maskImage', read('mask-image'), 'none');
+  unless(fields, 'filter', read('filter'), 'none');
+  unless(fields, 'mixBlendMode', read('mix-blend-mode'), 'normal');
   return fields;
 }

@@ -4,7 +4,7 @@ import { isLoadable } from './font-names';
 const PSEUDO_ELEMENTS = ['::before', '::after', '::first-letter', '::first-line'];
 
 /** The families that the rendered frame, or a page without one, really uses. */
-function discoverFonts(): string[] {
+export default function discoverFonts(): string[] {
   const root = document.querySelector('[data-frame-id]') ?? document.body;
   const families = new Set<string>();
   for (const element of [root, ...root.querySelectorAll('*')]) {
@@ -28,6 +28,3 @@ function familyOf(element: Element, pseudo: string | undefined): string | undefi
     return undefined;
   }
 }
-
-/** The script's value. */
-export default discoverFonts();

@@ -5,6 +5,7 @@ import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
 import { fieldLayout, fieldText, isButtonField, isFormField, tickDrawing } from './form-fields';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
+import { type ReadStyle, styleReader } from './read-style';
 import type { PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, nameOf, textRun } from './text-runs';
@@ -15,6 +16,15 @@ export interface ExtractedSection {
   readonly id: string;
   readonly layers: readonly LayerNode[];
   readonly sourceStyles: Readonly<Record<string, SourceStyles>>;
+}
+
+/** An element, its styles and what is around its layer. */
+interface Found<E extends Element = Element> {
+  readonly element: E;
+  readonly read: ReadStyle;
+  readonly parent: ReadStyle;
+  readonly isRoot: boolean;
+  readonly common: { readonly id: string; readonly sectionId: string; readonly visible?: false };
 }
 
 const TEXT_LEAF_TAGS = new Set('h1 h2 h3 h4 h5 h6 p span strong em b i code label small a'.split(' '));
@@ -28,19 +38,16 @@ const SOURCE_STYLES = [
 /** Ids by which a reference can name a layer. */
 const LAYER_ID = /^[\w-]{2,64}$/;
 
-/** Reads the rendered sections back as layers that look the same. */
-function extractSections(): ExtractedSection[] {
-  const frame = document.querySelector('[data-frame-id]');
-  if (!frame) return [];
-  const defaults = createTagDefaults();
-  const page: PageStyles = { authored: readAuthoredStyles(frame), defaults };
-  const around = getComputedStyle(frame);
+/** Reads the rendered sections back as layers that look the same. The document can't be used for anything else then. */
+export function extractSections(frame: Element): ExtractedSection[] {
+  const authored = readAuthoredStyles(frame);
+  const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
+  const around = styleReader(getComputedStyle(frame));
   const taken = new Set<string>();
-  const sections = [...frame.children].flatMap((wrapper) => {
-    const id = wrapper.getAttribute('data-extract-section');
-    if (!id) return [];
-    const walk = new SectionWalk(page, id, taken);
-    return [{ id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles }];
+  const sections = [...frame.children].map((wrapper) => {
+    const id = wrapper.getAttribute('data-extract-section') ?? '';
+    const walk = new SectionWalk({ authored, defaults }, id, taken);
+    return { id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles };
   });
   defaults.remove();
   return sections;
@@ -55,106 +62,93 @@ class SectionWalk {
     private readonly taken: Set<string>,
   ) {}
 
-  roots(wrapper: Element, around: CSSStyleDeclaration): LayerNode[] {
-    const layers: LayerNode[] = [];
-    for (const node of wrapper.childNodes) {
-      if (node instanceof Element) layers.push(...this.#layer(node, around, true));
-      else if (node instanceof Text && node.data.trim()) {
-        const content = node.data.replace(/\s+/g, ' ').trim();
-        layers.push({ id: makeId('lyr'), name: nameOf(node.data), kind: 'text', tag: 'p', ...this.#place(), content });
-      }
-    }
-    return layers;
-  }
-
-  #place() {
-    return { sectionId: this.sectionId };
-  }
-
-  /** The element's own id when others can refer to it and no layer has it yet. */
-  #id(element: Element, style: CSSStyleDeclaration): string {
-    const given = element.getAttribute('data-layer-id')?.trim() ?? '';
-    const id = LAYER_ID.test(given) && !this.taken.has(given) ? given : makeId('lyr');
-    this.taken.add(id);
-    const unusual = SOURCE_STYLES.flatMap(([field, property, initial]) => {
-      const value = style.getPropertyValue(property);
-      return value && value !== initial ? [[field, value] as const] : [];
+  roots(wrapper: Element, around: ReadStyle): LayerNode[] {
+    const { sectionId } = this;
+    return [...wrapper.childNodes].flatMap((node): LayerNode[] => {
+      if (node instanceof Element) return this.#layers(node, around, true);
+      const content = node instanceof Text ? node.data.replace(/\s+/g, ' ').trim() : '';
+      return content ? [{ id: makeId('lyr'), name: nameOf(content), kind: 'text', tag: 'p', sectionId, content }] : [];
     });
-    if (unusual.length > 0) this.sourceStyles[id] = Object.fromEntries(unusual);
-    return id;
   }
 
   /** One layer, or none for an element that shows nothing. */
-  #layer(element: Element, parent: CSSStyleDeclaration, isRoot: boolean): LayerNode[] {
+  #layers(element: Element, parent: ReadStyle, isRoot: boolean): LayerNode[] {
     if (element.matches(NOTHING)) return [];
-    const style = getComputedStyle(element);
-    const common = { id: this.#id(element, style), ...this.#place(), isRoot };
-    if (element.hasAttribute('data-canvas-icon')) return [this.#icon(element, style, parent, common)];
-    if (element instanceof SVGSVGElement) return [extractSvgNode(this.page, element, parent, common)];
-    if (element.localName === 'img') return [this.#image(element, style, parent, common)];
+    const read = styleReader(getComputedStyle(element));
+    const id = this.#idOf(element, read);
+    const hidden = read('display') === 'none' && { visible: false as const };
+    const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };
+    if (element.hasAttribute('data-canvas-icon')) return [this.#icon(found)];
+    if (element instanceof SVGSVGElement) return [extractSvgNode(this.page, element, found, found.common)];
+    if (element.localName === 'img') return [this.#image(found)];
     if (element.localName === 'br') {
-      const { id } = common;
-      return [{ id, name: 'Line Break', kind: 'shape', tag: 'br', ...this.#place(), shape: 'line' }];
+      return [{ id, sectionId: this.sectionId, name: 'Line Break', kind: 'shape', tag: 'br', shape: 'line' }];
     }
-    if (isFormField(element)) return [this.#field(element, style, parent, common)];
-    return [this.#box(element, style, parent, common)];
+    return [isFormField(element) ? this.#field(found) : this.#box(found)];
   }
 
-  #icon(element: Element, style: CSSStyleDeclaration, parent: CSSStyleDeclaration, { id, isRoot }: Common): LayerNode {
+  /** The element's own id when others can refer to it and no layer has it yet. */
+  #idOf(element: Element, read: ReadStyle): string {
+    const given = element.getAttribute('data-layer-id')?.trim() ?? '';
+    const id = LAYER_ID.test(given) && !this.taken.has(given) ? given : makeId('lyr');
+    this.taken.add(id);
+    const unusual = SOURCE_STYLES.filter(([, property, initial]) => read(property) !== initial);
+    if (unusual.length > 0) {
+      this.sourceStyles[id] = Object.fromEntries(unusual.map(([field, property]) => [field, read(property)]));
+    }
+    return id;
+  }
+
+  #icon(found: Found): LayerNode {
+    const { element, read, common } = found;
     const specification = element.getAttribute('data-canvas-icon') || 'lucide:sparkles';
     const [catalog, name = ''] = specification.includes(':') ? specification.split(':') : ['lucide', specification];
     const number = (attribute: string) => Number(element.getAttribute(attribute)) || undefined;
-    const strokeWidth = number('data-icon-sw');
     const iconName = name.trim() || specification.trim();
-    const source = { element, style, tags: ['span'], parent, isRoot, isEmpty: false };
-    // Every icon is a box that centres its drawing.
-    const { style: box = {}, effects } = extractStyles(this.page, source);
-    const { width: _width, height: _height, flexShrink: _shrink, ...rest } = box;
+    // Every icon is a box that centres its drawing, so its own layout says nothing.
+    const { style = {}, effects } = extractStyles(this.page, { ...found, tags: ['span'], isEmpty: false });
+    const { width: _width, height: _height, flexShrink: _shrink, ...box } = style;
     return {
-      id,
+      ...common,
       name: element.getAttribute('data-layer-name') || iconName,
       kind: 'icon',
       tag: 'icon',
-      ...this.#place(),
       catalog: catalog === 'varnok' ? 'varnok' : 'lucide',
       iconName,
-      size: number('data-icon-size') ?? (Number.parseFloat(style.width) || 16),
-      ...(strokeWidth && { strokeWidth }),
-      color: style.color,
-      ...hiddenIf(style),
-      ...(Object.keys(rest).length > 0 && { style: rest }),
-      ...(effects && { effects }),
+      size: number('data-icon-size') ?? (Number.parseFloat(read('width')) || 16),
+      strokeWidth: number('data-icon-sw'),
+      color: read('color'),
+      style: Object.keys(box).length > 0 ? box : undefined,
+      effects,
     };
   }
 
-  #image(element: Element, style: CSSStyleDeclaration, parent: CSSStyleDeclaration, { id, isRoot }: Common): LayerNode {
-    const source = { element, style, tags: ['img'], parent, isRoot, isEmpty: false };
-    const { typography: _none, ...styles } = extractStyles(this.page, source);
+  #image(found: Found): LayerNode {
+    const { element, read, common } = found;
+    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: false });
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
     return {
-      id,
+      ...common,
       name: attribute('data-layer-name') ?? alt ?? 'Image',
       kind: 'image',
       tag: 'img',
-      ...this.#place(),
       assetId: attribute('data-asset-id') ?? attribute('src') ?? '',
-      ...(alt && { alt }),
-      fit: style.objectFit === 'contain' ? 'contain' : 'cover',
-      ...hiddenIf(style),
+      alt,
+      fit: read('object-fit') === 'contain' ? 'contain' : 'cover',
       ...styles,
     };
   }
 
   /** A field as a text that looks like it, or as the drawing of its box. */
-  #field(element: Element, style: CSSStyleDeclaration, parent: CSSStyleDeclaration, { id, isRoot }: Common): LayerNode {
+  #field(found: Found): LayerNode {
+    const { element, read, common } = found;
     const tag = isButtonField(element) ? 'button' : 'div';
     const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
-    const styles = extractStyles(this.page, { element, style, tags: [tag], parent, isRoot, isEmpty: true });
-    const common = { id, ...this.#place(), ...hiddenIf(style) };
-    const drawing = tickDrawing(element, style);
+    const styles = extractStyles(this.page, { ...found, tags: [tag], isEmpty: true });
+    const drawing = tickDrawing(element, read);
     if (drawing) {
-      const { layout, style: box, effects } = styles;
+      const { typography: _none, ...box } = styles;
       return {
         ...common,
         name: name || 'Checkbox',
@@ -162,15 +156,13 @@ class SectionWalk {
         tag: 'svg',
         viewBox: '0 0 13 13',
         primitives: drawing,
-        layout,
-        style: box,
-        effects,
+        ...box,
       };
     }
     const text = fieldText(element);
-    if (!text) return { ...common, ...styles, name: name || 'Field', kind: 'shape', tag: 'div', shape: 'rect' };
+    if (!text) return { ...common, name: name || 'Field', kind: 'shape', tag: 'div', shape: 'rect', ...styles };
     const { content, color } = text;
-    const own = tag === 'button' ? { layout: {}, typography: {} } : fieldLayout(element, style);
+    const own = tag === 'button' ? undefined : fieldLayout(element, read);
     return {
       ...common,
       name: name || nameOf(content) || 'Field',
@@ -178,76 +170,44 @@ class SectionWalk {
       tag,
       content,
       ...styles,
-      layout: { ...styles.layout, ...own.layout },
-      typography: { ...styles.typography, ...own.typography, ...(color && { color }) },
+      layout: { ...styles.layout, ...own?.layout },
+      typography: { ...styles.typography, ...own?.typography, ...(color && { color }) },
     };
   }
 
-  #box(element: Element, style: CSSStyleDeclaration, parent: CSSStyleDeclaration, { id, isRoot }: Common): LayerNode {
-    const tag = element.localName;
+  #box(found: Found): LayerNode {
+    const { element, read, common } = found;
     const { page, sectionId } = this;
+    const tag = element.localName;
     const own = { id: () => makeId('lyr'), sectionId };
-    const before = extractPseudoChild(page, element, '::before', style, own);
-    const after = extractPseudoChild(page, element, '::after', style, own);
+    const before = extractPseudoChild(page, element, '::before', read, own);
+    const after = extractPseudoChild(page, element, '::after', read, own);
     const hasInside = before || after || [...element.children].some((child) => !child.matches('style, script'));
-    const text = hasInside ? '' : directText(element, style);
-    const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(style)) ? 'text' : 'shape';
+    const text = hasInside ? '' : directText(element, read);
+    const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
     const isEmpty = kind === 'shape';
-    const tags = drawnTags(kind, tag);
-    const {
-      layout,
-      style: box,
-      effects,
-      typography,
-    } = extractStyles(page, { element, style, tags, parent, isRoot, isEmpty });
+    const { typography, ...styles } = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
     const attribute = (name: string) => element.getAttribute(name) || undefined;
-    const pseudoCss = isEmpty ? undefined : extractTypoPseudos(page, element, style);
-    const look = {
-      ...hiddenIf(style),
-      ...(layout && { layout }),
-      ...(typography && !isEmpty && { typography }),
-      ...(box && { style: box }),
-      ...(effects && { effects }),
-      ...(pseudoCss && { pseudoCss }),
-    };
     const given = attribute('data-layer-name');
-    if (kind === 'text') {
-      return { id, name: given ?? (text ? nameOf(text) : 'Text'), kind, tag, ...this.#place(), content: text, ...look };
-    }
     if (kind === 'shape') {
-      const shape = tag === 'hr' ? 'line' : isRound(box?.radius) ? 'ellipse' : 'rect';
+      const shape = tag === 'hr' ? 'line' : isRound(styles.style?.radius) ? 'ellipse' : 'rect';
       const name = given ?? attribute('aria-label') ?? attribute('id') ?? (tag === 'hr' ? 'Divider' : 'Shape');
-      return { id, name, kind, tag, ...this.#place(), shape, ...look };
+      return { ...common, name, kind, tag, shape, ...styles };
     }
-    const children = [...(before ? [before] : []), ...this.#children(element, style), ...(after ? [after] : [])];
+    const look = { ...styles, typography, pseudoCss: extractTypoPseudos(page, element, read) };
+    if (kind === 'text')
+      return { ...common, name: given ?? (nameOf(text) || 'Text'), kind, tag, content: text, ...look };
+    const inside = contentsOf(element).flatMap((part) => this.#inside(part, read));
+    const children = [...(before ? [before] : []), ...inside, ...(after ? [after] : [])];
     const name = given ?? attribute('aria-label') ?? attribute('title') ?? attribute('id') ?? tag;
-    return { id, name, kind, tag, ...this.#place(), ...look, children };
+    return { ...common, name, kind, tag, ...look, children };
   }
 
-  #children(element: Element, style: CSSStyleDeclaration): LayerNode[] {
-    const layers: LayerNode[] = [];
-    for (const part of contentsOf(element)) {
-      if (part instanceof Element) {
-        layers.push(...this.#layer(part, style, false));
-        continue;
-      }
-      const content = textRun(part, style);
-      if (!content) continue;
-      const name = content === ' ' ? 'Word spacing' : nameOf(content) || 'Text';
-      layers.push({ id: makeId('lyr'), name, kind: 'text', tag: 'span', ...this.#place(), content });
-    }
-    return layers;
+  #inside(part: Element | Text[], around: ReadStyle): LayerNode[] {
+    if (part instanceof Element) return this.#layers(part, around, false);
+    const content = textRun(part, around);
+    if (!content) return [];
+    const name = content === ' ' ? 'Word spacing' : nameOf(content) || 'Text';
+    return [{ id: makeId('lyr'), name, kind: 'text', tag: 'span', sectionId: this.sectionId, content }];
   }
 }
-
-interface Common {
-  readonly id: string;
-  readonly isRoot: boolean;
-}
-
-function hiddenIf({ display }: CSSStyleDeclaration): { visible?: false } {
-  return display === 'none' ? { visible: false } : {};
-}
-
-/** The script's value. */
-export default extractSections();

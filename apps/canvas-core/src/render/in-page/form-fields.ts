@@ -1,4 +1,5 @@
 import type { PathPrimitive } from '../../document/types';
+import type { ReadStyle } from './read-style';
 import type { Fields } from './style-source';
 import { sideOf } from './text-styles';
 
@@ -36,12 +37,12 @@ export function fieldText(element: Element): FieldText | undefined {
 }
 
 /** How a text sits in a field, which no declaration of the field says. */
-export function fieldLayout(element: Element, style: CSSStyleDeclaration): { layout: Fields; typography: Fields } {
-  const isInline = style.display.startsWith('inline');
+export function fieldLayout(element: Element, read: ReadStyle): { layout: Fields; typography: Fields } {
+  const isInline = read('display').startsWith('inline');
   if (element instanceof HTMLTextAreaElement) {
     return { layout: { display: isInline ? 'inline-block' : 'block' }, typography: { whiteSpace: 'pre-wrap' } };
   }
-  const justify = { center: 'center', right: 'flex-end' }[sideOf(style)];
+  const justify = { center: 'center', right: 'flex-end' }[sideOf(read)];
   return {
     layout: { display: isInline ? 'inline-flex' : 'flex', align: 'center', ...(justify && { justify }) },
     typography: { whiteSpace: 'pre' },
@@ -49,10 +50,10 @@ export function fieldLayout(element: Element, style: CSSStyleDeclaration): { lay
 }
 
 /** The browser's own drawing of a box or circle to tick, on a grid of 13 units. */
-export function tickDrawing(element: Element, style: CSSStyleDeclaration): readonly PathPrimitive[] | undefined {
+export function tickDrawing(element: Element, read: ReadStyle): readonly PathPrimitive[] | undefined {
   if (!(element instanceof HTMLInputElement) || !/^(?:checkbox|radio)$/.test(element.type)) return undefined;
-  if (style.appearance === 'none') return undefined;
-  const accent = style.accentColor === 'auto' ? '#0075ff' : style.accentColor;
+  if (read('appearance') === 'none') return undefined;
+  const accent = read('accent-color') === 'auto' ? '#0075ff' : read('accent-color');
   const color = element.checked ? accent : '#767676';
   if (element.type === 'radio') {
     const ring: PathPrimitive = {

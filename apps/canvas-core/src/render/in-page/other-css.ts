@@ -1,5 +1,5 @@
+import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
-import type { BareStyle } from './tag-defaults';
 import { preferredValue } from './values';
 
 /** What has a field of its own, and what changes nothing in a picture that stands still. */
@@ -15,36 +15,45 @@ const PASSED_OVER = new RegExp(
     'backdrop-filter|clip-path|(?:-webkit-)?mask-image|filter|mix-blend-mode',
     'font-(?:family|size|weight|style|variant-numeric|feature-settings)|line-height|letter-spacing|color',
     'text-(?:align|transform|decoration-.*|orientation)|white-space.*|text-wrap-mode|writing-mode|direction',
+    'word-break|overflow-wrap|list-style-type',
     '(?:-webkit-)?(?:transition|animation|scroll|user-select|tap-highlight|font-smoothing).*|-webkit-locale',
     'cursor|pointer-events|will-change|touch-action|resize|caret.*|accent-color|content|quotes|counter.*',
     'appearance|-moz-.*|-ms-.*|orphans|widows|speak|page.*|break-.*|overscroll.*|color-scheme|text-rendering',
   ].join('|')})$`,
 );
 
-const wanted = new WeakMap<ReadonlySet<string>, string[]>();
+const wanted = new WeakMap<PageStyles, readonly string[]>();
 
 /** Declarations that have no field: shadows of texts, floats, table borders, clamped lines and many more. */
-export function otherCss(page: PageStyles, source: StyleSource, bare: readonly BareStyle[], extraCss: Fields): void {
+export function otherCss(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): void {
   const { authored } = page;
-  const { style, parent, isRoot, element } = source;
-  let names = wanted.get(authored.properties);
+  const { read, parent, isRoot, element } = source;
+  let names = wanted.get(page);
   if (!names) {
-    names = [...authored.properties].filter((name) => !PASSED_OVER.test(name));
-    wanted.set(authored.properties, names);
+    names = unusualNames(page);
+    wanted.set(page, names);
   }
   for (const name of names) {
-    if (!isRoot && !authored.has(style, name)) continue;
-    const value = style.getPropertyValue(name);
+    const value = read(name);
     if (!value) continue;
     // By itself a line or an outline has the colour of its text.
-    const isPlain = (name.endsWith('-color') && value === style.color) || bare.every((read) => read(name) === value);
+    const isPlain =
+      (name.endsWith('-color') && value === read('color')) || bare.every((plain) => plain(name) === value);
     // Inherited or not: with the same value around it, nothing brings in another one.
-    if (isPlain && (isRoot || parent.getPropertyValue(name) === value)) continue;
-    extraCss[name] = preferredValue(authored, style, name, element);
+    if (isPlain && (isRoot || parent(name) === value)) continue;
+    if (isRoot || authored.has(read, name)) extraCss[name] = preferredValue(authored, read, name, element);
   }
-  if (/^(?:inline-)?table$/.test(style.display)) {
+  if (/^(?:inline-)?table$/.test(read('display'))) {
     // The stage draws tables as boxes, which have neither.
-    if (style.borderCollapse !== 'separate') extraCss['border-collapse'] = style.borderCollapse;
-    extraCss['border-spacing'] = style.borderSpacing;
+    if (read('border-collapse') !== 'separate') extraCss['border-collapse'] = read('border-collapse');
+    extraCss['border-spacing'] = read('border-spacing');
   }
+}
+
+/** Properties that are anywhere given another value than they have by themselves; shorthands name many that aren't. */
+function unusualNames({ authored, defaults }: PageStyles): string[] {
+  const plain = defaults.of('div', '16px');
+  return [...authored.texts].flatMap(([name, texts]) =>
+    PASSED_OVER.test(name) || [...texts].every((text) => text === plain(name)) ? [] : [name],
+  );
 }

@@ -5,14 +5,13 @@ export interface PlacedSection {
 }
 
 /** Puts each section into the frame on its own: what one leaves open or closes too often ends with it. */
-export default function placeSections(sections: readonly PlacedSection[]): void {
-  const frame = document.querySelector('[data-frame-id]');
+export function placeSections(frame: Element, sections: readonly PlacedSection[]): void {
   for (const { id, html, css } of sections) {
     const wrapper = document.createElement('div');
     wrapper.dataset.extractSection = id;
     wrapper.style.display = 'contents';
     wrapper.innerHTML = html;
-    frame?.append(wrapper);
+    frame.append(wrapper);
     const style = document.createElement('style');
     style.textContent = css;
     document.head.append(style);

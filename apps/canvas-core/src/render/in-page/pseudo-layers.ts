@@ -1,5 +1,6 @@
 import type { LayerNode, PseudoCssRule } from '../../document/types';
 import { extractStyles } from './box-styles';
+import { type ReadStyle, styleReader } from './read-style';
 import type { PageStyles } from './style-source';
 import { nameOf } from './text-runs';
 import { isTransparent, pixels } from './values';
@@ -9,36 +10,28 @@ export function extractPseudoChild(
   page: PageStyles,
   host: Element,
   pseudo: '::before' | '::after',
-  parent: CSSStyleDeclaration,
-  common: { readonly id: () => string; readonly sectionId?: string },
+  parent: ReadStyle,
+  common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
-  const style = getComputedStyle(host, pseudo);
-  const { content, display, visibility, opacity } = style;
-  if (/^(?:|none|normal)$/.test(content) || display === 'none' || visibility === 'hidden' || Number(opacity) === 0) {
-    return undefined;
-  }
+  // Quotation marks have one by themselves.
+  if (!page.authored.pseudoElements.has(pseudo) && host.localName !== 'q') return undefined;
+  const read = styleReader(getComputedStyle(host, pseudo));
+  const content = read('content');
+  if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
+  if (read('visibility') === 'hidden' || Number(read('opacity')) === 0) return undefined;
   const text = /^(["'])([^]*)\1$/.exec(content)?.[2]?.replace(/\\(["'\\])/g, '$1') ?? '';
   const hasText = text.trim() !== '';
-  if (!hasText && !(isPainted(style) && (pixels(style.width) > 0 || pixels(style.height) > 0))) return undefined;
+  if (!hasText && !(isPainted(read) && (pixels(read('width')) > 0 || pixels(read('height')) > 0))) return undefined;
   const tag = hasText ? 'span' : 'div';
-  const source = { style, tags: [tag], parent, isRoot: false, isEmpty: !hasText };
+  const source = { read, tags: [tag], parent, isRoot: false, isEmpty: !hasText };
   const { typography, ...box } = extractStyles(page, source);
-  const place = { ...(common.sectionId && { sectionId: common.sectionId }) };
+  const { sectionId } = common;
   if (hasText) {
-    return {
-      id: common.id(),
-      name: nameOf(text),
-      kind: 'text',
-      tag,
-      ...place,
-      content: text,
-      ...box,
-      ...(typography && { typography }),
-    };
+    return { id: common.id(), name: nameOf(text), kind: 'text', tag, sectionId, content: text, ...box, typography };
   }
   const shape = isRound(box.style?.radius) ? 'ellipse' : 'rect';
   const name = shape === 'ellipse' ? 'Ellipse' : 'Rectangle';
-  return { id: common.id(), name, kind: 'shape', tag, ...place, shape, ...box };
+  return { id: common.id(), name, kind: 'shape', tag, sectionId, shape, ...box };
 }
 
 export function isRound(radius: unknown): boolean {
@@ -46,13 +39,12 @@ export function isRound(radius: unknown): boolean {
 }
 
 /** Whether a box can be seen without anything in it. */
-export function isPainted(style: CSSStyleDeclaration): boolean {
-  const widths = [style.borderTopWidth, style.borderRightWidth, style.borderBottomWidth, style.borderLeftWidth];
+export function isPainted(read: ReadStyle): boolean {
   return (
-    !isTransparent(style.backgroundColor) ||
-    style.backgroundImage !== 'none' ||
-    style.boxShadow !== 'none' ||
-    widths.some((width) => pixels(width) > 0)
+    !isTransparent(read('background-color')) ||
+    read('background-image') !== 'none' ||
+    read('box-shadow') !== 'none' ||
+    (read('border-style') !== 'none' && /[1-9]/.test(read('border-width')))
   );
 }
 
@@ -68,16 +60,18 @@ const TYPOGRAPHIC = [
 export function extractTypoPseudos(
   { authored }: PageStyles,
   element: Element,
-  style: CSSStyleDeclaration,
+  read: ReadStyle,
 ): PseudoCssRule[] | undefined {
   const rules: PseudoCssRule[] = [];
   for (const pseudo of ['::first-letter', '::first-line']) {
     if (!authored.pseudoElements.has(pseudo)) continue;
-    const own = getComputedStyle(element, pseudo);
+    const own = styleReader(getComputedStyle(element, pseudo));
+    // Without a rule of its own it reads as an element with no box.
+    if (![...authored.texts.keys()].some((property) => authored.has(own, property))) continue;
     const decls: Record<string, string> = {};
     for (const property of TYPOGRAPHIC) {
-      const value = own.getPropertyValue(property);
-      if (value && value !== style.getPropertyValue(property)) decls[property] = value;
+      const value = own(property);
+      if (value && value !== read(property)) decls[property] = value;
     }
     if (Object.keys(decls).length > 0) rules.push({ pseudo, decls });
   }

@@ -1,7 +1,7 @@
 import type { Box } from '../../document/types';
 
 /** Where the loose layers of a page are drawn, by their ids. */
-function rootBoxes(): Record<string, Box> {
+export default function rootBoxes(): Record<string, Box> {
   const boxes: Record<string, Box> = {};
   for (const layer of document.querySelectorAll('body > [data-capture-root] > [data-layer-id]')) {
     const { x, y, width, height } = layer.getBoundingClientRect();
@@ -9,6 +9,3 @@ function rootBoxes(): Record<string, Box> {
   }
   return boxes;
 }
-
-/** The script's value. */
-export default rootBoxes();

@@ -1,5 +1,6 @@
 import type { AuthoredStyles } from './authored-styles';
-import type { BareStyle, TagDefaults } from './tag-defaults';
+import type { ReadStyle } from './read-style';
+import type { TagDefaults } from './tag-defaults';
 
 /** A map of a layer's look while it is being filled. */
 export type Fields = Record<string, unknown>;
@@ -14,11 +15,11 @@ export interface PageStyles {
 export interface StyleSource {
   /** Absent for pseudo-elements. */
   readonly element?: Element;
-  readonly style: CSSStyleDeclaration;
+  readonly read: ReadStyle;
   /** The elements as which the layer may be drawn. */
   readonly tags: readonly string[];
   /** Of the layer around it, or of the frame for a root. */
-  readonly parent: CSSStyleDeclaration;
+  readonly parent: ReadStyle;
   /** Drawn in a place of its own, it inherits nothing that can be relied on. */
   readonly isRoot: boolean;
   /** Has no text and no elements inside, so nothing but its style gives it a size. */
@@ -30,11 +31,6 @@ export interface LayerStyles {
   readonly style?: Fields;
   readonly effects?: Fields;
   readonly typography?: Fields;
-}
-
-export function bareStyles({ defaults }: PageStyles, { tags, style }: StyleSource): BareStyle[] {
-  const { fontSize } = style;
-  return tags.map((tag) => defaults.of(tag, fontSize));
 }
 
 export function filled(fields: Fields): Fields | undefined {

@@ -1,44 +1,59 @@
 import { containerTagOf, textTagOf } from '../../markup/layer-tags';
+import { type ReadStyle, styleReader } from './read-style';
 
 /** What elements look like before anybody styles them. */
 export interface TagDefaults {
-  /** Values of a bare element with this font size; its margins often depend on that. */
-  of(tag: string, fontSize: string): BareStyle;
+  /** A bare element with this font size; its margins often depend on that. */
+  of(tag: string, fontSize: string): ReadStyle;
   /** Whether the browser itself sets an inherited property for the tag, whatever is around it. */
   sets(tag: string, property: string): boolean;
   remove(): void;
 }
-export type BareStyle = (property: string) => string;
 
 const HIDDEN = 'position: fixed; left: 0; top: 0; width: 1000px; height: 0; overflow: hidden; visibility: hidden;';
 /** Values that no bare element has by itself. */
 const UNUSUAL =
   'color: rgb(1, 2, 3); font: oblique 10deg 850 31px/57px "Varnok Unusual"; letter-spacing: 3px; text-align: justify; text-transform: capitalize; white-space: break-spaces; font-variant-numeric: ordinal; direction: rtl; word-spacing: 2px; text-indent: 5px; list-style-type: square;';
 
-export function createTagDefaults(): TagDefaults {
+/** Prepares all these tags at once: the browser works out all styles anew after each element that is added. */
+export function createTagDefaults(elements: Iterable<Element>): TagDefaults {
   const plain = shadowHost('');
   const unusual = shadowHost(UNUSUAL);
-  const around = getComputedStyle(unusual.host);
-  const bare = new Map<string, BareStyle>();
-  const samples = new Map<string, BareStyle>();
+  const around = styleReader(getComputedStyle(unusual.host));
+  const bare = new Map<string, ReadStyle>();
+  const samples = new Map<string, ReadStyle>();
+  const of = (tag: string, fontSize: string) => {
+    const key = `${tag} ${fontSize}`;
+    let read = bare.get(key);
+    if (!read) {
+      read = probe(plain, tag, fontSize);
+      bare.set(key, read);
+    }
+    return read;
+  };
+  const sampleOf = (tag: string) => {
+    let read = samples.get(tag);
+    if (!read) {
+      read = probe(unusual, tag);
+      samples.set(tag, read);
+    }
+    return read;
+  };
+  const wanted = new Set(['div', 'span', 'p'].map((tag) => `${tag} 16px`));
+  for (const element of elements) {
+    const { fontSize } = getComputedStyle(element);
+    for (const tag of new Set([element.localName, ...drawnTags('text', element.localName), 'div'])) {
+      wanted.add(`${tag} ${fontSize}`);
+    }
+  }
+  for (const key of wanted) {
+    const [tag = '', fontSize = ''] = key.split(' ');
+    of(tag, fontSize);
+    sampleOf(tag);
+  }
   return {
-    of(tag, fontSize) {
-      const key = `${tag} ${fontSize}`;
-      let style = bare.get(key);
-      if (!style) {
-        style = probe(plain, tag, fontSize);
-        bare.set(key, style);
-      }
-      return style;
-    },
-    sets(tag, property) {
-      let style = samples.get(tag);
-      if (!style) {
-        style = probe(unusual, tag);
-        samples.set(tag, style);
-      }
-      return style(property) !== around.getPropertyValue(property);
-    },
+    of,
+    sets: (tag, property) => sampleOf(tag)(property) !== around(property),
     remove() {
       plain.host.remove();
       unusual.host.remove();
@@ -56,21 +71,12 @@ function shadowHost(inherited: string): ShadowRoot {
   return root;
 }
 
-function probe(root: ShadowRoot, tag: string, fontSize?: string): BareStyle {
+function probe(root: ShadowRoot, tag: string, fontSize?: string): ReadStyle {
   const element =
     tag === 'svg' ? document.createElementNS('http://www.w3.org/2000/svg', 'svg') : document.createElement(tag);
   if (fontSize) element.style.fontSize = fontSize;
   root.append(element);
-  const style = getComputedStyle(element);
-  const values = new Map<string, string>();
-  return (property) => {
-    let value = values.get(property);
-    if (value === undefined) {
-      value = style.getPropertyValue(property);
-      values.set(property, value);
-    }
-    return value;
-  };
+  return styleReader(getComputedStyle(element));
 }
 
 /** The elements as which a layer may be drawn: its own, and what the stage takes for it. */

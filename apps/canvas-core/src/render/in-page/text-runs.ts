@@ -1,18 +1,19 @@
+import type { ReadStyle } from './read-style';
+
 /** What a browser takes for one space. A no-break space is none: it keeps its width and its words together. */
 const SPACES = /[ \t\n\r\f]+/g;
 
-export function keepsSpaces({ whiteSpace }: CSSStyleDeclaration): boolean {
-  return /pre|break-spaces/.test(whiteSpace);
+function keepsSpaces(read: ReadStyle): boolean {
+  return /pre|break-spaces/.test(read('white-space'));
 }
 
-/** The text of an element without elements in it. */
-export function directText(element: Element, style: CSSStyleDeclaration): string {
-  let text = '';
-  for (const node of element.childNodes) if (node instanceof Text) text += node.data;
-  if (keepsSpaces(style)) return text;
+/** The text of an element in which nothing else is drawn. */
+export function directText(element: Element, read: ReadStyle): string {
+  const text = [...element.childNodes].map((node) => (node instanceof Text ? node.data : '')).join('');
+  if (keepsSpaces(read)) return text;
   const collapsed = text.replace(SPACES, ' ');
   // Inside a line, a space at the end parts the word from the next one.
-  return style.display === 'inline' && collapsed !== ' ' ? collapsed : trimmed(collapsed);
+  return read('display') === 'inline' && collapsed !== ' ' ? collapsed : trimmed(collapsed);
 }
 
 function trimmed(text: string): string {
@@ -22,34 +23,6 @@ function trimmed(text: string): string {
 /** The first words of a text, for a name. */
 export function nameOf(text: string): string {
   return text.trim().slice(0, 32);
-}
-
-/** What a text between elements shows: nothing, the space between two words, or a text. */
-export function textRun(nodes: readonly Text[], style: CSSStyleDeclaration): string {
-  const isBox = /flex|grid/.test(style.display);
-  const data = nodes.map((node) => node.data).join('');
-  if (keepsSpaces(style)) return isBox && !data.trim() ? '' : data;
-  const text = data.replace(SPACES, ' ');
-  if (isBox) return trimmed(text);
-  const before = isBesideText(nodes.at(0), 'previousSibling', style);
-  const after = isBesideText(nodes.at(-1), 'nextSibling', style);
-  if (text === ' ') return before && after ? ' ' : '';
-  return (before ? text : text.replace(/^ /, '')).replace(/ $/, after ? ' ' : '');
-}
-
-/** Whether something of the same line follows in a direction. */
-function isBesideText(
-  node: Node | undefined,
-  direction: 'previousSibling' | 'nextSibling',
-  around: CSSStyleDeclaration,
-): boolean {
-  for (let next = node?.[direction]; next; next = next[direction]) {
-    if (!(next instanceof Element)) continue;
-    const { display, position, float } = getComputedStyle(next);
-    if (display === 'none' || position === 'absolute' || float !== 'none') continue;
-    return display.startsWith('inline') && next.localName !== 'br';
-  }
-  return around.display === 'inline';
 }
 
 /** The texts and elements of a container. Texts with nothing drawn between them are one; what is hidden follows them. */
@@ -69,4 +42,32 @@ export function contentsOf(element: Element): (Element | Text[])[] {
     }
   }
   return contents;
+}
+
+/** What a text between elements shows: nothing, the space between two words, or a text. */
+export function textRun(nodes: readonly Text[], around: ReadStyle): string {
+  const isBox = /flex|grid/.test(around('display'));
+  const data = nodes.map((node) => node.data).join('');
+  if (keepsSpaces(around)) return isBox && !data.trim() ? '' : data;
+  const text = data.replace(SPACES, ' ');
+  if (isBox) return trimmed(text);
+  const before = isBesideText(nodes.at(0), 'previousSibling', around);
+  const after = isBesideText(nodes.at(-1), 'nextSibling', around);
+  if (text === ' ') return before && after ? ' ' : '';
+  return (before ? text : text.replace(/^ /, '')).replace(/ $/, after ? ' ' : '');
+}
+
+/** Whether something of the same line follows in a direction. */
+function isBesideText(
+  node: Node | undefined,
+  direction: 'previousSibling' | 'nextSibling',
+  around: ReadStyle,
+): boolean {
+  for (let next = node?.[direction]; next; next = next[direction]) {
+    if (!(next instanceof Element)) continue;
+    const { display, position, float } = getComputedStyle(next);
+    if (display === 'none' || position === 'absolute' || float !== 'none') continue;
+    return display.startsWith('inline') && next.localName !== 'br';
+  }
+  return around('display') === 'inline';
 }

@@ -1,4 +1,5 @@
-import { bareStyles, type Fields, type PageStyles, type StyleSource } from './style-source';
+import type { ReadStyle } from './read-style';
+import type { Fields, PageStyles, StyleSource } from './style-source';
 import { isTransparent, tokenOr } from './values';
 
 /** What a text is drawn with where nothing is around it. */
@@ -19,32 +20,42 @@ const INITIAL: Readonly<Record<string, string>> = {
   'list-style-type': 'disc',
 };
 
+/** The fields that hold what is computed. */
+const PLAIN_FIELDS = [
+  ['fontWeight', 'font-weight'],
+  ['fontStyle', 'font-style'],
+  ['lineHeight', 'line-height'],
+  ['letterSpacing', 'letter-spacing'],
+  ['textTransform', 'text-transform'],
+  ['whiteSpace', 'white-space'],
+  ['fontVariantNumeric', 'font-variant-numeric'],
+] as const;
+
 /**
  * The look of a text. A root tells it completely; inside, only what the parent doesn't give, or
  * what the browser would set for the tag by itself.
  */
-export function typographyFields(page: PageStyles, source: StyleSource, extraCss: Fields): Fields {
+export function typographyFields(
+  page: PageStyles,
+  source: StyleSource,
+  bare: readonly ReadStyle[],
+  extraCss: Fields,
+): Fields {
   const { authored } = page;
-  const { style, tags } = source;
+  const { read, tags, parent } = source;
   const fields: Fields = {};
-  const isNeeded = (property: string) => isNotInherited(page, source, property);
-  const isWritten = (property: string) => isNeeded(property) || authored.has(style, property);
+  const isWritten = (property: string) => isNotInherited(page, source, property) || authored.has(read, property);
 
-  if (isWritten('font-family')) fields.fontFamily = tokenOr(authored, style, 'font-family');
-  if (isWritten('font-size')) fields.fontSize = Number(Number.parseFloat(style.fontSize).toFixed(4));
-  if (isNeeded('font-weight')) fields.fontWeight = style.fontWeight;
-  if (isNeeded('font-style')) fields.fontStyle = style.fontStyle;
-  if (isNeeded('line-height')) fields.lineHeight = style.lineHeight;
-  if (isNeeded('letter-spacing')) fields.letterSpacing = style.letterSpacing;
-  if (isWritten('color')) fields.color = tokenOr(authored, style, 'color');
-  if (isNeeded('text-align') || sideOf(source.parent) !== sideOf(style)) fields.textAlign = sideOf(style);
-  if (isNeeded('text-transform')) fields.textTransform = style.textTransform;
-  const decoration = decorationOf(style);
-  const isLink = tags.includes('a');
-  const isOfTag = bareStyles(page, source).every((read) => read('text-decoration-line') === style.textDecorationLine);
-  if (decoration !== 'none' || isLink || !isOfTag) fields.textDecoration = decoration;
-  if (isNeeded('white-space')) fields.whiteSpace = style.whiteSpace;
-  if (isNeeded('font-variant-numeric')) fields.fontVariantNumeric = style.fontVariantNumeric;
+  if (isWritten('font-family')) fields.fontFamily = tokenOr(authored, read, 'font-family');
+  if (isWritten('font-size')) fields.fontSize = Number(Number.parseFloat(read('font-size')).toFixed(4));
+  for (const [field, property] of PLAIN_FIELDS) {
+    if (isNotInherited(page, source, property)) fields[field] = read(property);
+  }
+  if (isWritten('color')) fields.color = tokenOr(authored, read, 'color');
+  if (isNotInherited(page, source, 'text-align') || sideOf(parent) !== sideOf(read)) fields.textAlign = sideOf(read);
+  const isOfTag = bare.every((plain) => plain('text-decoration-line') === read('text-decoration-line'));
+  const decoration = decorationOf(read);
+  if (decoration !== 'none' || !isOfTag || tags.includes('a')) fields.textDecoration = decoration;
 
   for (const property of [
     'font-feature-settings',
@@ -53,34 +64,34 @@ export function typographyFields(page: PageStyles, source: StyleSource, extraCss
     'direction',
     'list-style-type',
   ]) {
-    if (isNeeded(property)) extraCss[property] = style.getPropertyValue(property);
+    if (isNotInherited(page, source, property)) extraCss[property] = read(property);
   }
   return fields;
 }
 
 /** Whether an inherited property would have another value if the layer said nothing. */
 export function isNotInherited({ defaults }: PageStyles, source: StyleSource, property: string): boolean {
-  const { style, parent, tags, isRoot } = source;
-  const own = style.getPropertyValue(property);
-  if (parent.getPropertyValue(property) !== own || (isRoot && INITIAL[property] !== own)) return true;
+  const { read, parent, tags, isRoot } = source;
+  const value = read(property);
+  if (parent(property) !== value || (isRoot && INITIAL[property] !== value)) return true;
   return tags.some((tag) => defaults.sets(tag, property));
 }
 
 /** Which side a text keeps to, in words that don't depend on its direction. */
-export function sideOf({ textAlign, direction }: CSSStyleDeclaration): string {
-  const isForward = direction === 'ltr';
-  if (textAlign === 'start') return isForward ? 'left' : 'right';
-  if (textAlign === 'end') return isForward ? 'right' : 'left';
-  return textAlign.replace('-webkit-', '');
+export function sideOf(read: ReadStyle): string {
+  const align = read('text-align');
+  if (align !== 'start' && align !== 'end') return align.replace('-webkit-', '');
+  return (align === 'start') === (read('direction') === 'ltr') ? 'left' : 'right';
 }
 
 /** The line and, only where they are unusual, its style, colour and thickness. */
-function decorationOf(style: CSSStyleDeclaration): string {
-  const { textDecorationLine, textDecorationStyle, textDecorationColor, textDecorationThickness, color } = style;
-  if (textDecorationLine === 'none') return 'none';
-  const parts = [textDecorationLine];
-  if (textDecorationStyle !== 'solid') parts.push(textDecorationStyle);
-  if (textDecorationColor !== color && !isTransparent(textDecorationColor)) parts.push(textDecorationColor);
-  if (textDecorationThickness !== 'auto') parts.push(textDecorationThickness);
+function decorationOf(read: ReadStyle): string {
+  const line = read('text-decoration-line');
+  if (line === 'none') return 'none';
+  const parts = [line];
+  const [style, color, thickness] = ['style', 'color', 'thickness'].map((part) => read(`text-decoration-${part}`));
+  if (style && style !== 'solid') parts.push(style);
+  if (color && color !== read('color') && !isTransparent(color)) parts.push(color);
+  if (thickness && thickness !== 'auto') parts.push(thickness);
   return parts.join(' ');
 }

@@ -1,4 +1,5 @@
 import type { AuthoredStyles } from './authored-styles';
+import type { ReadStyle } from './read-style';
 
 /** Lengths that depend on the window in which a design happens to be drawn. */
 const WINDOW_UNIT = /\d(?:[sld]?v(?:w|h|i|b|min|max)|cq(?:w|h|i|b|min|max))\b/i;
@@ -11,24 +12,19 @@ function isPortable(text: string): boolean {
 }
 
 /** The authored text when it names a token of the document; otherwise the computed value. */
-export function tokenOr(authored: AuthoredStyles, style: CSSStyleDeclaration, property: string): string {
-  const text = authored.text(style, property);
-  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : style.getPropertyValue(property);
+export function tokenOr(authored: AuthoredStyles, read: ReadStyle, property: string): string {
+  const text = authored.text(read, property);
+  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : read(property);
 }
 
 /**
  * The value that goes on meaning the same when the layer is resized: the authored text, or
  * what of it is relative. Only elements tell the latter, not their pseudo-elements.
  */
-export function preferredValue(
-  authored: AuthoredStyles,
-  style: CSSStyleDeclaration,
-  property: string,
-  element?: Element,
-): string {
-  const text = authored.text(style, property);
+export function preferredValue(authored: AuthoredStyles, read: ReadStyle, property: string, element?: Element): string {
+  const text = authored.text(read, property);
   if (isPortable(text)) return text;
-  return (element && relativeValue(element, property)) ?? style.getPropertyValue(property);
+  return (element && relativeValue(element, property)) ?? read(property);
 }
 
 function relativeValue(element: Element, property: string): string | undefined {

@@ -1,7 +1,8 @@
 import type { LayerNode, PathPrimitive } from '../../document/types';
 import { SVG_PRIMITIVE_TAGS } from '../../markup/safe-markup';
 import { extractStyles } from './box-styles';
-import type { PageStyles } from './style-source';
+import type { ReadStyle } from './read-style';
+import type { PageStyles, StyleSource } from './style-source';
 import { pixels } from './values';
 
 const GEOMETRY = new Set('x y width height rx ry cx cy r x1 y1 x2 y2 points'.split(' '));
@@ -12,61 +13,54 @@ const DEFINITIONS = 'defs, clipPath, mask, symbol, pattern, marker';
 export function extractSvgNode(
   page: PageStyles,
   svg: SVGSVGElement,
-  parent: CSSStyleDeclaration,
-  common: { readonly id: string; readonly sectionId?: string; readonly isRoot: boolean },
+  source: Pick<StyleSource, 'read' | 'parent' | 'isRoot'>,
+  common: { readonly id: string; readonly sectionId: string },
 ): LayerNode {
-  const style = getComputedStyle(svg);
-  const { id, sectionId, isRoot } = common;
   const { typography: _none, ...styles } = extractStyles(page, {
+    ...source,
     element: svg,
-    style,
     tags: ['svg'],
-    parent,
-    isRoot,
     isEmpty: false,
   });
+  const { read } = source;
   const box: Record<string, unknown> = { ...styles.style };
   for (const side of ['width', 'height'] as const) {
     const given = svg.getAttribute(side)?.trim();
-    const value = given ? (/^\d+(?:\.\d+)?$/.test(given) ? `${given}px` : given) : style[side];
+    const value = given ? (/^\d+(?:\.\d+)?$/.test(given) ? `${given}px` : given) : read(side);
     if (!box[side] && value !== 'auto') box[side] = value;
   }
-  const { viewBox, toLayer } = gridOf(svg, style);
+  const { viewBox, toLayer } = gridOf(svg, read);
   const primitives: PathPrimitive[] = [];
   for (const shape of svg.querySelectorAll<SVGGraphicsElement>(SVG_PRIMITIVE_TAGS.join(','))) {
     if (shape.closest(DEFINITIONS) || !shape.checkVisibility({ visibilityProperty: true })) continue;
     primitives.push(primitiveOf(shape, svg, toLayer));
   }
   const own = (name: string) => svg.getAttribute(name) || undefined;
-  const [fill, stroke, strokeWidth] = [own('fill'), own('stroke'), own('stroke-width')];
+  const title = svg.querySelector('title')?.textContent?.trim() || undefined;
   return {
-    id,
-    name:
-      own('data-layer-name') ??
-      own('aria-label') ??
-      (svg.querySelector('title')?.textContent?.trim() || own('id') || 'Vector'),
+    ...common,
+    name: own('data-layer-name') ?? own('aria-label') ?? title ?? own('id') ?? 'Vector',
     kind: 'path',
     tag: 'svg',
-    ...(sectionId && { sectionId }),
     viewBox,
-    ...(fill && { fill }),
-    ...(stroke && { stroke }),
-    ...(strokeWidth && { strokeWidth }),
+    fill: own('fill'),
+    stroke: own('stroke'),
+    strokeWidth: own('stroke-width'),
     primitives,
-    ...(styles.layout && { layout: styles.layout }),
+    ...(read('display') === 'none' && { visible: false }),
+    ...styles,
     style: box,
-    ...(styles.effects && { effects: styles.effects }),
   };
 }
 
 /** The layer's own grid, and how places on the screen come onto it. */
-function gridOf(svg: SVGSVGElement, style: CSSStyleDeclaration): { viewBox: string; toLayer?: DOMMatrix } {
+function gridOf(svg: SVGSVGElement, read: ReadStyle): { viewBox: string; toLayer?: DOMMatrix } {
   const given = svg.getAttribute('viewBox')?.trim();
   const isStretched = /^\s*(?:x|none)/.test(svg.getAttribute('preserveAspectRatio') ?? '') && !isCentred(svg);
   if (given && !isStretched) return { viewBox: given, toLayer: svg.getScreenCTM()?.inverse() };
   const size = (value: string, drawn: number) => pixels(value) || drawn || 24;
   const { width, height, left, top } = svg.getBoundingClientRect();
-  const [across, down] = [size(style.width, width), size(style.height, height)];
+  const [across, down] = [size(read('width'), width), size(read('height'), height)];
   if (!given) {
     const [w, h] = [across, down].map((length) => Math.max(1, Math.round(length)));
     return { viewBox: `0 0 ${w} ${h}`, toLayer: svg.getScreenCTM()?.inverse() };
