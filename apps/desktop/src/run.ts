@@ -26,6 +26,7 @@ import { createMainWindows } from './window/main-windows';
 import { createTray } from './window/tray';
 
 const mac = process.platform === 'darwin';
+
 /** Everything that must stand before the page asks for it, then the window. */
 export async function run(host: ApplicationHost, environment: Environment, shell: ShellState): Promise<void> {
   const { app, pages, dialogs, desktop, windowsOnly } = host;

@@ -1,3 +1,5 @@
+import { keepText, restoreKeptTexts } from './kept-texts';
+
 /** Keys that more than one part of the interface reads or writes. */
 export const storedKeys = {
   /** "light" or "dark"; anything else follows the system. */
@@ -20,7 +22,7 @@ export const windowKeys = {
  * A storage area of the page that never throws: it may be full, switched off or
  * gone, and then it counts as empty.
  */
-function guarded(area: () => Storage) {
+function guarded(area: () => Storage, changed = (_key: string, _text: string | null) => {}) {
   const attempt = <T>(work: (storage: Storage) => T, otherwise: T): T => {
     try {
       return work(area());
@@ -28,26 +30,32 @@ function guarded(area: () => Storage) {
       return otherwise;
     }
   };
+  const write = (storage: Storage, key: string, text: string): true => {
+    storage.setItem(key, text);
+    changed(key, text);
+    return true;
+  };
   return {
     read: (key: string) => attempt((storage) => storage.getItem(key), null),
     /** Answers whether the text is stored, as `writeJson` does. */
-    write: (key: string, text: string) => attempt((storage) => setItem(storage, key, text), false),
-    remove: (key: string) => attempt((storage) => storage.removeItem(key), undefined),
+    write: (key: string, text: string) => attempt((storage) => write(storage, key, text), false),
+    remove: (key: string) =>
+      attempt((storage) => {
+        storage.removeItem(key);
+        changed(key, null);
+      }, undefined),
     keys: () => attempt((storage) => Object.keys(storage), []),
     /** The stored JSON; nothing when it is absent or broken. */
     readJson: (key: string): unknown =>
       attempt((storage) => JSON.parse(storage.getItem(key) ?? 'null') ?? undefined, undefined),
-    writeJson: (key: string, value: unknown) =>
-      attempt((storage) => setItem(storage, key, JSON.stringify(value)), false),
+    writeJson: (key: string, value: unknown) => attempt((storage) => write(storage, key, JSON.stringify(value)), false),
   };
 }
 
-function setItem(storage: Storage, key: string, text: string): true {
-  storage.setItem(key, text);
-  return true;
-}
-
-/** Kept across restarts. */
-export const persistent = guarded(() => localStorage);
+/** Kept across restarts, and on disk at once. */
+export const persistent = guarded(() => localStorage, keepText);
 /** Kept across reloads of this window's page only. */
 export const perWindow = guarded(() => sessionStorage);
+
+// Nobody reads before: whoever imports this waits for it.
+await restoreKeptTexts();

@@ -61,7 +61,7 @@ function forget() {
 async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   const database = await openImageDraftStore();
   await new Promise<void>((resolve, reject) => {
-    const transaction = database.transaction(STORE, 'readwrite');
+    const transaction = database.transaction(STORE, 'readwrite', { durability: 'strict' });
     transaction.oncomplete = () => resolve();
     transaction.onabort = () => reject(transaction.error);
     work(transaction.objectStore(STORE));
