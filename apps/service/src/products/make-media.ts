@@ -4,7 +4,7 @@ import type { ChatImageOptions, ChatVideoOptions } from '@varnok/desktop/shared/
 import type { FileRecords, FileRow, NewFile } from '../files/file-records';
 import { scaleDown } from '../files/small-picture';
 import { EditingMissing, type Picture } from '../results/picture';
-import type { Clip } from '../results/video';
+import { type Clip, FRAME_OFFSETS } from '../results/video';
 import { chooseModel, DEFAULT_SELECTION } from './choose-model';
 import { modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
@@ -24,6 +24,7 @@ export async function draw(work: AnswerWork, workshop: Workshop, options: ChatIm
   const prompt = await describe(work, workshop);
   const references = await contentsOf(files, work.account, options.references);
   const request = { prompt, settings: options, references };
+  signal.throwIfAborted();
   const picture = await engines.picture(request, signal).catch((error: unknown) => {
     if (!(error instanceof EditingMissing)) throw error;
     show({ text: `${error.message} This one was made from the words alone.` });
@@ -56,6 +57,7 @@ export async function film(work: AnswerWork, workshop: Workshop, options: ChatVi
   show({ state: 'responding', video: { ...video, provider_state: 'running' } });
   const prompt = await describe(work, workshop);
   const references = await contentsOf(files, account, options.reference_ids);
+  signal.throwIfAborted();
   const clip = await engines.video({ prompt, settings: options, references }, signal);
   show({ video: { ...video, provider_state: 'running', state: 'downloading' } });
   const stored = await keepClip(
@@ -116,6 +118,13 @@ export function keepClip(
     height,
   } as const;
   return keepResult(files, file, content, signal, forms);
+}
+
+/** The stored frame that lies closest to so many seconds before the end. */
+export function frameAt(offset: number) {
+  const distance = (index: number) => Math.abs((FRAME_OFFSETS[index] ?? 0) - (offset || 0));
+  const closest = ([0, 1, 2, 3] as const).toSorted((a, b) => distance(a) - distance(b))[0] ?? 0;
+  return `frame-${closest}` as const;
 }
 
 /** What it should show, where the request leans on what was said before ("the same at night"). */

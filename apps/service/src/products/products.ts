@@ -13,6 +13,8 @@ import type { Usage } from '../usage';
 import { createAnswers } from './answers';
 import { createChatRecords } from './chat-records';
 import { conversationRoutes } from './conversations';
+import { createRuns } from './create-runs';
+import { createSessions } from './create-sessions';
 import { createEndings, type Endings } from './endings';
 import { createProducer } from './produce-answer';
 import { createRemoveChat } from './remove-chat';
@@ -60,6 +62,8 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
   const answers = createAnswers({ database, records, produce, settled: titles.finish });
   const remove = createRemoveChat(database, records, files, answers);
   const temporary = createTemporaryChats({ database, records, remove, endings, lifeMs, now });
+  const runs = createRuns(database, files, engines, usage);
+  const sessions = createSessions({ database, files, runs, endings, lifeMs, now });
   void files.sweep().catch((error: unknown) => console.error(error));
 
   return {
@@ -69,6 +73,7 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
       ...conversationRoutes({ database, records, watchers, answers, temporary, remove }),
       ...sendingRoutes({ database, records, files, answers, renew: temporary.renew, now }),
       ...temporary.routes,
+      ...sessions.routes,
       ...uploadRoutes(database, files, texts, endings),
       ...fileRoutes(files, conversions),
     },
@@ -78,11 +83,13 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
         account,
       );
       await Promise.all(chats.map((chat) => remove(chat)));
+      await sessions.forget(account);
       database.run('delete from ended where account = ?', account);
       await files.drop('account', account, account)();
     },
     close() {
       answers.close();
+      runs.close();
       titles.close();
       endings.close();
       reader.close();

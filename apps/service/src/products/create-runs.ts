@@ -1,0 +1,129 @@
+import { readFile } from 'node:fs/promises';
+import { createSerialQueue } from '@varnok/common/serial-queue';
+import { type CreateReference, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
+import * as v from 'valibot';
+import type { Database } from '../database';
+import type { FileRecords } from '../files/file-records';
+import { Refusal } from '../http/answer';
+import type { Engines } from '../results/engines';
+import type { Usage } from '../usage';
+import { answerFailure } from './answer-failures';
+import type { SessionRow } from './create-sessions';
+import { frameAt, keepClip, keepPicture } from './make-media';
+import { imageSettings, videoSettings } from './send-request';
+import { firstWords } from './titles';
+
+export interface CreateRuns {
+  of(session: string): CreateRun[];
+  /** Writes a run down and begins it after those before it; one that is known already stays as it is. */
+  start(session: SessionRow, request: Record<string, unknown>): void;
+  /** Ends all that still wait or are under way. */
+  stop(session: string): void;
+  /** Ends the work; the next start tells that it was interrupted. */
+  close(): void;
+}
+
+const INTERRUPTED = 'Generation interrupted';
+
+const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
+const references = v.pipe(
+  v.array(v.object({ kind: v.picklist(['attachment', 'generated', 'video']), id })),
+  v.maxLength(4),
+);
+const common = { prompt: v.pipe(v.string(), v.maxLength(30_000)), references };
+const frameOffset = v.fallback(v.optional(v.picklist([0, 0.25, 0.5, 1]), 0), 0);
+const runRequest = v.variant('kind', [
+  v.object({ kind: v.literal('image'), settings: imageSettings, ...common }),
+  v.object({ kind: v.literal('video'), settings: v.object({ ...videoSettings.entries, frameOffset }), ...common }),
+]);
+
+/** Makes the pictures and clips of Create, whatever the page does meanwhile. */
+export function createRuns(database: Database, files: FileRecords, engines: Engines, usage: Usage): CreateRuns {
+  const queue = createSerialQueue();
+  const controllers = new Map<string, AbortController>();
+  const of = (session: string) =>
+    database
+      .all<{ record: string }>('select record from runs where session = ? order by place', session)
+      .map(({ record }): CreateRun => JSON.parse(record));
+  const save = (session: string, run: CreateRun) =>
+    void database.run(
+      'update runs set pending = ?, record = ? where session = ? and key = ?',
+      Number(isPendingState(run.status)),
+      JSON.stringify(run),
+      session,
+      run.key,
+    );
+
+  // Nothing works on these any more: the service ended in the middle.
+  for (const { session } of database.all<{ session: string }>('select distinct session from runs where pending = 1')) {
+    for (const run of of(session)) {
+      if (isPendingState(run.status)) save(session, { ...run, status: 'failed', error: INTERRUPTED });
+    }
+  }
+
+  async function make(
+    { id: session, account }: SessionRow,
+    body: unknown,
+    signal: AbortSignal,
+  ): Promise<CreateReference> {
+    const read = v.safeParse(runRequest, body);
+    if (!read.success) throw new Error('This generation can’t be understood. Check its settings.');
+    const request = read.output;
+    if (await usage.take(account)) throw new Error('Weekly limit reached.');
+    const offset = request.kind === 'video' ? request.settings.frameOffset : 0;
+    const pictures = await Promise.all(
+      request.references.map(({ kind, id: reference }) => {
+        const file = files.find(account, reference);
+        if (file?.reference !== kind) throw new Error('A connected picture is no longer available. Attach it again.');
+        // Another clip goes on from one of its last frames.
+        return readFile(files.stored.path(file.id, kind === 'video' ? frameAt(offset) : undefined));
+      }),
+    );
+    signal.throwIfAborted();
+    const owner = { account, owner: session };
+    const name = firstWords(request.prompt);
+    const { prompt } = request;
+    if (request.kind === 'image') {
+      const picture = await engines.picture({ prompt, settings: request.settings, references: pictures }, signal);
+      const stored = await keepPicture(files, picture, { ...owner, name: name || 'Picture' }, signal);
+      return { kind: 'generated', id: stored.id };
+    }
+    const clip = await engines.video({ prompt, settings: request.settings, references: pictures }, signal);
+    const stored = await keepClip(files, clip, { ...owner, name: name || 'Clip' }, signal);
+    return { kind: 'video', id: stored.id };
+  }
+
+  return {
+    of,
+    start(session, body) {
+      const { key } = body;
+      if (!v.is(id, key)) throw new Refusal(400, 'This request could not be read.', 'BAD_REQUEST');
+      const place = [session.id, key];
+      if (database.first('select 1 from runs where session = ? and key = ?', ...place)) return;
+      const run: CreateRun = { key, status: 'queued' };
+      const row = { session: session.id, key, pending: 1, request: JSON.stringify(body), record: JSON.stringify(run) };
+      database.insert('runs', row);
+      const controller = controllers.get(session.id) ?? new AbortController();
+      controllers.set(session.id, controller);
+      const { signal } = controller;
+      void queue.run(session.id, async () => {
+        if (signal.aborted) return;
+        try {
+          save(session.id, { key, status: 'responding' });
+          const result = await make(session, body, signal);
+          if (!signal.aborted) save(session.id, { key, status: 'completed', result });
+        } catch (error) {
+          if (!signal.aborted) save(session.id, { key, status: 'failed', error: answerFailure(error) });
+        }
+      });
+    },
+    close() {
+      for (const controller of controllers.values()) controller.abort();
+    },
+    stop(session) {
+      controllers.get(session)?.abort();
+      controllers.delete(session);
+      for (const run of of(session)) if (isPendingState(run.status)) save(session, { ...run, status: 'cancelled' });
+    },
+  };
+}
