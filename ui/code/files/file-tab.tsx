@@ -5,14 +5,17 @@ import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { Skeleton } from '@varnok/shell/kit/loading';
 import { lazy, type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { ZipFileView } from './archive-view';
 import { FileInfoCard } from './file-info-card';
 import { FileToolbar, type FileViewState } from './file-toolbar';
 import { ImageFileView } from './image-view';
 import { MarkdownFileView } from './markdown-view';
 import { PdfFileViewer, type PdfViewReport } from './pdf-view';
+import { SheetFileView } from './sheet-view';
 import { isMissing } from './text-sync';
 import { heldText } from './unsaved-texts';
 import { fileTypeLabel, fileViewerKind, fileViewModes } from './viewer-kinds';
+import { WordFileView } from './word-view';
 import './file-tab.css';
 
 /** Half a megabyte that only editing needs. */
@@ -37,7 +40,7 @@ const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumb
 
 /** One local file in the side panel. */
 export function FileTab(props: FileTabProps) {
-  const { file, folder, active, ask } = props;
+  const { file, folder, active, readOnly = false, ask } = props;
   const [view, setView] = useState(START);
   const change = useCallback((values: Partial<FileViewState>) => setView((last) => ({ ...last, ...values })), []);
   const [report, setReport] = useState<PdfViewReport>();
@@ -68,6 +71,7 @@ export function FileTab(props: FileTabProps) {
       <FileToolbar
         file={file}
         folder={folder}
+        readOnly={readOnly}
         info={info}
         modes={modes}
         isPdf={isPdf}
@@ -121,9 +125,9 @@ interface FileContentProps extends FileTabProps {
 }
 
 function FileContent(props: FileContentProps): ReactNode {
-  const { file, active, readOnly, openURL, notify, info, view, change, report } = props;
+  const { file, active, readOnly, openURL, openCopy, notify, info, view, change, report } = props;
   const { zoom, find, thumbs, isEditing } = view;
-  const { name, modified } = info;
+  const { name, size, modified } = info;
   const kind = fileViewerKind(info);
   const setZoom = useCallback((next: number) => change({ zoom: next }), [change]);
   const url = localFileUrl(file, modified);
@@ -148,6 +152,12 @@ function FileContent(props: FileContentProps): ReactNode {
       return <PdfFileViewer url={url} zoom={zoom} setZoom={setZoom} find={find} thumbs={thumbs} report={report} />;
     case 'image':
       return <ImageFileView url={url} name={name} zoom={zoom} />;
+    case 'sheet':
+      return <SheetFileView file={file} name={name} size={size} modified={modified} />;
+    case 'zip':
+      return <ZipFileView file={file} size={size} modified={modified} openCopy={openCopy} />;
+    case 'word':
+      return <WordFileView file={file} size={size} modified={modified} zoom={zoom} openURL={openURL} />;
     case 'video':
       return (
         <div className="file-stage">

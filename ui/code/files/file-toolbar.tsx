@@ -20,6 +20,7 @@ interface FileToolbarProps {
   file: string;
   /** Folder of the project, which the shown path leaves out. */
   folder: string;
+  readOnly: boolean;
   info: FileInfo | undefined;
   modes: readonly [string, string] | undefined;
   isPdf: boolean;
@@ -37,7 +38,7 @@ const tenths = (zoom: number) => Math.round(zoom * 10) / 10;
 
 /** Above every file: attach it, where it lies, how to look at it, where else to open it. */
 export function FileToolbar(props: FileToolbarProps) {
-  const { file, folder, info, modes, isPdf, isZoomable, view, change, report, findField, ask, fail } = props;
+  const { file, folder, readOnly, info, modes, isPdf, isZoomable, view, change, report, findField, ask, fail } = props;
   const { zoom, isEditing, find, thumbs } = view;
   const owner = `file-tab:${file}`;
   const isMenuOpen = useMenuOpen(owner);
@@ -71,7 +72,7 @@ export function FileToolbar(props: FileToolbarProps) {
             <span>Ask Varnok</span>
           </button>
           <span className="file-tools-path" data-tooltip={file} data-tooltip-overflow="">
-            <FilePathLabel file={shownPath(file, folder)} />
+            {readOnly ? 'Read-only copy' : <FilePathLabel file={shownPath(file, folder)} />}
           </span>
         </>
       )}

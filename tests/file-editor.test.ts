@@ -1,0 +1,83 @@
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { open, restart } from './support/test-workspace';
+
+/** A workspace with a text file open in the side panel. */
+async function openFile(text: string, name = 'menu.txt') {
+  const code = await open();
+  const { page, folder } = code;
+  const path = join(folder, name);
+  await writeFile(path, text);
+  const show = () =>
+    page.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
+  await show();
+  const editor = page.getByRole('textbox', { name });
+  await editor.waitFor();
+  const lines = () => editor.locator('.cm-line').allTextContents();
+  const button = (label: string) => page.getByRole('button', { name: label });
+  return { ...code, page, path, show, editor, lines, button, onDisk: () => readFile(path, 'utf8') };
+}
+
+test('what is typed is saved by itself, and the rest of the file stays as it was', async () => {
+  const { page, onDisk } = await openFile('\ufeffsoup\r\nsalad\nbread\r\n');
+  await page.keyboard.press('End');
+  await page.keyboard.type(' of the day\nrolls');
+  await expect.poll(onDisk).toBe('\ufeffsoup of the day\r\nrolls\r\nsalad\nbread\r\n');
+});
+
+test('changes of others come in at once, and undo takes back only one’s own', async () => {
+  const { page, path, lines, onDisk } = await openFile('one\ntwo\nthree\n');
+  await page.keyboard.type('my ');
+  await expect.poll(onDisk).toBe('my one\ntwo\nthree\n');
+  await writeFile(path, 'my one\ntwo\nthree and four\n');
+  await expect.poll(lines).toEqual(['my one', 'two', 'three and four', '']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(onDisk).toBe('one\ntwo\nthree and four\n');
+});
+
+test('nobody writes over the text of somebody else without being asked', async () => {
+  const { page, path, lines, button, onDisk, show } = await openFile('one\n');
+  // The file changes while the user has not paused yet.
+  const meanwhile = async (theirs: string) => {
+    await page.keyboard.type('my ');
+    await writeFile(path, theirs);
+    await page.getByText('Changed on disk while you were editing.').waitFor();
+    await page.waitForTimeout(700);
+    expect(await onDisk()).toBe(theirs);
+  };
+  await meanwhile('theirs\n');
+  await button('Load new text').click();
+  await expect.poll(lines).toEqual(['theirs', '']);
+  await page.locator('.cm-content').focus();
+  await page.keyboard.press('Control+z');
+  await expect.poll(onDisk).toBe('my one\n');
+
+  await meanwhile('theirs again\n');
+  // Closed with the question open, the text waits under the file's name.
+  await button('Close menu.txt').click();
+  await page.getByText('menu.txt could not be saved.').waitFor();
+  expect(await onDisk()).toBe('theirs again\n');
+  await show();
+  await button('Keep mine').click();
+  await expect.poll(onDisk).toMatch(/^my .*one\n$/);
+});
+
+test('a deleted file can be saved again', async () => {
+  const { page, path, button, onDisk } = await openFile('one\n');
+  await rm(path);
+  await page.getByText('This file was deleted. Your text is still here.').waitFor();
+  await page.locator('.cm-content').focus();
+  await page.keyboard.type('more than ');
+  await page.waitForTimeout(700);
+  await expect(onDisk()).rejects.toThrow('ENOENT');
+  await button('Save it again').click();
+  await expect.poll(onDisk).toBe('more than one\n');
+});
+
+test('words typed right before the end are in the file', async () => {
+  const { page, onDisk } = await openFile('one\n');
+  await page.keyboard.type('last words, ');
+  await restart();
+  expect(await onDisk()).toBe('last words, one\n');
+});

@@ -1,0 +1,123 @@
+import { type CellObject, read, set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { isZip, plainArchive } from '@varnok/desktop/shared/bounded-archive';
+import { extensionOf } from '../files/file-paths';
+import type { CellPlace, MergedRange } from './sheet-grid';
+
+export interface SheetInfo {
+  name: string;
+  isHidden: boolean;
+  /** Counted from A1, wherever the first value stands. */
+  rows: number;
+  columns: number;
+  merges: MergedRange[];
+  /** Characters of the longest text in each column, as far as the first rows tell. */
+  lengths: number[];
+}
+
+export interface CellRange {
+  from: CellPlace;
+  /** Not included. */
+  to: CellPlace;
+}
+
+export interface CellDetail {
+  text: string;
+  hasValue: boolean;
+  formula?: string;
+}
+
+/** A workbook whose rows are asked for as they come into sight. */
+export interface SheetBook {
+  sheets: SheetInfo[];
+  cells: (sheet: number, range: CellRange) => string[][];
+  detail: (sheet: number, place: CellPlace) => CellDetail;
+  /** The first cell that contains a text, whatever its letter case. */
+  find: (sheet: number, text: string) => CellPlace | undefined;
+}
+
+type Rows = (CellObject[] | undefined)[];
+
+export async function readSheetBook(bytes: Uint8Array, name: string): Promise<SheetBook> {
+  const book = await readBook(bytes, extensionOf(name));
+  const rowsOf = (sheet: number): Rows => {
+    const worksheet = book.Sheets[book.SheetNames[sheet] ?? ''];
+    return (worksheet?.['!data'] as Rows | undefined) ?? [];
+  };
+  const textAt = (rows: Rows, row: number, column: number) => textOf(rows[row]?.[column]);
+  return {
+    sheets: book.SheetNames.map((title, at) => {
+      const isHidden = (book.Workbook?.Sheets?.[at]?.Hidden ?? 0) !== 0;
+      return { name: title, isHidden, ...measure(book.Sheets[title], rowsOf(at)) };
+    }),
+    cells(sheet, { from, to }) {
+      const rows = rowsOf(sheet);
+      return Array.from({ length: to.row - from.row }, (_, row) =>
+        Array.from({ length: to.column - from.column }, (_, column) =>
+          textAt(rows, from.row + row, from.column + column),
+        ),
+      );
+    },
+    detail(sheet, { row, column }) {
+      const cell = rowsOf(sheet)[row]?.[column];
+      const text = textOf(cell);
+      return { text, hasValue: cell?.v !== undefined || text !== '', formula: cell?.f };
+    },
+    find(sheet, text) {
+      const wanted = text.toLowerCase();
+      for (const [row, cells] of rowsOf(sheet).entries()) {
+        const column = cells?.findIndex((cell) => textOf(cell).toLowerCase().includes(wanted)) ?? -1;
+        if (column >= 0) return { row, column };
+      }
+      return undefined;
+    },
+  };
+}
+
+function textOf(cell: CellObject | undefined): string {
+  if (!cell) return '';
+  return cell.w ?? (cell.v === undefined && cell.t !== 'd' ? '' : utils.format_cell(cell));
+}
+
+const PLAIN = { type: 'string', raw: true, dense: true } as const;
+
+async function readBook(bytes: Uint8Array, extension: string): Promise<WorkBook> {
+  if (extension === 'csv') return read(decodeText(bytes), PLAIN);
+  if (extension === 'tsv') return read(decodeText(bytes), { ...PLAIN, FS: '\t' });
+  if (isZip(bytes)) return read(plainArchive(bytes), { type: 'array', dense: true, cellDates: true, cellHTML: false });
+  // Old files name their code page, whose letters are a megabyte of tables.
+  if (extension === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
+  return read(bytes, { type: 'array', dense: true, cellDates: true });
+}
+
+/** Spreadsheet programs write texts in three ways, and only one of them says so. */
+function decodeText(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+const MEASURED_ROWS = 300;
+
+function measure(worksheet: WorkSheet | undefined, rows: Rows): Omit<SheetInfo, 'name' | 'isHidden'> {
+  const reference = worksheet?.['!ref'];
+  const end = reference ? utils.decode_range(reference).e : undefined;
+  const lengths: number[] = [];
+  for (const cells of rows.slice(0, MEASURED_ROWS)) {
+    cells?.forEach((cell, column) => {
+      lengths[column] = Math.max(lengths[column] ?? 0, textOf(cell).length);
+    });
+  }
+  const merges = (worksheet?.['!merges'] ?? []).map(({ s, e }) => ({
+    from: { row: s.r, column: s.c },
+    to: { row: e.r, column: e.c },
+  }));
+  return {
+    rows: end ? end.r + 1 : 0,
+    columns: end ? end.c + 1 : 0,
+    merges,
+    lengths: Array.from(lengths, (length) => length ?? 0),
+  };
+}
