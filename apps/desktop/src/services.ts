@@ -4,6 +4,7 @@ import { createAccount } from './account/account';
 import { CoreClient, coreExecutable } from './account/core-client';
 import { createAppshots } from './appshots/appshots';
 import { createAgentRelay } from './browser/agent-relay';
+import { createBrowser } from './browser/tabs';
 import { createDesktopCanvas } from './canvas/desktop-canvas';
 import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
@@ -94,6 +95,13 @@ export function createServices({ host, environment, shell, settings, openBrowser
   // One that hangs has to be killed by us, or it would go on for ever.
   shell.atQuit('code', () => code.close());
   const folders = createFolders({ settings, paths, code, host, window: shell.window });
+  const browser = createBrowser({
+    window: shell.window,
+    send: shell.toWindow,
+    allowedFolder: (folder) => folders.allowedFolder(folder),
+    openBrowser,
+    host,
+  });
   const callCode = createCodeGate({
     code,
     folders,
@@ -123,6 +131,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     showNotice,
     notifier,
     code,
+    browser,
     codeService: createCodeService(paths.state),
     folders,
     callCode,

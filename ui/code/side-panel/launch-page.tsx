@@ -1,4 +1,5 @@
 import type { CanvasSummary } from '@varnok/desktop/shared/canvas-records';
+import { normalizeAddress } from '@varnok/desktop/shared/web-address';
 import { desktop } from '@varnok/shell/bridge';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
@@ -8,7 +9,7 @@ import { counted } from '../steps/step-texts';
 import { isBuilt } from '../workspace/panels';
 import { FileResults, PanelSearch } from './files-tab';
 import type { TabContent, TabKind } from './panel-tabs';
-import { displayUrl, looksLikeUrl, recentBrowserPages } from './web-addresses';
+import { displayUrl, recentBrowserPages } from './web-addresses';
 import './launch-page.css';
 
 /** Something that runs or is open in the folder. */
@@ -49,7 +50,7 @@ export function LaunchPage({ folder, open, openURL, openFile, background }: Laun
   const canvases = useCanvases(folder);
   const words = query.trim();
   const findsFiles = isBuilt('file');
-  const isUrl = isBuilt('browser') && looksLikeUrl(words);
+  const isUrl = isBuilt('browser') && normalizeAddress(words) !== undefined;
   const files = useFileSearch(folder, findsFiles && words !== '' && !isUrl ? words : undefined);
   const recent = useMemo(
     () =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readIdeas } from './question-ideas';
-import { displayUrl, looksLikeUrl } from './web-addresses';
+import { displayUrl } from './web-addresses';
 
 const long = `${'x'.repeat(110)}?`;
 test.each([
@@ -12,17 +12,7 @@ test.each([
   expect(readIdeas(answer)).toEqual(questions);
 });
 
-test('addresses are told from names of files', () => {
-  const typed = [
-    'localhost:3000',
-    '127.0.0.1/app',
-    'example.com',
-    'HTTPS://x',
-    'my file.txt',
-    'readme',
-    'example.com:port',
-  ];
-  expect(typed.filter(looksLikeUrl)).toEqual(typed.slice(0, 4));
+test('addresses are shown without what goes without saying', () => {
   expect(['https://example.com/', 'https://a.b/c/', 'HTTP://X/'].map(displayUrl)).toEqual([
     'example.com',
     'a.b/c',

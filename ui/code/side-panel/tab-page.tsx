@@ -4,6 +4,7 @@ import { lazy, type ReactNode, Suspense } from 'react';
 import { FileTab } from '../files/file-tab';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
 import { useWorkspace } from '../workspace/workspace';
+import { BrowserTab } from './browser-tab';
 import { ChangesReview } from './changes-review';
 import { FilesTab } from './files-tab';
 import { LaunchPage } from './launch-page';
@@ -35,7 +36,7 @@ const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 /** What a tab shows. Kinds that aren't built have no tabs. */
 export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
   const { changes, side, agents, avatars, outcomes, background } = session;
-  const { notify } = useWorkspace().store;
+  const { store, captures } = useWorkspace();
   const openFile = (uri: string) => {
     const path = fileUrlToPath(uri);
     if (path) sendWindowEvent('varnok:open-file', path);
@@ -114,9 +115,11 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
           ask={({ path, name, size }) => sendWindowEvent('varnok:attach-file', { path, name, size })}
           openURL={openLink}
           openCopy={(path) => open({ kind: 'file', path, readOnly: true })}
-          notify={notify}
+          notify={store.notify}
         />
       );
+    case 'browser':
+      return <BrowserTab tab={tab} folder={folder} active={active} comment={captures.addComment} />;
     default:
       return null;
   }

@@ -1,9 +1,5 @@
 import { decodedPath, fileUrlToPath } from '@varnok/shell/files/file-paths';
 
-export function isHttpUrl(text: string): boolean {
-  return /^https?:\/\//i.test(text);
-}
-
 function isRootedPath(text: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(text);
 }

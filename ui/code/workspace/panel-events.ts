@@ -1,6 +1,8 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
+import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
+import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
 import {
   newTabId,
@@ -10,7 +12,6 @@ import {
   type SidePanelTab,
 } from '../side-panel/panel-tabs';
 import { rememberBrowserPage } from '../side-panel/web-addresses';
-import { isHttpUrl } from '../thread/link-path';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
 import { isBuilt, type PanelActions } from './panels';
@@ -67,6 +68,7 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
   if (isBuilt('browser')) {
     stops.push(
       followBrowserSession(store, views),
+      endClosedPages(store),
       browser.onAgentTab(({ folder, id, url, focus }) =>
         panels.update(folder, (panel) => {
           if (panel.tabs.some((tab) => tab.id === id)) return panel;
@@ -107,6 +109,22 @@ function mailAddress(url: string): string {
 /** A tab that an agent opened while the user looks at something else. */
 function addBehind(panel: SidePanelState, tab: SidePanelTab): SidePanelState {
   return { ...panel, tabs: [...panel.tabs, tab], active: panel.active ?? tab.id };
+}
+
+/** A page lives as long as its tab, seen or not: in other products and settings too. */
+function endClosedPages(store: WorkspaceStore): () => void {
+  const pages = (panels: ReadonlyMap<string, SidePanelState>) =>
+    Array.from(panels.values()).flatMap(({ tabs }) => tabs.flatMap(({ id, kind }) => (kind === 'browser' ? [id] : [])));
+  let open = pages(store.getState().panels);
+  return watch(
+    store,
+    ({ panels }) => panels,
+    (panels) => {
+      const left = new Set(pages(panels));
+      for (const id of open) if (!left.has(id)) void desktop.browser.close(id).catch(() => undefined);
+      open = [...left];
+    },
+  );
 }
 
 /** Tells the host which session the browser tabs of the folder serve, anew whenever it has started. */

@@ -30,6 +30,7 @@ const BUILT: ReadonlySet<Destination> = new Set([
   'files',
   'file',
   'canvas',
+  'browser',
 ]);
 
 export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);

@@ -1,4 +1,5 @@
 import type { Appshots } from '../appshots/appshots';
+import type { Browser } from '../browser/tabs';
 import type { Folders } from '../code/folders';
 import type { Computer } from '../computer/task';
 import type { Attachments } from '../files/attachments';
@@ -22,6 +23,7 @@ export interface CodeChannelsOptions {
   logos: AppLogoCache;
   computer: Computer;
   appshots: Appshots;
+  browser: Browser;
 }
 
 type CodeChannel = Exclude<
@@ -34,7 +36,7 @@ type CodeChannel = Exclude<
 
 /** Code, local files, appshots, computer use and browser tabs. */
 export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel> {
-  const { desktop, folders, files, watches, computer, appshots } = options;
+  const { desktop, folders, files, watches, computer, appshots, browser } = options;
   return {
     'code:call': options.callCode,
     'code:projects': () => folders.projects(),
@@ -42,7 +44,10 @@ export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel
     'code:pickFolder': () => folders.pickFolder(),
     'code:pickSkill': (kind) => folders.pickSkill(kind),
     'code:addFolder': (folder) => folders.addFolder(folder),
-    'code:removeProject': (folder) => folders.removeProject(folder),
+    'code:removeProject': (folder) => {
+      folders.removeProject(folder);
+      browser.closeFolder(folder);
+    },
     'code:reveal': (folder) => folders.reveal(folder),
     'code:saveAttachment': (name, bytes) => options.attachments.saveAttachment(name, bytes),
     'code:appLogo': (source) => options.fetchLogo(source),
@@ -67,12 +72,12 @@ export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel
     'appshot:captureRecent': notAvailable,
     'appshot:land': notAvailable,
 
-    'browser:open': notAvailable,
-    'browser:go': notAvailable,
-    'browser:action': notAvailable,
-    'browser:bounds': notAvailable,
-    'browser:close': notAvailable,
-    'browser:pick': notAvailable,
-    'browser:cancelPick': notAvailable,
+    'browser:open': (id, url, folder) => browser.open(id, url, folder),
+    'browser:go': (id, url) => browser.go(id, url),
+    'browser:action': (id, action) => browser.action(id, action),
+    'browser:bounds': (id, rect) => browser.bounds(id, rect),
+    'browser:close': (id) => browser.close(id),
+    'browser:pick': (id) => browser.pick(id),
+    'browser:cancelPick': (id) => browser.cancelPick(id),
   };
 }

@@ -1,0 +1,152 @@
+/*
+ * Runs in every document of a tab, in a world that the page can't see. Its listeners stand
+ * before those of the page and are idle until the user picks an element.
+ */
+
+export interface PickedPlace {
+  selector: string;
+  tag: string;
+  text: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+/** Called by the shell. */
+export interface ElementPicker {
+  /** Lets the user point at an element; null when they give up. */
+  varnokPick(): Promise<PickedPlace | null>;
+  /** Ends the pick that runs, if one does. */
+  __varnokPickCancel?: () => void;
+}
+
+const MOST_STEPS = 4;
+const MOST_CLASSES = 2;
+const LONGEST_TEXT = 300;
+/** Names that a build has made up say nothing, and change with the next one. */
+const GENERATED = /^(?:(?:css|sc|jsx)-|[a-z\d]{6,}$)/i;
+
+/** Legible on any page: each colour has its counterpart beside it. */
+const STYLE = `
+  :host { all: initial; position: fixed; inset: 0; z-index: 2147483647; width: auto; height: auto; margin: 0;
+    padding: 0; border: 0; background: none; overflow: hidden; pointer-events: none; }
+  div { position: fixed; border-radius: 4px; box-shadow: 0 0 0 2px #fff, 0 0 0 9999px rgb(0 0 0 / 14%);
+    outline: 2px solid #2f6fe0; outline-offset: 2px; transition: all 60ms; }
+  span { position: fixed; padding: 0 5px; border: 1px solid rgb(255 255 255 / 30%); border-radius: 4px;
+    background: #1b1b1b; color: #ebebeb; font: 400 11px/16px monospace; white-space: nowrap; }
+  @media (prefers-reduced-motion: reduce) { div { transition: none; } }`;
+
+interface Pick {
+  host: HTMLElement;
+  box: HTMLElement;
+  label: HTMLElement;
+  current?: Element;
+  end(element?: Element): void;
+}
+let pick: Pick | undefined;
+
+function start(): Promise<PickedPlace | null> {
+  pick?.end();
+  return new Promise((resolve) => {
+    const host = document.createElement('div');
+    const [style, box, label] = [
+      document.createElement('style'),
+      document.createElement('div'),
+      document.createElement('span'),
+    ];
+    style.textContent = STYLE;
+    box.hidden = true;
+    label.hidden = true;
+    host.attachShadow({ mode: 'closed' }).append(style, box, label);
+    document.documentElement.append(host);
+    // Above the page's own dialogs too.
+    host.popover = 'manual';
+    host.showPopover();
+    const started: Pick = {
+      host,
+      box,
+      label,
+      end(element) {
+        if (pick !== started) return;
+        pick = undefined;
+        picker.__varnokPickCancel = undefined;
+        const place = element ? placeOf(element) : null;
+        host.remove();
+        // The picture that follows must not show the outline.
+        requestAnimationFrame(() => requestAnimationFrame(() => resolve(place)));
+      },
+    };
+    pick = started;
+    picker.__varnokPickCancel = () => started.end();
+  });
+}
+
+function placeOf(element: Element): PickedPlace {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const words =
+    (element instanceof HTMLElement && element.innerText) ||
+    element.getAttribute('aria-label') ||
+    element.getAttribute('alt') ||
+    '';
+  const text = words.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT);
+  return { selector: selectorOf(element), tag: element.localName, text, x, y, width, height };
+}
+
+function selectorOf(element: Element): string {
+  const steps: string[] = [];
+  for (let at: Element | null = element; at && steps.length < MOST_STEPS; at = at.parentElement) {
+    if (at.id) {
+      steps.unshift(`${at.localName}#${CSS.escape(at.id)}`);
+      break;
+    }
+    const classes = Array.from(at.classList).filter((name) => !GENERATED.test(name));
+    const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
+    steps.unshift(at.localName + named.join(''));
+  }
+  return steps.join(' > ');
+}
+
+function follow({ target }: Event): void {
+  if (!pick || !(target instanceof Element) || target === pick.host) return;
+  const { box, label } = pick;
+  pick.current = target;
+  const { left, top, width, height } = target.getBoundingClientRect();
+  Object.assign(box.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
+  // An inner page would take the click for itself.
+  box.style.pointerEvents = target instanceof HTMLIFrameElement ? 'auto' : 'none';
+  const name = selectorOf(target).split(' > ').at(-1) ?? '';
+  label.textContent = `${name} · ${Math.round(width)} × ${Math.round(height)}`;
+  Object.assign(label.style, { left: `${Math.max(4, left)}px`, top: `${Math.max(4, top - 24)}px` });
+  box.hidden = false;
+  label.hidden = false;
+}
+
+function keepFromPage(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+const STOPPED = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'dblclick', 'auxclick', 'contextmenu'] as const;
+for (const type of ['pointermove', 'mouseover'] as const) window.addEventListener(type, follow, true);
+for (const type of STOPPED) window.addEventListener(type, (event) => pick && keepFromPage(event), true);
+window.addEventListener(
+  'click',
+  (event) => {
+    if (!pick) return;
+    keepFromPage(event);
+    pick.end(pick.current);
+  },
+  true,
+);
+window.addEventListener(
+  'keydown',
+  (event) => {
+    if (!pick || event.key !== 'Escape') return;
+    keepFromPage(event);
+    pick.end();
+  },
+  true,
+);
+
+const picker = globalThis as unknown as ElementPicker;
+picker.varnokPick = start;

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { normalizeAddress } from './web-address';
+
+test.each([
+  ['localhost:3000', 'http://localhost:3000/'],
+  ['127.0.0.1/app?a=1', 'http://127.0.0.1/app?a=1'],
+  [' example.com/Docs ', 'https://example.com/Docs'],
+  ['HTTPS://example.com', 'https://example.com/'],
+  ['file:///tmp/a.html', 'file:///tmp/a.html'],
+  ['readme', undefined],
+  ['my file.txt', undefined],
+  ['/home/me/a.html', undefined],
+  ['example.com:port', undefined],
+  ['http://', undefined],
+  ['javascript:alert(1)', undefined],
+  [`example.com/${'a'.repeat(5000)}`, undefined],
+])('%j means %j', (typed, url) => {
+  expect(normalizeAddress(typed)).toBe(url);
+});

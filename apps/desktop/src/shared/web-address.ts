@@ -1,0 +1,22 @@
+const MOST_CHARACTERS = 4096;
+
+const SCHEME = /^(?:https?|file):/i;
+const LOCAL = /^(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?(?:\/|$)/i;
+const DOMAIN = /^[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d+)?(?:\/|$)/i;
+
+/** The address that a typed text means, if it means one: "localhost:3000" as well as whole addresses. */
+export function normalizeAddress(input: string): string | undefined {
+  const typed = input.trim();
+  if (typed === '' || typed.length > MOST_CHARACTERS || /\s/.test(typed)) return undefined;
+  if (SCHEME.test(typed)) return canonical(typed);
+  if (LOCAL.test(typed)) return canonical(`http://${typed}`);
+  return DOMAIN.test(typed) ? canonical(`https://${typed}`) : undefined;
+}
+
+function canonical(url: string): string | undefined {
+  return URL.canParse(url) ? new URL(url).href : undefined;
+}
+
+export function isHttpUrl(text: string): boolean {
+  return /^https?:\/\//i.test(text);
+}

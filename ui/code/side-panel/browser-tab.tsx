@@ -1,0 +1,203 @@
+import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
+import { isHttpUrl } from '@varnok/desktop/shared/web-address';
+import { code, desktop, failure } from '@varnok/shell/bridge';
+import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { BrowserComment } from '../send/comment-text';
+import { useBrowserPlacement } from './browser-placement';
+import { ElementComment } from './element-comment';
+import type { SidePanelTab } from './panel-tabs';
+import './browser-tab.css';
+
+interface BrowserTabProps {
+  tab: Extract<SidePanelTab, { kind: 'browser' }>;
+  folder: string;
+  active: boolean;
+  /** Keeps a comment for the next message. */
+  comment: (comment: BrowserComment) => void;
+}
+
+/** A web page beside the conversation. It lives in the shell until its tab is closed; here is its place. */
+export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
+  const { id, url, state } = tab;
+  const area = useRef<HTMLDivElement>(null);
+  const [problem, setProblem] = useState<string>();
+  const [isPicking, setPicking] = useState(false);
+  const [picked, setPicked] = useState<PickedElement>();
+  const session = useAgentSession(id);
+  const error = problem ?? state?.error;
+  const fail = (reason: unknown) => setProblem(failure(reason));
+
+  // Opening one that lives already only tells its state once more.
+  useEffect(() => {
+    desktop.browser.open(id, url, folder).catch(fail);
+    // oxlint-disable-next-line react/exhaustive-deps -- the first address only; later ones are the page's own
+  }, [id, folder]);
+  useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, session]);
+
+  const act = (action: Parameters<typeof desktop.browser.action>[1]) =>
+    void desktop.browser.action(id, action).catch(fail);
+  const go = (address: string) => {
+    setProblem(undefined);
+    desktop.browser.go(id, address).catch(fail);
+  };
+  const pick = () => {
+    if (isPicking) {
+      setPicking(false);
+      void desktop.browser.cancelPick(id).catch(() => undefined);
+      return;
+    }
+    setPicked(undefined);
+    setPicking(true);
+    desktop.browser
+      .pick(id)
+      .then((element) => setPicked(element ?? undefined), fail)
+      .finally(() => setPicking(false));
+  };
+  const submit = (text: string) => {
+    if (!picked) return;
+    const { width: _width, height: _height, image, ...element } = picked;
+    comment({ id: crypto.randomUUID(), ...element, comment: text, image });
+    setPicked(undefined);
+  };
+
+  return (
+    <>
+      <div className="panel-tools address-bar">
+        <BarButton icon="chevron-left" label="Back" disabled={!state?.back} press={() => act('back')} />
+        <BarButton icon="chevron-right" label="Forward" disabled={!state?.forward} press={() => act('forward')} />
+        {state?.loading ? (
+          <BarButton icon="x" label="Stop" tooltip="Stop loading" press={() => act('stop')} />
+        ) : (
+          <BarButton icon="refresh-cw" label="Reload" press={() => act('reload')} />
+        )}
+        <AddressField shown={state?.url || url} go={go} />
+        <BarButton
+          icon="message-circle-plus"
+          label="Comment on the page"
+          tooltip="Comment on an element"
+          pressed={isPicking || picked !== undefined}
+          press={pick}
+        />
+        <BarButton
+          icon="external-link"
+          label="Open in your browser"
+          disabled={!isHttpUrl(state?.url ?? '')}
+          press={() => act('external')}
+        />
+      </div>
+      {error && (
+        <p className="browser-row failed" role="alert">
+          <Icon name="circle-alert" size={14} />
+          <span>{error}</span>
+          {state?.error && (
+            <button type="button" className="button low" onClick={() => act('reload')}>
+              Reload
+            </button>
+          )}
+        </p>
+      )}
+      <div ref={area} className="web-area">
+        <div className="web-view" data-view={id} />
+      </div>
+      {isPicking && (
+        <p className="browser-row" role="status">
+          <Icon name="mouse-pointer-click" size={14} />
+          <span>Click an element to comment on it. Esc cancels.</span>
+        </p>
+      )}
+      {session && (
+        <p className="browser-row" role="status">
+          <span className="spinner" aria-hidden="true" />
+          <span>Varnok is using this page</span>
+          <button
+            type="button"
+            className="button low"
+            onClick={() => void code.call('session.interrupt', { directory: folder, session }).catch(() => undefined)}
+          >
+            Stop
+          </button>
+        </p>
+      )}
+      {picked && <ElementComment picked={picked} submit={submit} cancel={() => setPicked(undefined)} />}
+    </>
+  );
+}
+
+interface BarButtonProps {
+  icon: IconName;
+  label: string;
+  tooltip?: string;
+  disabled?: boolean;
+  pressed?: boolean;
+  press: () => void;
+}
+
+function BarButton({ icon, label, tooltip = label, disabled, pressed, press }: BarButtonProps) {
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={label}
+      data-tooltip={tooltip}
+      aria-pressed={pressed}
+      disabled={disabled}
+      onClick={press}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}
+
+/** Follows the page unless the user is writing in it. */
+function AddressField({ shown, go }: { shown: string; go: (address: string) => void }) {
+  const [typed, setTyped] = useState<string>();
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    const { currentTarget: field } = event;
+    if (event.key === 'Enter') go(field.value);
+    else if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    field.blur();
+  };
+  return (
+    <input
+      className="address"
+      aria-label="Address"
+      spellCheck={false}
+      value={typed ?? shown}
+      onChange={(event) => setTyped(event.target.value)}
+      onFocus={(event) => {
+        setTyped(shown);
+        event.target.select();
+      }}
+      onBlur={() => setTyped(undefined)}
+      onKeyDown={onKeyDown}
+    />
+  );
+}
+
+/** After its last step the agent is likely to take another. */
+const REST_MS = 2500;
+
+/** The session whose agent uses the page now. */
+function useAgentSession(id: string): string | undefined {
+  const [session, setSession] = useState<string>();
+  useEffect(() => {
+    const timers = new Map<string, number>();
+    const stop = desktop.browser.onAgent((event) => {
+      if (event.id !== id || !event.session) return;
+      clearTimeout(timers.get(event.session));
+      if (event.busy) return setSession(event.session);
+      const end = () => setSession((last) => (last === event.session ? undefined : last));
+      timers.set(event.session, window.setTimeout(end, REST_MS));
+    });
+    return () => {
+      stop();
+      for (const timer of timers.values()) clearTimeout(timer);
+      setSession(undefined);
+    };
+  }, [id]);
+  return session;
+}
