@@ -8,6 +8,7 @@ import { measureLargeFile } from './large-file';
 import { measureLongThread } from './long-thread';
 import { atLeast, atMost, type Figure, note, printFigure, printHead } from './measure';
 import { measurePictureMarks } from './picture-marks';
+import { measureSearch } from './search';
 import { measureStartUp } from './start-up';
 import { measureTerminal } from './terminal';
 import { measureWorkingShape } from './working-shape';
@@ -50,6 +51,13 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   },
   async 'large-file'() {
     return [atMost('Memory the shell takes to serve a file of 1 GB', await measureLargeFile(), 40, 'MB')];
+  },
+  async search() {
+    const { ratio, sameLines } = await measureSearch();
+    return [
+      atMost('A search of an agent in 50,000 files, by `git grep`', ratio, 6, '×'),
+      atLeast('  finds the same lines', Number(sameLines), 1, ''),
+    ];
   },
   async 'code-host'() {
     const { open, readAndParse } = await openLongSession();

@@ -1,4 +1,11 @@
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 
 /** What answers until a model server is connected, as model lists show it. */
-export const GUIDE: ModelEntry = { id: 'guide', name: 'Built-in guide', tools: true, vision: false, context: 200_000 };
+export const GUIDE: ModelEntry = {
+  id: 'guide',
+  name: 'Built-in guide',
+  tools: true,
+  vision: false,
+  efforts: [],
+  context: 200_000,
+};

@@ -10,6 +10,8 @@ test.each<[string[] | undefined, ModelProfile, string | undefined]>([
   [['none', 'max'], 'balanced', 'none'],
   [['default'], 'balanced', undefined],
   [undefined, 'balanced', undefined],
+  [undefined, 'savings', 'low'],
+  [undefined, 'power', 'high'],
 ])('of the efforts %j, "%s" takes %s', (efforts, profile, effort) => {
   expect(autoEffort({ id: 'm', name: 'M', efforts }, profile)).toBe(effort);
 });

@@ -18,8 +18,10 @@ const PROFILE_EFFORTS: Record<ModelProfile, string> = { savings: 'low', balanced
 
 /** The level nearest to what the priority asks for. */
 export function autoEffort(entry: ModelEntry | undefined, profile: ModelProfile): string | undefined {
+  // Most servers don't tell the levels; the client leaves out what one refuses.
+  if (!entry?.efforts) return profile === 'balanced' ? undefined : PROFILE_EFFORTS[profile];
   const wanted = EFFORTS.indexOf(PROFILE_EFFORTS[profile]);
-  const levels = (entry?.efforts ?? []).filter((effort) => EFFORTS.includes(effort));
+  const levels = entry.efforts.filter((effort) => EFFORTS.includes(effort));
   const distance = (effort: string) => Math.abs(EFFORTS.indexOf(effort) - wanted);
   return levels.sort((a, b) => distance(a) - distance(b))[0];
 }

@@ -34,6 +34,23 @@ test('a reply that was cut off goes on, an empty one is asked for again, and sil
   await expect(collect(reply, request)).rejects.toThrow('The model gave no answer');
 });
 
+test('a call that was written as text is asked for again, and fails in words when nothing else comes', async () => {
+  const written = 'I’ll look.\n<tool_call>{"name": "read", "arguments": {}}</tool_call>';
+  const parts = ['Look:\n<tool_call>\n</tool_call> is how it is written.', written, 'Done.', ...Array(4).fill(written)];
+  const asked: unknown[] = [];
+  const reply = wholeReplies(async function* ({ messages }) {
+    asked.push(messages.at(-2)?.content);
+    for (const text of (parts.shift() ?? '').split(/(?<=_)/)) yield { type: 'text', text };
+    yield { type: 'end', finish: 'stop', tokens };
+  });
+  const tools = [{ type: 'function' as const, function: { name: 'read', description: '', parameters: {} } }];
+  const request: ChatRequest = { model: 'm', vision: false, tools, messages: [{ role: 'user', content: 'Go' }] };
+  expect(await collect(reply, request)).toBe('Look:\n<tool_call>\n</tool_call> is how it is written.');
+  expect(await collect(reply, request)).toBe('I’ll look.\nDone.');
+  expect(asked.at(-1)).toBe(written);
+  await expect(collect(reply, request)).rejects.toThrow('writes its tool calls as text');
+});
+
 test.each([
   ['This model does not support image input', ['m']],
   // The next picture may be smaller.

@@ -5,7 +5,8 @@ import type { Reply } from './server-models';
 /*
  * Replies as an agent needs them, whatever the server gives: a text that was cut off
  * at the model's length limit goes on, a reply without a word is asked for again, and
- * a model that can't see gets no pictures.
+ * a model that can't see gets no pictures. Calls that a model writes as text are asked for
+ * again as real ones.
  */
 
 /** In how many parts a reply may come. */
@@ -13,39 +14,82 @@ const MAX_PARTS = 4;
 const asUser = (content: string): ChatMessage => ({ role: 'user', content });
 const GO_ON = asUser('You were cut off at the length limit. Go on exactly where you stopped, and repeat nothing.');
 const SPEAK = asUser('Your reply was empty. Go on with the task, or tell the user how it stands.');
+const CALL = asUser('You wrote a tool call as text, so nothing was done. Make it as a real tool call.');
+
+const invalid = (message: string) =>
+  new ModelError(message, { type: 'provider.invalid-output', message: 'The model response did not complete' });
 
 export function wholeReplies(reply: Reply): Reply {
   return async function* (request, signal) {
     let written = '';
+    let further: ChatMessage[] = [];
     for (let part = 1; ; part++) {
-      const further = written ? [{ role: 'assistant' as const, content: written }, GO_ON] : part > 1 ? [SPEAK] : [];
       const next = { ...request, messages: [...request.messages, ...further] };
-      const { text, calls, end } = yield* untilEnd(reply(next, signal));
+      const { text, calls, written: block, end } = yield* untilEnd(reply(next, signal), request);
       written += text;
-      const isEmpty = !calls && written.trim() === '';
-      const isCut = !calls && end?.finish === 'length' && text.trim() !== '';
-      if (part < MAX_PARTS && (isEmpty || isCut)) continue;
-      if (isEmpty) {
-        throw new ModelError('The model gave no answer. Try again, or choose another model.', {
-          type: 'provider.invalid-output',
-          message: 'The model response did not complete',
-        });
+      const isEmpty = !calls && !block && written.trim() === '';
+      const isCut = !calls && !block && end?.finish === 'length' && text.trim() !== '';
+      if (part < MAX_PARTS && (isEmpty || isCut || block)) {
+        const said = written + block;
+        further = [
+          ...(said ? [{ role: 'assistant' as const, content: said }] : []),
+          block ? CALL : isCut ? GO_ON : SPEAK,
+        ];
+        continue;
       }
+      if (isEmpty) throw invalid('The model gave no answer. Try again, or choose another model.');
+      if (block) throw invalid('The model writes its tool calls as text, so nothing is done. Choose another model.');
       if (end) yield end;
       return;
     }
   };
 }
 
-async function* untilEnd(pieces: AsyncIterable<ChatPiece>) {
-  let [text, calls] = ['', false];
+async function* untilEnd(pieces: AsyncIterable<ChatPiece>, { tools = [] }: ChatRequest) {
+  let [text, held, calls] = ['', '', false];
+  const names = new Set(tools.map((tool) => tool.function.name));
+  const tell = function* (length: number): Generator<ChatPiece> {
+    const told = held.slice(0, length);
+    held = held.slice(length);
+    text += told;
+    if (told) yield { type: 'text', text: told };
+  };
   for await (const piece of pieces) {
-    if (piece.type === 'end') return { text, calls, end: piece };
-    if (piece.type === 'text') text += piece.text;
+    if (piece.type === 'text') {
+      held += piece.text;
+      // Nobody shall see a call grow that will be taken back.
+      yield* tell(names.size > 0 ? startOfCall(held) : held.length);
+      continue;
+    }
     calls ||= piece.type === 'call';
-    yield piece;
+    if (piece.type !== 'end') {
+      yield piece;
+      continue;
+    }
+    const block = !calls && isCallOf(names, held) ? held : '';
+    if (!block) yield* tell(held.length);
+    return { text, calls, written: block, end: piece };
   }
-  return { text, calls };
+  yield* tell(held.length);
+  return { text, calls, written: '' };
+}
+
+/** How models begin a call that their server should have understood, at the beginning of a line. */
+const OPENINGS = ['<tool_call', '<|tool_call', '<function_call', '<function=', '[TOOL_CALLS]'];
+
+/** Where such a call begins, or where the text ends in what may become one. */
+function startOfCall(text: string): number {
+  for (const { index } of text.matchAll(/(?<=^|\n)[<[]/g)) {
+    const rest = text.slice(index);
+    if (OPENINGS.some((opening) => rest.startsWith(opening) || opening.startsWith(rest))) return index;
+  }
+  return text.length;
+}
+
+/** Whether the text ends with a call of one of the tools; an answer may also speak about such calls. */
+function isCallOf(names: ReadonlySet<string>, text: string): boolean {
+  if (!/[>}\]]\s*$/.test(text)) return false;
+  return [...text.matchAll(/"name"\s*:\s*"([^"]+)"|<function=([^>\s]+)>/g)].some(([, a, b]) => names.has(a ?? b ?? ''));
 }
 
 /** What servers say of a single picture. */

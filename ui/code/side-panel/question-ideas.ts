@@ -13,7 +13,8 @@ const IDEAS = 2;
 /** Questions the user might have about the task. None when the agent has nothing usable to offer. */
 export async function suggestSideQuestions(folder: string, session: string): Promise<string[]> {
   try {
-    const answer = await code.call('session.aside', { directory: folder, session, question: SIDE_QUESTION_PROMPT });
+    const question = SIDE_QUESTION_PROMPT;
+    const answer = await code.call('session.aside', { directory: folder, session, question, short: true });
     return readIdeas(String(answer));
   } catch {
     return [];

@@ -77,7 +77,10 @@ async function askModel(
       model: model.id,
       effort: model.effort,
       vision: model.entry?.vision !== false,
-      messages: [{ role: 'system', content: await systemPrompt(scope) }, ...(await conversation(scope))],
+      messages: [
+        { role: 'system', content: await systemPrompt(scope) },
+        ...(await conversation(scope, model.entry?.context)),
+      ],
       tools: toolSchemas(tools.values()),
     };
     signal.throwIfAborted();

@@ -28,7 +28,8 @@ test.each<[string, object]>([
 });
 
 test.each([
-  ['{"path":"a"', false, /no valid JSON/],
+  ['{"path":"a"', false, /no valid JSON.* after: \{"path":"a"$/],
+  ['{"path":"a" "limit":1}', false, /after: \{"path":"a"$/],
   ['{"path":"a', true, /cut off/],
   ['[1]', false, /JSON object/],
 ])('says what is wrong with %j', (json, isCutOff, words) => {

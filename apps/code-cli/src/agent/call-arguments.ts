@@ -14,12 +14,24 @@ export function readArguments(json: string, schema: Members = {}, isCutOff = fal
       isCutOff
         ? 'You were cut off at the length limit in the middle of this call, so nothing was done. Take smaller steps: ' +
             'write the beginning of a long text first, then add the rest to it part by part.'
-        : `The arguments are no valid JSON, so nothing was done. ${error instanceof Error ? error.message : ''}`.trim(),
+        : `The arguments are no valid JSON, so nothing was done. ${whereItBreaks(json, error)}`.trim(),
     );
   }
   const given = recordOf(value);
   if (!given) throw new ToolError('The arguments have to be a JSON object, so nothing was done.');
   return fit(given, schema);
+}
+
+/** Characters in front of a mistake, by which a model finds it. */
+const BEFORE_BREAK = 80;
+
+/** Models can't count to a position, but they know what they wrote. */
+function whereItBreaks(json: string, error: unknown): string {
+  if (!(error instanceof Error)) return '';
+  const [, what, position] = /^(.*?)(?: in JSON)?(?: at position (\d+)|$)/s.exec(error.message) ?? [];
+  const end = position ? Number(position) : /end of JSON/.test(error.message) ? json.length : undefined;
+  if (end === undefined) return error.message;
+  return `${what} after: ${json.slice(Math.max(0, end - BEFORE_BREAK), end)}`;
 }
 
 function parse(json: string): unknown {

@@ -52,7 +52,13 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
   if (!last) return;
   session.show({ compacting: true, compactionFailed: false });
   try {
-    const text = await writeNotes(host, model, await conversation({ host, session }), task, signal);
+    const text = await writeNotes(
+      host,
+      model,
+      await conversation({ host, session }, model.entry?.context),
+      task,
+      signal,
+    );
     signal.throwIfAborted();
     if (!text.trim()) throw new Error('The model gave no summary. Try again or choose another model.');
     session.keep({ set: { digest: { after: last.id, text } } });

@@ -12,6 +12,7 @@ export const NOTICE_PART = 'notice';
 
 /** The longest answer of a tool that the model gets whole; the page shows all of it. */
 const MAX_RESULT = 80_000;
+const HOW_TO_GET_IT = '. Get them by `read` with the lines you need, or by a narrower search';
 /** The longest request that is repeated after the conversation was shortened. */
 const MAX_REPEATED = 20_000;
 
@@ -19,8 +20,8 @@ const thoughts = new WeakMap<AssistantMessage | ToolPart, Thoughts>();
 /** Remembers what the model thought; the server wants it back until the turn ends. */
 export const keepThoughts = (of: AssistantMessage | ToolPart, given: Thoughts) => void thoughts.set(of, given);
 
-/** The conversation as the model reads it. */
-export async function conversation(scope: ToolScope): Promise<ChatMessage[]> {
+/** The conversation as a model with a context of so many tokens reads it. */
+export async function conversation(scope: ToolScope, context?: number): Promise<ChatMessage[]> {
   const { session } = scope;
   const messages = session.visible();
   const { digest } = session.records;
@@ -32,11 +33,13 @@ export async function conversation(scope: ToolScope): Promise<ChatMessage[]> {
   if (request <= place && asked?.type === 'user' && messages[place]?.type !== 'idle')
     chat.push(shortened(await userMessage(scope, asked)), HALFWAY);
   const hidden = hiddenPictures(messages.slice(place + 1));
+  // As many characters as it has tokens: no single answer takes more than about a quarter of its room.
+  const longest = Math.min(MAX_RESULT, context || MAX_RESULT);
   for (const [at, message] of messages.entries()) {
     if (at <= place) continue;
     if (message.type === 'user') chat.push(await userMessage(scope, message));
     else if (message.type === 'synthetic') chat.push({ role: 'user', content: message.text });
-    else if (message.type === 'assistant') chat.push(...assistantMessages(message, at > request, hidden));
+    else if (message.type === 'assistant') chat.push(...assistantMessages(message, at > request, hidden, longest));
     else if (message.outcome === 'interrupted') chat.push({ role: 'user', content: '(The user stopped you here.)' });
   }
   return chat;
@@ -56,11 +59,11 @@ function shortened({ role, content }: Extract<ChatMessage, { role: 'user' | 'sys
   };
 }
 
-/** Beginning and end of a text, where the cause and the result stand. */
-export function cutMiddle(text: string, length: number): string {
+/** Beginning and end of a text, where the cause and the result stand. `advice` ends the note in the gap. */
+export function cutMiddle(text: string, length: number, advice = ''): string {
   if (text.length <= length) return text;
   const half = Math.floor(length / 2);
-  return `${text.slice(0, half)}\n(${text.length - 2 * half} characters left out)\n${text.slice(-half)}`;
+  return `${text.slice(0, half)}\n(${text.length - 2 * half} characters left out${advice})\n${text.slice(-half)}`;
 }
 
 async function userMessage(scope: ToolScope, message: UserMessage) {
@@ -97,6 +100,7 @@ function assistantMessages(
   message: AssistantMessage,
   isCurrent: boolean,
   hidden: ReadonlySet<ToolPart>,
+  longest: number,
 ): ChatMessage[] {
   const text = message.content
     .flatMap((part) => (part.type === 'text' && part.id !== NOTICE_PART ? [part.text] : []))
@@ -114,7 +118,7 @@ function assistantMessages(
     if (!hidden.has(part)) seen.push(...images);
     const pictured = images.length > 0 ? noteOn(images.length, hidden.has(part)) : '';
     const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
-    return { role: 'tool', tool_call_id: id, content: cutMiddle(content, MAX_RESULT) };
+    return { role: 'tool', tool_call_id: id, content: cutMiddle(content, longest, HOW_TO_GET_IT) };
   });
   const toolCalls = calls.map((part) => ({
     id: part.id,

@@ -15,4 +15,10 @@ test('Auto takes the preferred model, else the first that can work', async () =>
     id: 'a',
     effort: 'high',
   });
+  // Chosen while a model server was connected.
+  const gone = { kind: 'manual', id: 'elsewhere', effort: 'high' } as const;
+  expect(await createModels({ ...source, onlyListed: true }, {}).choose(gone)).toMatchObject({
+    id: 'c',
+    effort: undefined,
+  });
 });

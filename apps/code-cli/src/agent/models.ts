@@ -36,6 +36,8 @@ export type ModelPiece =
 export interface ModelSource {
   /** Of a server's answers, hardly older than a minute. */
   list: () => Promise<ModelEntry[]>;
+  /** Nothing but what `list` names can answer; servers often know more models than they tell. */
+  onlyListed?: boolean;
   reply: (request: ChatRequest, task: ModelTask, signal: AbortSignal) => AsyncIterable<ModelPiece>;
 }
 
@@ -59,13 +61,15 @@ export function createModels(source: ModelSource, { key, preferred }: { key?: st
     async choose(choice) {
       const entries = await source.list();
       const usable = entries.filter((entry) => !entry.unavailable && entry.tools !== false);
-      const id = choice.kind === 'manual' ? choice.id : (preferred ?? usable[0]?.id);
+      const isThere = choice.kind === 'manual' && (!source.onlyListed || entries.some(({ id }) => id === choice.id));
+      const id = isThere ? choice.id : (preferred ?? usable[0]?.id);
       if (!id)
         throw new ModelError('No model is available. Set VARNOK_MODEL and start Varnok again.', {
           type: 'provider.invalid-request',
         });
       const entry = entries.find((each) => each.id === id);
-      return { id, entry, effort: choice.kind === 'manual' ? choice.effort : autoEffort(entry, choice.profile) };
+      if (choice.kind === 'manual') return { id, entry, effort: isThere ? choice.effort : undefined };
+      return { id, entry, effort: autoEffort(entry, choice.profile) };
     },
   };
 }

@@ -2,11 +2,13 @@ import { access } from 'node:fs/promises';
 import { homedir, platform } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { ChatTool } from '@varnok/common/model-client';
+import { changedFiles } from '../files/git';
 import { projectText } from '../tools/file-access';
 import type { Tool, ToolScope } from '../tools/tool';
 import { providerInstructions } from './offered-tools';
 
 const MAX_PROJECT_INSTRUCTIONS = 100_000;
+const MAX_CHANGED = 20;
 
 const WORK = `How you work:
 - Look before you act. Search for the places that matter, read what a change touches, and follow what you find there: style, names, libraries in use.
@@ -48,7 +50,7 @@ export async function systemPrompt(scope: ToolScope): Promise<string> {
   const parts = [
     `You are Varnok, an agent that works on the user’s computer.
 - Project folder, from which relative paths count: ${directory}${standalone ? NO_PROJECT : home ? worktreeOf(home) : ''}
-- Git repository: ${(await isInRepository(directory)) ? 'yes' : 'no'}
+- Git repository: ${(await isInRepository(directory)) ? `yes${await startedWith(scope)}` : 'no'}
 - System: ${platform()}, commands run in ${await host.settings.shell()}
 - The user’s home: ${homedir()}
 - Today: ${new Date().toDateString()}`,
@@ -61,6 +63,17 @@ export async function systemPrompt(scope: ToolScope): Promise<string> {
     project && `The project’s instructions, from its AGENTS.md. Folders below may have one of their own:\n${project}`,
   ];
   return parts.filter(Boolean).join('\n\n');
+}
+
+/** Spares most tasks their first command, which may cost the user a question. */
+async function startedWith({ session }: ToolScope): Promise<string> {
+  const { directory, startedWith: known } = session.records;
+  if (known !== undefined) return known;
+  const [branch, ...files] = (await changedFiles(directory, MAX_CHANGED)) ?? [];
+  const changed = files.length > 0 ? `with these changes:\n${files.join('\n')}` : 'without changes';
+  const text = branch ? `. When the conversation began it was on ${branch}, ${changed}` : '';
+  session.keepIfPossible({ set: { startedWith: text } });
+  return text;
 }
 
 async function isInRepository(folder: string): Promise<boolean> {

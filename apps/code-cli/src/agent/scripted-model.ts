@@ -103,6 +103,7 @@ export async function openScriptedModel(file: string | undefined): Promise<Model
 
   return {
     list: async () => script.models ?? [GUIDE],
+    onlyListed: true,
     async *reply(request, task, signal) {
       yield* play(await next(task, request), signal);
     },

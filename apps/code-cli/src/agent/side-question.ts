@@ -8,13 +8,24 @@ import { transcript } from './transcript';
 const LIMIT_MS = 300_000;
 /** Tokens, for models that don't tell. */
 const CONTEXT = 50_000;
+/** Characters of the conversation's end that do for a question about what is going on now. */
+const RECENT = 8000;
 
-/** Answers from what the session knows, without tools and without leaving a trace in it. */
-export async function answerAside(host: CodeHost, session: Session, question: string): Promise<string> {
+/**
+ * Answers from what the session knows, without tools and without leaving a trace in it.
+ * `short` is for questions that its newest part answers.
+ */
+export async function answerAside(
+  host: CodeHost,
+  session: Session,
+  question: string,
+  { short = false } = {},
+): Promise<string> {
   const scope = { host, session };
   const { id: model, effort, entry } = await host.models.choose(session.records.choice);
   // As a text to read: asked within its own conversation, a model goes on with the task.
-  const said = transcript(await conversation(scope), (entry?.context ?? CONTEXT) * 2);
+  const whole = transcript(await conversation(scope, entry?.context), (entry?.context ?? CONTEXT) * 2);
+  const said = short ? whole.slice(-RECENT) : whole;
   const messages = [
     { role: 'system' as const, content: await systemPrompt(scope) },
     {

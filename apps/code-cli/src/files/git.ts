@@ -74,6 +74,27 @@ export async function findRepository(directory: string): Promise<Repository | un
   }
 }
 
+/** Branch and changed files of a folder in a line each, at most so many files; undefined outside of a repository. */
+export async function changedFiles(directory: string, most: number): Promise<string[] | undefined> {
+  const args = [
+    '-c',
+    'status.relativePaths=true',
+    '-c',
+    'color.status=false',
+    'status',
+    '--short',
+    '--branch',
+    '--',
+    '.',
+  ];
+  const out = await git(args, { cwd: directory, timeoutMs: 3000 }).catch(() => undefined);
+  if (!out) return undefined;
+  const [branch = '', ...files] = out.toString('utf8').trimEnd().split('\n');
+  const shown = files.slice(0, most);
+  if (files.length > most) shown.push(`(and ${files.length - most} more)`);
+  return [branch.replace(/^## /, ''), ...shown];
+}
+
 /** Whether a worktree of the last commit would hold this folder. */
 export function isCommitted(directory: string): Promise<boolean> {
   return git(['rev-parse', '-q', '--verify', 'HEAD:./'], { cwd: directory }).then(

@@ -195,8 +195,10 @@ export const sessionMethods: MethodGroup = {
     host.folders.show(await host.sessions.open(answer.session));
     return answer;
   }),
-  'session.aside': method(v.object({ ...folderSession.entries, question: text }), async ({ session, question }, host) =>
-    answerAside(host, await host.sessions.open(session), question),
+  'session.aside': method(
+    v.object({ ...folderSession.entries, question: text, short: v.optional(v.boolean()) }),
+    async ({ session, question, short }, host) =>
+      answerAside(host, await host.sessions.open(session), question, { short }),
   ),
   'session.children': method(folderSession, ({ session }, host) => subagentsOf(host, session)),
   'session.childView': method(v.object({ ...folderSession.entries, child: text }), async ({ session, child }, host) =>

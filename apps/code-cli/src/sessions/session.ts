@@ -44,6 +44,8 @@ export interface SessionRecords {
   parent?: string;
   created: number;
   title: string;
+  /** Branch and changed files when the conversation began, as its model is told; kept, since it begins every request. */
+  startedWith?: string;
   mode: SessionMode;
   permissions: PermissionProfile;
   choice: ModelChoice;

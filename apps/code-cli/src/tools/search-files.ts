@@ -1,16 +1,17 @@
-import { lstat, stat } from 'node:fs/promises';
+import { lstatSync, readFileSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setImmediate as othersFirst } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
-import { shownPath } from '../files/paths';
+import { isText, shownPath } from '../files/paths';
 import { globPattern, projectFiles } from '../files/project-files';
 import { fileError, reachFile } from './file-access';
-import { readText } from './read-file';
 import { type Tool, type ToolCall, ToolError } from './tool';
 
 const MAX_FOUND = 200;
 const MAX_LINE = 300;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
-const BATCH_FILES = 32;
+const BATCH_FILES = 64;
 const BATCH_LENGTH = 1024 * 1024;
 /** A pattern can take for ever; so long may one batch hold up everything else. */
 const MATCH_MS = 250;
@@ -88,21 +89,23 @@ async function searched(path: unknown, call: ToolCall): Promise<{ root: string; 
   }
 }
 
+/**
+ * Reading is synchronous: in a large project asynchronous reads take five times as long, nearly all of
+ * it in passing them around. Everybody else has their turn after each batch.
+ */
 async function* batches(root: string, files: string[]): AsyncGenerator<FileText[]> {
-  for (let start = 0; start < files.length; start += BATCH_FILES) {
-    const texts = await Promise.all(files.slice(start, start + BATCH_FILES).map((file) => smallText(root, file)));
-    let batch: FileText[] = [];
-    let length = 0;
-    for (const text of texts) {
-      if (!text) continue;
-      batch.push(text);
-      length += text.text.length;
-      if (length < BATCH_LENGTH) continue;
-      yield batch;
-      [batch, length] = [[], 0];
-    }
+  let batch: FileText[] = [];
+  let [count, length] = [0, 0];
+  for (const file of files) {
+    const text = smallText(root, file);
+    if (text) batch.push(text);
+    length += text?.text.length ?? 0;
+    if (++count < BATCH_FILES && length < BATCH_LENGTH) continue;
     yield batch;
+    await othersFirst();
+    [batch, count, length] = [[], 0, 0];
   }
+  yield batch;
 }
 
 interface FileText {
@@ -110,13 +113,14 @@ interface FileText {
   text: string;
 }
 
-async function smallText(root: string, file: string): Promise<FileText | undefined> {
+function smallText(root: string, file: string): FileText | undefined {
   try {
     const path = join(root, file);
-    const stats = await lstat(path);
+    const stats = lstatSync(path);
     // A link may lead out of the folder, or to something without an end.
     if (!stats.isFile() || stats.size > MAX_FILE_BYTES) return undefined;
-    return { file, text: await readText(path, file) };
+    const bytes = readFileSync(path);
+    return isText(bytes) ? { file, text: bytes.toString('utf8') } : undefined;
   } catch {
     return undefined;
   }
@@ -152,9 +156,12 @@ function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) 
   } catch (error) {
     throw new ToolError(`The pattern is no regular expression. ${error instanceof Error ? error.message : ''}`.trim());
   }
+  const values = { ...expressions, texts: [] as FileText[], most: MAX_FOUND };
+  const context = createContext(values);
   return (texts) => {
+    values.texts = texts;
     try {
-      return SCAN.runInContext(createContext({ ...expressions, texts, most: MAX_FOUND }), { timeout: MATCH_MS });
+      return SCAN.runInContext(context, { timeout: MATCH_MS });
     } catch {
       throw new ToolError('This pattern takes too long. Use a simpler one.');
     }

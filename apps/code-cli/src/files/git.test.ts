@@ -1,0 +1,18 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { testFolder } from '@varnok/common/test-folder';
+import { expect, test } from 'vitest';
+import { changedFiles } from './git';
+
+test('changed files are named from the folder they are asked for, and only so many', async () => {
+  const folder = await testFolder();
+  expect(await changedFiles(folder, 2)).toBeUndefined();
+  execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: folder });
+  const inner = join(folder, 'inner');
+  await mkdir(inner);
+  await writeFile(join(folder, 'outside.txt'), '');
+  for (const name of ['a b.txt', 'c.txt', 'd.txt']) await writeFile(join(inner, name), '');
+  execFileSync('git', ['add', '.'], { cwd: folder });
+  expect(await changedFiles(inner, 2)).toEqual(['No commits yet on main', 'A  "a b.txt"', 'A  c.txt', '(and 1 more)']);
+});
