@@ -38,15 +38,17 @@ test('reads stored layers by their names, without those that are not drawn', () 
 });
 
 test('a single line is as high as its ink, so that tight headlines neither overlap nor overflow', () => {
-  const [tight, cut, wrapped] = only(
+  const [tight, hanging, cut, long, wrapped] = only(
     layer('tight', 'text', 'font:40px/0.9 Arial;width:300px;overflow:hidden', 'Hxn') +
-      layer('cut', 'text', 'font:40px/1 Arial;width:300px;height:16px;overflow:hidden', 'Hxn') +
-      layer('wrapped', 'text', 'font:40px Arial;width:60px', 'two lines'),
+      layer('hanging', 'text', 'font:40px/0.8 Arial;width:300px', 'Hyg') +
+      layer('cut', 'text', 'font:40px/0.8 Arial;width:300px;overflow:hidden', 'Hyg') +
+      layer('long', 'text', 'font:40px/40px Arial;width:60px;height:60px', 'two lines') +
+      layer('wrapped', 'text', 'font:40px/0.9 Arial;width:60px', 'two lines'),
   );
   expect(tight?.clientRects?.[0]?.height).toBeLessThan(32);
-  expect(tight?.inkOverflowY).toBe(false);
-  expect(cut?.inkOverflowY).toBe(true);
   expect(wrapped?.clientRects).toHaveLength(2);
+  const overflows = [tight, hanging, cut, long, wrapped].map((element) => element?.inkOverflowY);
+  expect(overflows).toEqual([false, false, true, true, false]);
 });
 
 test.each([

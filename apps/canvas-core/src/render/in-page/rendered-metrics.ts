@@ -24,7 +24,7 @@ export interface RenderedElement {
   readonly rect: Box;
   /** For texts: one box a line, or the ink of a single line. */
   readonly clientRects?: readonly Box[];
-  /** Whether ink reaches out of the box above or below; absent where it could not be measured. */
+  /** Whether text reaches out of the box above or below, cropped boxes by its ink; absent where nobody can tell. */
   readonly inkOverflowY?: boolean;
   readonly clientWidth: number;
   readonly clientHeight: number;
@@ -204,13 +204,28 @@ function textGeometry(
     return [...range.getClientRects()].map(boxOf).filter(({ width, height }) => width >= 1 && height >= 1);
   });
   const [line, ...others] = lines;
-  if (!line) return {};
-  const ink = others.length === 0 ? inkOf(element, style, words, line) : undefined;
-  if (!ink) return { clientRects: lines };
-  if (element.childElementCount > 0 || element.clientHeight === 0) return { clientRects: [ink] };
+  if (!line || !isPlain(element, style)) return line ? { clientRects: lines } : {};
+  const ink = others.length === 0 ? inkOf(style, words, line) : undefined;
+  const clientRects = ink ? [ink] : lines;
+  // A tight headline hangs out of its lines by design; only a box that crops makes this a fault.
+  const seen = style.overflowY === 'visible' ? lines.map((each) => lineBox(each, style)) : ink && [ink];
+  if (!seen || element.childElementCount > 0 || element.clientHeight === 0) return { clientRects };
   const top = element.getBoundingClientRect().top + (Number.parseFloat(style.borderTopWidth) || 0);
-  const inkOverflowY = ink.y < top - 2 || ink.y + ink.height > top + element.clientHeight + 2;
-  return { clientRects: [ink], inkOverflowY };
+  const inkOverflowY = seen.some(({ y, height }) => y < top - 2 || y + height > top + element.clientHeight + 2);
+  return { clientRects, inkOverflowY };
+}
+
+/** Whether lines lie as they were laid out: neither upright nor turned nor scaled. */
+function isPlain(element: Element, { writingMode, transform }: CSSStyleDeclaration): boolean {
+  const isScaled =
+    element instanceof HTMLElement && Math.abs(element.offsetHeight - element.getBoundingClientRect().height) >= 1;
+  return writingMode === 'horizontal-tb' && transform === 'none' && !isScaled;
+}
+
+/** The room that a line takes, which the box of its glyphs is centred in. */
+function lineBox(glyphs: Box, { lineHeight }: CSSStyleDeclaration): Box {
+  const height = Number.parseFloat(lineHeight) || glyphs.height;
+  return { ...glyphs, y: glyphs.y + (glyphs.height - height) / 2, height };
 }
 
 const scratch = document.createElement('canvas').getContext('2d');
@@ -219,10 +234,8 @@ const scratch = document.createElement('canvas').getContext('2d');
  * What the glyphs of a single line fill. Its line box also has room for
  * accents and descenders, so tight headlines would seem to overlap.
  */
-function inkOf(element: Element, style: CSSStyleDeclaration, words: string, line: Box): Box | undefined {
-  const isScaled =
-    element instanceof HTMLElement && Math.abs(element.offsetHeight - element.getBoundingClientRect().height) >= 1;
-  if (!scratch || style.writingMode !== 'horizontal-tb' || style.transform !== 'none' || isScaled) return undefined;
+function inkOf(style: CSSStyleDeclaration, words: string, line: Box): Box | undefined {
+  if (!scratch) return undefined;
   scratch.font = `${style.fontStyle} ${style.fontWeight} ${style.fontSize} ${style.fontFamily}`;
   const metrics = scratch.measureText(inCase(words, style.textTransform));
   const height = metrics.actualBoundingBoxAscent + metrics.actualBoundingBoxDescent;
