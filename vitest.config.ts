@@ -55,6 +55,7 @@ export default defineConfig({
       },
       {
         resolve,
+        plugins: [pageScript()],
         test: {
           ...patience,
           globalSetup,

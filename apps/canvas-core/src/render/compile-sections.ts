@@ -70,7 +70,7 @@ async function compileIn(
   await page.setViewport(viewport);
   await page.setContent(renderDocument(serializeTokensToCss(request.doc), container));
   await addFonts(page, fonts.rules);
-  return (await page.evaluate(compilePageCall(sections, families))) as CompiledPage;
+  return JSON.parse(String(await page.evaluate(compilePageCall(sections, families)))) as CompiledPage;
 }
 
 const PAGE_SIZE = { width: 1200, height: 800 };

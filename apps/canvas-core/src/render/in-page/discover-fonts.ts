@@ -1,30 +1,20 @@
 import { familyNames } from '../../fonts-and-icons/font-families';
 import { isLoadable } from './font-names';
 
-const PSEUDO_ELEMENTS = ['::before', '::after', '::first-letter', '::first-line'];
+const PSEUDO_ELEMENTS = ['before', 'after', 'first-letter', 'first-line'];
 
 /** The families that the rendered frame, or a page without one, really uses. */
 export default function discoverFonts(): string[] {
-  const root = document.querySelector('[data-frame-id]') ?? document.body;
-  const families = new Set<string>();
-  for (const element of [root, ...root.querySelectorAll('*')]) {
+  const styles = [...document.querySelectorAll('style')].map((style) => style.textContent).join('\n');
+  const pseudoElements = PSEUDO_ELEMENTS.filter((name) => styles.includes(`:${name}`));
+  const lists = new Set<string>();
+  const visit = (element: Element) => {
+    lists.add(getComputedStyle(element).fontFamily);
+    for (const name of pseudoElements) lists.add(getComputedStyle(element, `::${name}`).fontFamily);
     // An icon's drawing has no text of its own.
-    if (
-      element.matches('style, script') ||
-      (element !== root && element.parentElement?.closest('svg, [data-canvas-icon]'))
-    )
-      continue;
-    for (const pseudo of [undefined, ...PSEUDO_ELEMENTS]) {
-      for (const name of familyNames(familyOf(element, pseudo))) if (isLoadable(name)) families.add(name);
-    }
-  }
-  return [...families];
-}
-
-function familyOf(element: Element, pseudo: string | undefined): string | undefined {
-  try {
-    return getComputedStyle(element, pseudo).fontFamily;
-  } catch {
-    return undefined;
-  }
+    if (element.matches('svg, [data-canvas-icon]')) return;
+    for (const child of element.children) if (!child.matches('style, script')) visit(child);
+  };
+  visit(document.querySelector('[data-frame-id]') ?? document.body);
+  return [...new Set([...lists].flatMap(familyNames))].filter(isLoadable);
 }

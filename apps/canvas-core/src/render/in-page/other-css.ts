@@ -54,6 +54,6 @@ export function otherCss(page: PageStyles, source: StyleSource, bare: readonly R
 function unusualNames({ authored, defaults }: PageStyles): string[] {
   const plain = defaults.of('div', '16px');
   return [...authored.texts].flatMap(([name, texts]) =>
-    PASSED_OVER.test(name) || [...texts].every((text) => text === plain(name)) ? [] : [name],
+    PASSED_OVER.test(name) || [...texts].every((text) => text === plain(name) || text === 'initial') ? [] : [name],
   );
 }

@@ -10,7 +10,8 @@ export interface TagDefaults {
   remove(): void;
 }
 
-const HIDDEN = 'position: fixed; left: 0; top: 0; width: 1000px; height: 0; overflow: hidden; visibility: hidden;';
+/** Out of sight, but with values that a bare element has. */
+const HIDDEN = 'position: fixed; left: 0; top: 0; width: 1000px; height: 0; overflow: hidden;';
 /** Values that no bare element has by itself. */
 const UNUSUAL =
   'color: rgb(1, 2, 3); font: oblique 10deg 850 31px/57px "Varnok Unusual"; letter-spacing: 3px; text-align: justify; text-transform: capitalize; white-space: break-spaces; font-variant-numeric: ordinal; direction: rtl; word-spacing: 2px; text-indent: 5px; list-style-type: square;';

@@ -38,6 +38,9 @@ export function untyped(session: Session): DevToolsSession {
 /** DevTools messages over two pipes: JSON, each message ended by a zero byte. */
 export class DevToolsPipe {
   readonly browser: Session;
+  /** Nothing is answered any more. The browser's process may take a moment longer to go. */
+  readonly ended: Promise<void>;
+  #tellEnd: () => void = () => {};
   readonly #input: Writable;
   readonly #open = new Map<number, OpenCall>();
   readonly #listeners = new Map<string, Set<(params: never) => void>>();
@@ -47,6 +50,9 @@ export class DevToolsPipe {
 
   constructor(input: Writable, output: Readable) {
     this.#input = input;
+    this.ended = new Promise((resolve) => {
+      this.#tellEnd = resolve;
+    });
     this.browser = this.session(undefined);
     let parts: Buffer[] = [];
     output.on('data', (chunk: Buffer) => {
@@ -133,6 +139,7 @@ export class DevToolsPipe {
   #end(): void {
     if (this.#ended) return;
     this.#ended = true;
+    this.#tellEnd();
     for (const call of this.#open.values()) call.reject(new Error(`${call.method}: the browser has ended`));
     this.#open.clear();
   }

@@ -79,9 +79,9 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
     if (running) return running;
     const next = begin();
     const forget = () => {
-      if (running === next) running = undefined;
+      if (running === next) void stop();
     };
-    next.then(({ chromium }) => chromium.exited.then(forget, forget), forget);
+    next.then(({ chromium }) => chromium.devTools.ended.then(forget), forget);
     running = next;
     return next;
   }
@@ -108,7 +108,7 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
         let released = false;
         return {
           devTools: chromium.devTools,
-          ended: chromium.exited,
+          ended: chromium.devTools.ended,
           openPage,
           release() {
             if (!released) leave();

@@ -1,0 +1,254 @@
+import { afterEach, expect, test } from 'vitest';
+import type { LayerNode } from '../../document/types';
+import { CANVAS_BASE_RESET_CSS } from '../../markup/document-css';
+import { type ExtractedSection, extractSections } from './extract-layers';
+import { placeSections } from './place-sections';
+
+const added: Element[] = [];
+afterEach(() => {
+  for (const element of [...added, ...document.body.children]) element.remove();
+});
+
+function compile(html: string, css = '', more: readonly { html: string; css?: string }[] = []): ExtractedSection[] {
+  const before = new Set(document.head.children);
+  const base = document.head.appendChild(document.createElement('style'));
+  base.dataset.canvasBase = '';
+  base.textContent = `${CANVAS_BASE_RESET_CSS} body { --cv-color-brand: rgb(1, 2, 3); --cv-space-m: 24px; }`;
+  const frame = document.body.appendChild(document.createElement('div'));
+  frame.dataset.frameId = 'f';
+  frame.style.cssText = 'position: relative; width: 600px; height: 400px';
+  const sections = [{ html, css }, ...more].map(({ html: text, css: rules = '' }, index) => ({
+    id: `sec_${index}`,
+    html: text,
+    css: rules,
+  }));
+  placeSections(frame, sections);
+  const extracted = extractSections(frame);
+  added.push(...[...document.head.children].filter((element) => !before.has(element)));
+  // As it leaves the page.
+  return JSON.parse(JSON.stringify(extracted)) as ExtractedSection[];
+}
+
+const rootOf = (html: string, css?: string): LayerNode => compile(html, css)[0]?.layers[0] ?? expect.fail('No layer');
+/** The first layer inside the first root, which inherits. */
+function innerOf(html: string, css?: string): LayerNode {
+  const root = rootOf(html, css);
+  return (root.kind === 'frame' && root.children[0]) || expect.fail('No layer inside');
+}
+
+type Tree = string | readonly (string | Tree)[];
+function treeOf(layer: LayerNode): Tree {
+  if (layer.kind === 'text') return `${layer.tag}:${layer.content}`;
+  return layer.kind === 'frame' ? [layer.tag ?? '', ...layer.children.map(treeOf)] : `${layer.kind}:${layer.tag}`;
+}
+
+test.each<[string, string, Tree]>([
+  ['words around a link', '<p>See <a>this</a>, now</p>', ['p', 'span:See ', 'a:this', 'span:, now']],
+  ['a space at the end of a bold word', '<p><b>bold </b>text</p>', ['p', 'b:bold ', 'span:text']],
+  ['a space between two words', '<p><i>a</i> <i>b</i></p>', ['p', 'i:a', 'span: ', 'i:b']],
+  ['no space between two boxes', '<div><div>a</div> <div>b</div></div>', ['div', 'div:a', 'div:b']],
+  ['no space in a row', '<div style="display: flex"> a <b>b</b> </div>', ['div', 'span:a', 'b:b']],
+  ['one text around a comment', '<p>a <!-- x -->b<br>c</p>', ['p', 'span:a b', 'shape:br', 'span:c']],
+  ['words that belong together', '<p>10&nbsp;000 </p>', 'p:10\u00a0000'],
+  ['lines of code', '<pre>a\n  b</pre>', 'pre:a\n  b'],
+  ['an empty cell', '<table><tr><td></td><td>a</td></tr></table>', ['table', ['tbody', ['tr', 'shape:td', 'td:a']]]],
+  ['a painted dot', '<div><span style="background: red"></span><span></span></div>', ['div', 'shape:span', 'span:']],
+  ['styles inside', '<p><style>p { color: red }</style>a</p>', 'p:a'],
+])('%s', (_, html, tree) => {
+  expect(treeOf(rootOf(html))).toEqual(tree);
+});
+
+test.each<[string, string, string, object]>([
+  [
+    'the rules that the browser applied, not the last ones',
+    '<div class="a b">x</div>',
+    `.a.b { width: 50% } .a { width: 10px } @media (min-width: 99999px) { .a.b { width: 1px } }
+     @layer low { .a { height: 1px !important } } .a { height: 2px !important; &.b { margin: 3px } }`,
+    { style: { width: '50%', height: '1px', margin: '3px' } },
+  ],
+  [
+    'tokens, also in shorthands, but no variables that exist only here',
+    '<div style="--own: 7px">x</div>',
+    'div { background: var(--cv-color-brand); color: var(--cv-color-brand); width: var(--own); max-width: calc(50% - 1px) }',
+    {
+      style: { fill: 'var(--cv-color-brand)', width: '7px', maxWidth: 'calc(50% - 1px)' },
+      typography: { color: 'var(--cv-color-brand)' },
+    },
+  ],
+  [
+    'places as numbers, others as they are written',
+    '<div><p>x</p></div>',
+    'div { position: absolute; left: 24px; top: 10%; right: 0 }',
+    { style: { position: 'absolute', x: 24, top: '10%', right: '0px' } },
+  ],
+  [
+    'grids with their tracks',
+    '<div><p>x</p></div>',
+    'div { display: grid; grid-template-columns: repeat(2, minmax(0, 1fr)); gap: 16px; padding: 8px 16px }',
+    {
+      layout: { display: 'grid', gridColumns: 'repeat(2, minmax(0px, 1fr))', gap: '16px', padding: '8px 16px' },
+    },
+  ],
+  [
+    'a place in a grid',
+    '<div style="grid-column: span 2; grid-row: var(--x, 3); flex: 1">x</div>',
+    '',
+    { style: { gridColumn: 'span 2', gridRow: '3', flex: '1 1 0%' } },
+  ],
+  [
+    'a stroke, and one inside',
+    '<div style="border: 1px dashed red; box-shadow: 0 1px 2px blue">x</div>',
+    '',
+    { style: { stroke: { width: 1, style: 'dashed', color: 'rgb(255, 0, 0)', align: 'center' } } },
+  ],
+  [
+    'an inner shadow without a blur',
+    '<div style="box-shadow: inset 0 0 0 2px red, 0 1px 2px blue">x</div>',
+    '',
+    {
+      style: {
+        stroke: { width: 2, style: 'solid', color: 'rgb(255, 0, 0)', align: 'inside' },
+        shadow: 'rgb(0, 0, 255) 0px 1px 2px 0px',
+      },
+    },
+  ],
+  [
+    'a tab with only a lower line',
+    '<button style="background: none; border: 0; border-bottom: 2px solid red">x</button>',
+    '',
+    { style: { fill: 'transparent', borderTop: '0px', borderBottom: '2px solid rgb(255, 0, 0)' } },
+  ],
+  [
+    'words filled with a gradient',
+    '<h1 style="background: linear-gradient(red, blue); background-clip: text; -webkit-text-fill-color: transparent">x</h1>',
+    '',
+    { style: { extraCss: { 'background-clip': 'text', '-webkit-text-fill-color': 'transparent' } } },
+  ],
+  [
+    'clamped and floating texts, and what is hidden',
+    '<p style="display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical; float: left; visibility: hidden">x</p>',
+    '',
+    {
+      style: {
+        extraCss: { display: '-webkit-box', '-webkit-line-clamp': '2', float: 'left', visibility: 'hidden' },
+      },
+    },
+  ],
+  [
+    'heights of the window as pixels, and margins that centre',
+    '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
+    '',
+    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto 0px auto' } },
+  ],
+])('a layer keeps %s', (_, html, css, expected) => {
+  expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test.each<[string, string, object]>([
+  ['what the parent gives is not repeated', '<div style="font: 20px Arial"><p style="margin: 0">x</p></div>', {}],
+  [
+    'an upright word',
+    '<div style="font-style: italic"><em style="font-style: normal">x</em></div>',
+    { fontStyle: 'normal' },
+  ],
+  [
+    'small letters',
+    '<div style="text-transform: uppercase"><p style="text-transform: none">x</p></div>',
+    { textTransform: 'none' },
+  ],
+  ['a heavy word', '<div><b style="font-weight: 900">x</b></div>', { fontWeight: '900' }],
+  [
+    'a plain link',
+    '<div><a href="#" style="color: inherit; text-decoration: none">x</a></div>',
+    { textDecoration: 'none' },
+  ],
+  [
+    'a text from the right',
+    '<div style="text-align: left"><p dir="rtl" style="text-align: start">x</p></div>',
+    { textAlign: 'right' },
+  ],
+  [
+    'a line of its own kind',
+    '<div><u style="text-decoration: underline wavy red">x</u></div>',
+    { textDecoration: 'underline wavy rgb(255, 0, 0)' },
+  ],
+])('of a text inside: %s', (_, html, typography) => {
+  expect(innerOf(html).typography ?? {}).toEqual(expect.objectContaining(typography));
+  if (Object.keys(typography).length === 0) expect(innerOf(html).typography).toBeUndefined();
+});
+
+test.each<[string, string, object]>([
+  ['<input value="Ada">', '', { kind: 'text', tag: 'div', content: 'Ada', layout: { align: 'center' } }],
+  [
+    '<input placeholder="Name">',
+    'input::placeholder { color: red }',
+    { content: 'Name', typography: { color: 'rgb(255, 0, 0)' } },
+  ],
+  ['<input type="password" value="abc">', '', { content: '•••' }],
+  ['<input type="submit">', '', { tag: 'button', content: 'Submit' }],
+  ['<select><option>a<option selected>b</select>', '', { content: 'b' }],
+  ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
+  ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
+])('the field %s shows its words', (html, css, expected) => {
+  expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('what stands before and after an element, and its first letter', () => {
+  const css = `p::before { content: ''; position: absolute; width: 6px; height: 6px; background: red; border-radius: 50% }
+    p::after { content: '"→"' } .b::after { content: none } p::first-letter { color: blue }`;
+  const [first, second] = compile('<p>a</p><p class="b">b</p><div>c</div>', css)[0]?.layers ?? [];
+  const [dot, words, arrow] = first?.kind === 'frame' ? first.children : [];
+  expect(dot).toMatchObject({ kind: 'shape', shape: 'ellipse', style: { width: '6px', fill: 'rgb(255, 0, 0)' } });
+  expect(words).toMatchObject({ content: 'a' });
+  expect(arrow).toMatchObject({ kind: 'text', content: '"→"' });
+  expect(second).toMatchObject({ kind: 'frame', children: [{ kind: 'shape' }, { content: 'b' }] });
+  expect(first?.pseudoCss).toEqual([{ pseudo: '::first-letter', decls: { color: 'rgb(0, 0, 255)' } }]);
+  expect(compile('<div>c</div>', css)[0]?.layers[0]?.pseudoCss).toBeUndefined();
+});
+
+test('a drawing keeps only the shapes that are seen, with the look that their groups give them', () => {
+  const layer = rootOf(`<svg width="24" height="12" viewBox="0 0 48 24">
+    <defs><linearGradient id="g"><stop stop-color="#000" /><stop stop-color="#fff" stop-opacity="0" /></linearGradient>
+      <clipPath id="c"><rect width="9" height="9" /></clipPath></defs>
+    <g transform="translate(10 20)" opacity="0.5" fill="red"><path d="M0 0h9v9z" opacity="0.5" /></g>
+    <circle r="4" fill="url(#g)" stroke="blue" /><rect width="1" height="1" visibility="hidden" />
+  </svg>`);
+  expect(layer).toMatchObject({ kind: 'path', viewBox: '0 0 48 24', style: { width: '24px', height: '12px' } });
+  expect(layer.kind === 'path' && layer.primitives).toEqual([
+    {
+      tag: 'path',
+      d: 'M0 0h9v9z',
+      attrs: { fill: 'rgb(255, 0, 0)', opacity: '0.25', transform: 'matrix(1 0 0 1 10 20)' },
+    },
+    { tag: 'circle', attrs: { r: '4', fill: 'rgba(0, 0, 0, 0.5)', stroke: 'rgb(0, 0, 255)' } },
+  ]);
+});
+
+test('icons and names; ids only when others can refer to them', () => {
+  const icon =
+    '<span data-canvas-icon="varnok:star" data-icon-size="20" data-icon-sw="2" style="color: red; margin: 4px"><svg></svg></span>';
+  const [first, second, third, fourth] =
+    compile(
+      `<p data-layer-id="title" data-layer-name="Title">a</p><p data-layer-id="title">b</p><p data-layer-id="no way">c</p>${icon}`,
+    )[0]?.layers ?? [];
+  expect(first).toMatchObject({ id: 'title', name: 'Title' });
+  expect([second, third].map((layer) => layer?.id)).toEqual([
+    expect.stringMatching(/^lyr_/),
+    expect.stringMatching(/^lyr_/),
+  ]);
+  const look = { size: 20, strokeWidth: 2, color: 'rgb(255, 0, 0)', style: { margin: '4px' } };
+  expect(fourth).toMatchObject({ kind: 'icon', catalog: 'varnok', iconName: 'star', ...look });
+  expect(fourth?.layout).toBeUndefined();
+});
+
+test('what one section leaves open takes nothing from the next', () => {
+  const [first, second] = compile('<div><b>a</div></div></div><!-- ', '.a { color: red', [
+    { html: '<p class="b" style="opacity: 0.5">b</p>text', css: '.b { width: 5px }' },
+  ]);
+  expect(first?.layers).toHaveLength(1);
+  expect(second?.layers).toMatchObject([
+    { tag: 'p', sectionId: 'sec_1', style: { width: '5px' } },
+    { content: 'text' },
+  ]);
+  expect(second?.sourceStyles).toEqual({ [second?.layers[0]?.id ?? '']: { opacity: '0.5' } });
+});
