@@ -12,7 +12,7 @@ export async function startLocalService(programs) {
   // After an update the application is started by the one before it, whose service has ended.
   if (named && named !== last) return { variables: {}, restart: () => {} };
   let service;
-  const origin = await new Promise((resolve) => {
+  const { origin, preview } = await new Promise((resolve) => {
     let ready = false;
     const start = () => {
       service = spawn(process.execPath, [join(programs, 'service.js')], {
@@ -20,7 +20,7 @@ export async function startLocalService(programs) {
       });
       service.on('message', (message) => {
         ready = true;
-        resolve(message.origin);
+        resolve(message);
       });
       service.on('exit', () => {
         // It comes back at the same address.
@@ -32,7 +32,8 @@ export async function startLocalService(programs) {
     start();
   });
   const names = ['VARNOK_DESKTOP_API', 'VARNOK_ACCOUNT_URL', 'VARNOK_LOCAL_SERVICE'];
-  return { variables: Object.fromEntries(names.map((name) => [name, origin])), restart: () => service.kill() };
+  const variables = Object.fromEntries(names.map((name) => [name, origin]));
+  return { variables: { VARNOK_PREVIEW_URL: preview, ...variables }, restart: () => service.kill() };
 }
 
 /** Runs the built application with its local service, and ends with it. */

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { sessionFile, writeSession } from '@varnok/core/session-file';
 import type { SessionAnswer } from '@varnok/desktop/shared/service-records';
+import { previewSite } from '@varnok/service/preview/preview-site';
 import { openService, type Service, type ServiceOptions } from '@varnok/service/service';
 import { freePort } from './application';
 
@@ -101,9 +102,15 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
   };
 
   await comeBack();
+  const previewPort = await freePort();
+  const previews = createServer(previewSite).listen(previewPort, '127.0.0.1');
   return {
     origin,
-    env: { VARNOK_DESKTOP_API: origin, VARNOK_ACCOUNT_URL: origin },
+    env: {
+      VARNOK_DESKTOP_API: origin,
+      VARNOK_ACCOUNT_URL: origin,
+      VARNOK_PREVIEW_URL: `http://127.0.0.1:${previewPort}`,
+    },
     account,
     folder,
     refuse(request, status, body, times = 1) {
@@ -137,6 +144,8 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
       await writeSession(sessionFile(userData), { service: 'local', token: account.token, user });
     },
     async close() {
+      previews.close();
+      previews.closeAllConnections();
       await goAway();
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },

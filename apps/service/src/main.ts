@@ -2,10 +2,8 @@ import { join } from 'node:path';
 import { giveUp } from '@varnok/common/sentence';
 import { defaultUserData } from '@varnok/common/user-data';
 import { takePlace } from './place';
+import { openPreviewSite } from './preview/preview-site';
 import { openService, type Seed, type Service } from './service';
-
-/** Tells whoever started this program where the service is; the terminal when nobody waits for it. */
-const report = (origin: string) => (process.send ? process.send({ origin }) : console.log(origin));
 
 let service: Service | undefined;
 /** What is being written keeps its words. */
@@ -32,6 +30,9 @@ try {
     service = await openService({ folder, origin, seed, updateVersion, weeklyRequests, programs });
     return service.listener;
   };
+  const preview = await openPreviewSite(join(folder, 'preview-port'));
+  /** Tells whoever started this program where the service is; the terminal when nobody waits for it. */
+  const report = (origin: string) => (process.send ? process.send({ origin, preview }) : console.log(origin));
   report(await takePlace(folder, open, report));
 } catch (error) {
   giveUp(error);
