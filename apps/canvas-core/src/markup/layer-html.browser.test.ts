@@ -54,7 +54,8 @@ function checkRules(sheet: CSSStyleSheet | null): void {
   }
 }
 
-const NETWORK = /(?<![\w-])url\(\s*["']?https?:/i;
+/** Also those of the application itself, which answers them as its user. */
+const NETWORK = /(?<![\w-])(?:url\(\s*["']?(?!data:|#)|image-set\()/i;
 const refused = new Set([...FORBIDDEN_ELEMENTS, 'style', 'template', 'textarea', 'title', 'plaintext']);
 const drawing = new Set<string>(['svg', ...SVG_PRIMITIVE_TAGS]);
 
@@ -89,6 +90,9 @@ const ATTACKS = [
   '/* ',
   'url(https://example.org/x.png)',
   'url("https://example.org/x.png")',
+  'url(/api/files)',
+  'url(files)',
+  'image-set("/api/files" 1x)',
   '\\75rl(https://example.org/x.png)',
   'url(a") } * { display: none } x { y: url("b)',
   '"unclosed',
@@ -227,6 +231,12 @@ test('cells keep their columns beside an empty one and in a group', () => {
     const [left, right] = ['corner', 'right'].map((id) => root.querySelector(`[data-layer-id=${id}]`));
     expect(right?.getBoundingClientRect().left).toBeGreaterThanOrEqual(left?.getBoundingClientRect().right ?? 1e9);
   }
+});
+
+test('an icon without a drawing keeps its place', () => {
+  const row = box('row', [icon('unknown'), text('after')], { layout: { display: 'flex' } });
+  const root = draw(serializePageLayerToHtmlCss(documentWith([]), row, { resolveIconSvg: () => undefined }));
+  expect(root.querySelector<HTMLElement>('[data-layer-id=after]')?.offsetLeft).toBe(20);
 });
 
 test('an answer under its question is drawn', () => {

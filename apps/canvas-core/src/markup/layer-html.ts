@@ -133,19 +133,19 @@ function iconHtml(layer: IconLayerNode, resolveIconSvg: ResolveIconSvg | undefin
   const { catalog, iconName, strokeWidth, color, visible } = layer;
   const size = parsePx(layer.size) ?? DEFAULT_ICON_SIZE;
   const name = `${catalog}:${iconName}`;
-  const svg = resolveIconSvg?.(catalog, iconName, size, strokeWidth);
-  if (!svg) {
-    const own = { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined };
-    // Agents write it closed in itself, but a browser would put all that follows into it.
-    return `<icon${ownAttributes(layer, own)}${resolveIconSvg ? '></icon>' : ' />'}`;
-  }
+  const tag = { name, size, 'stroke-width': strokeWidth || undefined, color: color || undefined };
+  // Agents write it closed in itself, but a browser would put all that follows into it.
+  if (!resolveIconSvg) return `<icon${ownAttributes(layer, tag)} />`;
+  const svg = resolveIconSvg(catalog, iconName, size, strokeWidth);
   const style = [
     inlineStyle(layerCssDeclarations(layer)),
     iconBox(size, visible === false ? 'none' : 'inline-flex'),
     color && isSafeDeclaration('color', color) && `color: ${color}`,
   ];
-  const attributes = attributesOf({ ...identity(layer), 'data-icon': name, style: style.filter(Boolean).join('; ') });
-  return `<span${attributes}>${svg}</span>`;
+  const box = { style: style.filter(Boolean).join('; ') };
+  // Without a drawing it keeps its place, or its neighbours would stand elsewhere than on the stage.
+  if (!svg) return `<icon${attributesOf({ ...identity(layer), ...box, ...tag })}></icon>`;
+  return `<span${attributesOf({ ...identity(layer), 'data-icon': name, ...box })}>${svg}</span>`;
 }
 
 function pathHtml(layer: PathLayerNode): string {

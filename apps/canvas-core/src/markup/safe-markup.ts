@@ -102,11 +102,11 @@ export function isSafeCssValue(value: string): boolean {
   for (const token of tokenize({ css: value }, { onParseError: () => (broken = true) })) {
     const [type] = token;
     const opens = CLOSING.get(type);
-    if (opens) closing.push(opens);
+    if (loads(token, before)) broken = true;
+    else if (opens) closing.push(opens);
     else if (type === TokenType.CloseParen || type === TokenType.CloseSquare) broken ||= closing.pop() !== type;
     else if (type === TokenType.OpenCurly || type === TokenType.CloseCurly || type === TokenType.CDO) broken = true;
     else if (type === TokenType.Semicolon || token[1] === '<') broken ||= closing.length === 0;
-    else if (loads(token, before)) broken = true;
     if (broken) return false;
     if (type !== TokenType.Whitespace && type !== TokenType.Comment) before = token;
   }
