@@ -83,11 +83,17 @@ export function createServices({ host, environment, shell, settings, openBrowser
       shell.openRoute('/code');
     }),
   );
+  const agentBrowser = createAgentRelay({
+    call: async (method, params) => await code.current?.call(method, params),
+    folders: () => folders.allowed(),
+    send: shell.toWindow,
+    browser: () => browser,
+  });
   const code = createCodeHosts({
     command: () => codeHostCommand(app),
     canvas,
     computer,
-    browser: createAgentRelay(),
+    browser: agentBrowser,
     notifier,
     toWindow: shell.toWindow,
     pageIsBehind: () => (shell.window()?.waitingBytes ?? 0) > MOST_WAITING,
@@ -101,6 +107,8 @@ export function createServices({ host, environment, shell, settings, openBrowser
     allowedFolder: (folder) => folders.allowedFolder(folder),
     openBrowser,
     host,
+    created: agentBrowser.created,
+    closed: agentBrowser.closed,
   });
   const callCode = createCodeGate({
     code,

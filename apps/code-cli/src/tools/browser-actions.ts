@@ -143,11 +143,11 @@ async function command(call: ToolCall, connection: Connection, sent: BrowserComm
 /** What the agent can do, and what to give for it. Those of `LOOKING` change nothing on a page. */
 const LOOKING: Record<string, string> = {
   'tabs.list': '{}: all tabs with their tabID',
-  'tabs.open': '{url, focus?}',
+  'tabs.open': '{url, focus?}: the url with http:// or https://, such as http://localhost:5173',
   'tabs.focus': '{tabID}',
   'tabs.close': '{tabID}',
   preview: '{path}: a file of the project as a page',
-  navigate: '{tabID, url}',
+  navigate: '{tabID, url}: with http:// or https:// too',
   back: '{tabID}',
   forward: '{tabID}',
   reload: '{tabID}',
@@ -169,7 +169,8 @@ const ACTING: Record<string, string> = {
   press: '{tabID, key}: such as Enter or Control+a',
   scroll: '{tabID, deltaX?, deltaY?}',
   evaluate: '{tabID, script, ref?}: an expression, or with a ref a function whose `this` is the element',
-  dialog: '{tabID, action: "get" | "accept" | "dismiss", promptText?}',
+  dialog:
+    '{tabID, action: "get" | "accept" | "dismiss", promptText?}: an open dialog holds the page up, and answers of other actions tell of it',
 };
 
 const PREFIX = 'browser.';

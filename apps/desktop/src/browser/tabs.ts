@@ -203,6 +203,7 @@ export function createBrowser(options: BrowserOptions) {
     closeFolder(folder: unknown): void {
       for (const [id, tab] of Array.from(tabs)) if (tab.folder === folder) close(id);
     },
+    view: viewOf,
     pick: async (id: unknown) => await pickElement(await viewOf(id)),
     cancelPick: async (id: unknown) => await cancelPick(await viewOf(id)),
   };

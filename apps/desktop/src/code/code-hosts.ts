@@ -12,7 +12,7 @@ export interface CodeHostsOptions {
   command(): CodeHostCommand;
   canvas: Pick<DesktopCanvas, 'interrupt' | 'resetAttachments'>;
   computer: Pick<Computer, 'event' | 'stop'>;
-  browser: AgentRelay;
+  browser: Pick<AgentRelay, 'browserEvent' | 'resetAttachments'>;
   notifier: Pick<CodeNotifier, 'event'>;
   toWindow: <C extends EventChannel>(channel: C, ...values: Events[C]) => void;
   /** Much of what was sent has not reached the page yet. */

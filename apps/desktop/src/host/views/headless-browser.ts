@@ -66,6 +66,8 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
     const flags = [
       '--headless=new',
       '--no-startup-window',
+      // A page that did not come would try by itself, and take away the words that say why.
+      '--disable-auto-reload',
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',

@@ -30,6 +30,14 @@ const tell = (news: PageNews) => varnokTell(JSON.stringify(news));
 const LONGEST_TITLE = 2048;
 const LONGEST_HINT = 500;
 
+// The interface says why a page did not come; in the browser's own words it would stand there twice.
+const hasFailed = location.protocol === 'chrome-error:';
+if (hasFailed) {
+  const hidden = new CSSStyleSheet();
+  hidden.replaceSync(':root { display: none !important; background: none !important; }');
+  document.adoptedStyleSheets = [hidden];
+}
+
 let shown = '';
 function tellPointer(event: MouseEvent): void {
   const [target] = event.composedPath();
@@ -128,7 +136,7 @@ window.addEventListener(
   options,
 );
 
-if (window === top) {
+if (window === top && !hasFailed) {
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', watchTitle, { once: true });
   else watchTitle();
 }

@@ -14,6 +14,7 @@ export class TabPage extends BrowserPage {
   canGoForward = false;
   readonly change = signal<PageChange>();
   readonly loadFailed = signal<{ text: string }>();
+  #failed = false;
   #entries: { id: number; current: boolean }[] = [];
 
   constructor(devTools: DevToolsPipe, opened: OpenedPage) {
@@ -36,10 +37,12 @@ export class TabPage extends BrowserPage {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId || frame.url === opened.address) return;
+      const { unreachableUrl } = frame;
       this.title = '';
       void this.#readHistory('navigated');
-      if (frame.unreachableUrl) {
-        this.loadFailed.emit({ text: failureText(frame.unreachableUrl, reasons.get(frame.loaderId) ?? '') });
+      if (unreachableUrl || this.#failed) this.#showNothing(unreachableUrl !== undefined);
+      if (unreachableUrl) {
+        this.loadFailed.emit({ text: failureText(unreachableUrl, reasons.get(frame.loaderId) ?? '') });
       }
       reasons.clear();
     });
@@ -74,6 +77,13 @@ export class TabPage extends BrowserPage {
     this.session.send('Page.stopLoading').catch(() => undefined);
   }
 
+  /** A page that did not come leaves nothing white behind. */
+  #showNothing(failed: boolean): void {
+    this.#failed = failed;
+    const color = failed ? { r: 0, g: 0, b: 0, a: 0 } : undefined;
+    this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => undefined);
+  }
+
   #step(by: number): void {
     const entry = this.#entries[this.#entries.findIndex(({ current }) => current) + by];
     if (entry) this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => undefined);
@@ -92,7 +102,7 @@ export class TabPage extends BrowserPage {
     this.canGoBack = at > 0;
     this.canGoForward = at < this.#entries.length - 1;
     // Documents without a title of their own, such as pictures, have one there.
-    if (change === 'loaded') this.title = entries[currentIndex]?.title || this.title;
+    if (change === 'loaded' && !this.#failed) this.title = entries[currentIndex]?.title || this.title;
     this.change.emit(change);
   }
 }

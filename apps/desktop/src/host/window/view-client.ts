@@ -115,7 +115,7 @@ export function keepViews(
     if (news.kind === 'picture') return void showPicture(id, news);
     const place = placeOf(id);
     if (!place) return;
-    const { element, field, controls } = place;
+    const { element, field, ring, controls } = place;
     switch (news.kind) {
       case 'pointer':
         element.style.cursor = news.cursor;
@@ -130,6 +130,8 @@ export function keepViews(
         return;
       case 'focus':
         field.focus({ preventScroll: true });
+        // Nobody has come here by the keyboard.
+        ring.hidden = true;
         return;
       case 'leave':
         focusBeside(element, news.backwards);

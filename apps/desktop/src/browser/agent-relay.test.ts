@@ -1,0 +1,187 @@
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Rect } from '../host/application-host';
+import { openTestWindow, type TestWindow } from '../host/test-window';
+import type { AgentBrowserState, AgentTabInfo, BrowserOutcome } from '../shared/code-protocol';
+import { createAgentRelay } from './agent-relay';
+import { createBrowser } from './tabs';
+
+const SITE = `<!doctype html><title>Orders</title><h1>Table 7</h1>
+  <input aria-label="Name"><textarea aria-label="Note">old</textarea>
+  <select aria-label="When"><option value="now">Now<option value="late">Tonight</select>
+  <label><input type="checkbox"> Nuts</label><label><input type="radio" checked> One</label>
+  <button onclick="document.title = confirm('Remove?')">Remove</button>
+  <button onclick="console.warn('low', { left: 2 })">Log</button>
+  <p id="keys"></p><div style="height: 3000px"></div>
+  <button id="red" aria-label="Red" style="display: block; width: 90px; height: 40px; border: 0; background: #f00"></button>
+  <script>addEventListener('keydown', (event) => { keys.textContent += event.ctrlKey + event.key + ' '; });</script>`;
+
+let opened: TestWindow;
+let server: Server;
+let folder: string;
+let site: string;
+let tabID: string;
+const calls: { method: string; params: Record<string, unknown> }[] = [];
+const events: unknown[][] = [];
+const refs = new Map<string, string>();
+
+const answered = new Map<unknown, (outcome: BrowserOutcome) => void>();
+const send = (...event: unknown[]) => void events.push(event);
+
+const relay = createAgentRelay({
+  async call(method, params) {
+    calls.push({ method, params });
+    answered.get(params.requestID)?.(params.outcome as BrowserOutcome);
+  },
+  folders: () => [folder],
+  send,
+  browser: () => browser,
+});
+const browser = createBrowser({
+  window: () => opened.main,
+  send,
+  allowedFolder: (asked): asked is string => asked === folder,
+  openBrowser: async () => undefined,
+  host: { dialogs: { popup: () => undefined }, desktop: { copyText: async () => undefined } },
+  created: relay.created,
+  closed: relay.closed,
+});
+
+let lastRequest = 0;
+function command(action: object, more: object = {}): Promise<BrowserOutcome> {
+  const requestID = `r${++lastRequest}`;
+  return new Promise((resolve) => {
+    answered.set(requestID, resolve);
+    const data = { directory: folder, connection: 'c', requestID, command: { action, ...more } };
+    relay.browserEvent('browser.command', data);
+  });
+}
+/** What an action on the tab answers; a failure as "code: words". */
+async function act<T = AgentTabInfo>(type: string, fields: object = {}): Promise<T> {
+  const outcome = await command({ type, tabID, ...fields });
+  return (outcome.type === 'success' ? outcome.result.value : `${outcome.code}: ${outcome.message}`) as T;
+}
+async function picture(fields: object): Promise<Buffer> {
+  const outcome = await command({ type: 'screenshot', tabID, ...fields });
+  return Buffer.from(outcome.type === 'success' ? (outcome.result.files[0]?.data ?? '') : '', 'base64');
+}
+const value = async (script: string) => (await act<{ value: unknown }>('evaluate', { script })).value;
+
+beforeAll(async () => {
+  server = createServer((_request, answer) => answer.setHeader('content-type', 'text/html').end(SITE));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-agent-')));
+  opened = await openTestWindow();
+  relay.browserEvent('browser.attached', { directory: folder, connection: 'c', session: 's' });
+  const outcome = await command({ type: 'tabs.open', url: site });
+  tabID = outcome.type === 'success' ? (outcome.result.value as AgentTabInfo).id : expect.fail(outcome.message);
+});
+afterAll(async () => {
+  await opened?.end();
+  server?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+beforeEach(async () => {
+  await act('reload');
+  const { content } = await act<{ content: string }>('snapshot');
+  refs.clear();
+  for (const [, ref = '', name = ''] of content.matchAll(/@(e\d+) \[\w+\] "([^"]*)"/g)) refs.set(name, ref);
+});
+
+test('the Code host knows a new tab before it hears that it is open', () => {
+  const result = calls.findIndex(({ method }) => method === 'browser.result');
+  const states = calls.slice(0, result).map(({ params }) => params.state as AgentBrowserState | undefined);
+  expect(states.at(-1)).toMatchObject({ tabs: [{ id: tabID, url: site, title: 'Orders' }], focusedTabID: tabID });
+  expect(events).toContainEqual(['browser:agentTab', { folder, id: tabID, url: site, focus: true }]);
+});
+
+test('fields are filled in as a user would, and refused in words', async () => {
+  const ref = (name: string) => `@${refs.get(name)}`;
+  await act('fill_form', {
+    fields: [
+      { type: 'text', ref: ref('Name'), value: 'Ada' },
+      { type: 'text', ref: ref('Note'), value: '' },
+      { type: 'select', ref: ref('When'), values: ['late'] },
+      { type: 'check', ref: ref('Nuts'), checked: true },
+    ],
+  });
+  const read =
+    'Array.from(document.querySelectorAll("input,textarea,select"), (field) => field.checked || field.value)';
+  expect(await value(read)).toEqual(['Ada', '', 'late', true, true]);
+  expect(await act('fill', { ref: ref('Nuts'), text: 'x' })).toMatch(
+    /^element_error: Target is not an enabled editable text field\./,
+  );
+  expect(await act('select', { ref: ref('When'), values: ['Tonight'] })).toMatch(
+    /^element_error: Option value was not found/,
+  );
+  expect(await act('check', { ref: ref('One'), checked: false })).toMatch(/^element_error: A selected radio/);
+  expect(await act('click', { ref: '@e0' })).toMatch(/^stale_ref: Element ref is stale/);
+  await act('press', { key: 'Control+a' });
+  await act('press', { key: 'Enter' });
+  expect(await value('keys.textContent')).toBe('truea falseEnter ');
+  expect(await act('press', { key: 'Hyper+a' })).toMatch(/^invalid_key: Unknown modifier Hyper\./);
+});
+
+test('an action that a dialog holds up tells of the dialog, which can be answered', async () => {
+  const dialog = { type: 'confirm', message: 'Remove?', defaultValue: '' };
+  expect(await act('click', { ref: refs.get('Remove') })).toMatchObject({ id: tabID, dialog });
+  expect(await act('snapshot')).toMatchObject({ dialog });
+  expect(await act('dialog', { action: 'accept' })).toMatchObject({ dialog: null });
+  await expect.poll(() => value('document.title')).toBe('true');
+});
+
+test('a command that was planned for another document changes nothing', async () => {
+  const { generation } = await act('tabs.focus');
+  const outcome = await command({ type: 'click', tabID, ref: refs.get('Log') }, { generation: generation - 1 });
+  expect(outcome).toMatchObject({ type: 'failure', code: 'document_changed' });
+  await act('click', { ref: refs.get('Log') });
+  const { messages } = await act<{ messages: { text: string; level: string }[] }>('console', { level: 'warning' });
+  expect(messages).toMatchObject([{ id: 'c1', level: 'warning', text: 'low Object' }]);
+});
+
+test('only what is on screen is photographed, as wide as was asked', async () => {
+  expect(await act('screenshot')).toMatch(/^not_visible: Screenshots need the tab on screen/);
+  browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 400 });
+  opened.main.show();
+  await expect.poll(() => value('innerWidth')).toBe(600);
+  // Without the scroll bar.
+  const shown = await value('document.documentElement.clientWidth');
+  const sizes = [];
+  for (const fields of [{}, { maxWidth: 300 }, { fullPage: true }]) {
+    const { width, height } = await sharp(await picture(fields)).metadata();
+    sizes.push([width, height]);
+  }
+  const whole = await value('document.documentElement.scrollHeight');
+  expect(sizes).toEqual([
+    [shown, 400],
+    [300, expect.any(Number)],
+    [shown, whole],
+  ]);
+  // Far below, so that the page has to be scrolled.
+  const red = sharp(await picture({ ref: refs.get('Red') }));
+  const { data, info } = await red.raw().toBuffer({ resolveWithObject: true });
+  expect([info.width, info.height, ...data.subarray(0, 3)]).toEqual([90, 40, 255, 0, 0]);
+  const area = await value('(({ x, y, width, height }) => ({ x, y, width, height }))(red.getBoundingClientRect())');
+  const near = await (await browser.view(tabID)).capture(area as Rect, 45);
+  expect(await sharp(near).metadata()).toMatchObject({ width: 45, height: 20 });
+  expect([...(await sharp(near).raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
+});
+
+test('pages of the project and no other files', async () => {
+  await writeFile(join(folder, 'a.html'), '<title>Mine</title>');
+  const preview = await command({ type: 'preview', path: 'a.html' });
+  expect(preview).toMatchObject({ type: 'success', result: { value: { path: 'a.html' } } });
+  const { tabs } = await act<AgentBrowserState>('tabs.list');
+  expect(tabs.map(({ title }) => title)).toContain('Mine');
+  expect(await command({ type: 'preview', path: '../a.html' })).toMatchObject({ code: 'outside_project' });
+  expect(await act('navigate', { url: 'file:///etc/hostname' })).toMatch(/^blocked_url/);
+  expect(await act('navigate', { url: 'localhost:5173' })).toMatch(/^blocked_url/);
+  expect(await act('heap.snapshot')).toMatch(/^unsupported/);
+  expect(await act('sing')).toMatch(/^unsupported/);
+});
