@@ -1,6 +1,7 @@
 import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
 import { measureCanvasEngine } from './canvas-engine';
+import { measureCanvasReviews } from './canvas-reviews';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
@@ -132,6 +133,15 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('Its redo', redo, 3, '×'),
       atMost('Markup of a layer among 20,000, by one among 2,000', markup, 2, '×'),
       atMost('Longest time that the shell stands still to save 5 MB', saveBlocks, 30, 'ms'),
+    ];
+  },
+  async 'canvas-reviews'() {
+    const { second, token, texts, alternatives } = await measureCanvasReviews();
+    return [
+      atMost('The look at an agent’s second write to a screen, by one audit of it', second, 1.3, '×'),
+      atMost('A new colour that one of 20 screens uses, by the look at one screen', token, 3, '×'),
+      atMost('The audit of each of 6,000 texts, by each of 600', texts, 3, '×'),
+      atMost('Four alternatives, by the sum of their compiling, writing and review', alternatives, 1.2, '×'),
     ];
   },
 };
