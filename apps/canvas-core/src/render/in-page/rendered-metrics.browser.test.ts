@@ -67,6 +67,15 @@ test('a pale layer on a dark ground is seen as dark', () => {
   expect(text?.effectiveBgColor).toBe('rgba(25.50, 25.50, 25.50, 1.000)');
 });
 
+test('nobody knows what a loose layer lies on, as the stage is dark or light', () => {
+  const item = (inside: string) =>
+    `<style>body{background:#000!important}</style><div data-capture-root>${inside}</div>`;
+  const [text] = only(item(layer('text', 'text', '', 'x')));
+  expect(text?.effectiveBgColor).toBe('transparent');
+  const [inFrame] = only(item(`<div data-frame-id="f">${layer('text', 'text', '', 'x')}</div>`));
+  expect(inFrame?.effectiveBgColor).toBe('rgb(255, 255, 255)');
+});
+
 test('tells of fonts that did not come, and not of names that every system stands in for', () => {
   const families = ['Lost', 'emoji', 'Arial', "'Lost', serif"];
   const [metrics] = measure(families.map((name, at) => layer(`t${at}`, 'text', `font-family:${name}`, 'x')).join(''));

@@ -291,10 +291,17 @@ class Backgrounds {
     const own = backgroundOf(getComputedStyle(element));
     const color = parseRgbaColor(own);
     const isSolid = own !== undefined && (!color || color.a === 1);
-    const below = isSolid || !element.parentElement ? undefined : this.#find(element.parentElement);
+    const below = isSolid ? undefined : this.#ground(element);
     const found = own === undefined ? below : seenThrough(own, color, below);
     this.#known.set(element, found);
     return found;
+  }
+
+  /** A picture's backdrop is not what the user sees: behind a loose layer lies the stage, dark or light. */
+  #ground(element: Element): string | undefined {
+    if (element.matches('[data-capture-root]')) return 'transparent';
+    const { parentElement: parent } = element;
+    return parent && !element.matches('[data-frame-id]') ? this.#find(parent) : undefined;
   }
 }
 
