@@ -2,6 +2,7 @@ import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
 import { measureCanvasEngine } from './canvas-engine';
 import { measureCanvasReviews } from './canvas-reviews';
+import { measureCanvasTools } from './canvas-tools';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
@@ -142,6 +143,17 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('A new colour that one of 20 screens uses, by the look at one screen', token, 3, '×'),
       atMost('The audit of each of 6,000 texts, by each of 600', texts, 3, '×'),
       atMost('Four alternatives, by the sum of their compiling, writing and review', alternatives, 1.2, '×'),
+    ];
+  },
+  async 'canvas-tools'() {
+    const { idle, inUse, pictures, tree, context, edit } = await measureCanvasTools();
+    return [
+      atMost('Characters that the canvas adds to a request while nobody draws', idle, 2000, ''),
+      atMost('The same, when a canvas is in use', inUse, 24_000, ''),
+      atMost('Pictures in one request, after 40 were taken', pictures, 7, ''),
+      atMost('The layers of a screen, by a bare request with the same bytes', tree, 2, '×'),
+      atMost('What an agent reads first, among 40 canvases by one', context, 1.5, '×'),
+      atMost('A user’s edit while five agents write without pause, by one save', edit, 2.5, '×'),
     ];
   },
 };

@@ -6,6 +6,7 @@ import { createAppshots } from './appshots/appshots';
 import { createAgentRelay } from './browser/agent-relay';
 import { createBrowser } from './browser/tabs';
 import { createDesktopCanvas } from './canvas/desktop-canvas';
+import { createOffscreenCanvasRuntime } from './canvas/offscreen-pages';
 import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
 import { createCodeHosts } from './code/code-hosts';
@@ -46,11 +47,17 @@ export function createServices({ host, environment, shell, settings, openBrowser
   const paths = readCodePaths();
   const kept = (name: string) => join(app.userData, name);
 
+  const { resources } = environment;
   const canvas = createDesktopCanvas({
+    repoRoot: resources,
+    runtime: createOffscreenCanvasRuntime(host.pages.openHiddenPage, { repoRoot: resources }),
     key: folderKey,
     projectOf: (folder) => folders.projectOf(folder),
     onUpdated: (change) => shell.toWindow('canvas:updated', change),
     onPresence: (presence) => shell.toWindow('canvas:presence', presence),
+    onReview: (review) => shell.toWindow('canvas:review', review),
+    onVariantBatch: (batch) => shell.toWindow('canvas:variantBatch', batch),
+    onWriteSettled: (write) => shell.toWindow('canvas:writeSettled', write),
     onSuggestions: (suggestions) => shell.toWindow('canvas:suggestions', suggestions),
     onPreferencesChanged: (folder) => shell.toWindow('canvas:preferencesChanged', folder),
   });

@@ -34,7 +34,7 @@ export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], met
 
 function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], scope: string | undefined): boolean {
   if (scope !== undefined && 'frameId' in prior && prior.frameId !== scope) return true;
-  if (edits === 'append') return prior.kind === 'frame_add' || prior.kind === 'layer_add';
+  if (edits === 'append') return prior.kind === 'layer_add' || leavesRoom(prior);
   if ('frameId' in prior && edits.length > 0) {
     if (edits.every((edit) => 'frameId' in edit && edit.frameId !== prior.frameId)) return true;
   }
@@ -44,7 +44,13 @@ function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], sc
       (edit) => edit.kind === 'layer_add' && !!edit.layer.sectionId && edit.layer.sectionId !== sectionId,
     );
   }
+  if (edits.length > 0 && edits.every((edit) => edit.kind === 'layer_add')) return leavesRoom(prior);
   return isPropertyOp(prior) && edits.every((edit) => isPropertyOp(edit) && !conflicts(prior, edit));
+}
+
+/** New layers come on top of whatever a frame looks like by now; only what was locked is not to be added to. */
+function leavesRoom(prior: CanvasOp): boolean {
+  return prior.kind === 'frame_add' || (isPropertyOp(prior) && prior.field !== 'locked');
 }
 
 type PropertyOp = FramePropOp | LayerPropOp;

@@ -108,6 +108,27 @@ const TEXT: readonly Field[] = [
   ['fontVariantNumeric', 'font-variant-numeric'],
 ];
 
+/** The field of each map that draws a CSS property; all other properties belong into `style.extraCss`. */
+export const DRAWING_FIELDS: Readonly<Record<'style' | 'layout' | 'effects' | 'typography', readonly Field[]>> = {
+  style: [
+    ...SIZE,
+    ['left', 'left'],
+    ['top', 'top'],
+    ['right', 'right'],
+    ['bottom', 'bottom'],
+    ['zIndex', 'z-index'],
+    ['fill', 'background-color'],
+    ['gradient', 'background-image'],
+    ['shadow', 'box-shadow'],
+    ...EDGES,
+    ['opacity', 'opacity'],
+    ...FLOW,
+  ],
+  layout: LAYOUT,
+  effects: EFFECTS,
+  typography: [['fontFamily', 'font-family'], ['fontSize', 'font-size'], ['fontWeight', 'font-weight'], ...TEXT],
+};
+
 export function layerCssDeclarations(layer: LayerNode): Declaration[] {
   const { layout, style = {}, effects, typography } = layer;
   const list = fields(layout, LAYOUT);

@@ -1,3 +1,5 @@
+import type { CanvasErrorCode } from '../document/canvas-error';
+import type { Fields } from '../document/fields';
 import type { CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import { projectHash } from '../storage/project-folders';
@@ -9,6 +11,7 @@ import type {
   CanvasSuggestion,
   CanvasSuggestionsEvent,
   CanvasUpdateEvent,
+  CanvasWriteSettledEvent,
 } from './records';
 
 /** What the window shows of a folder. */
@@ -17,6 +20,7 @@ export type ProjectSelection = Required<CanvasSelectionState>;
 export interface AnnouncementOptions {
   onUpdated?: (event: CanvasUpdateEvent) => void;
   onPresence?: (event: CanvasPresenceEvent) => void;
+  onWriteSettled?: (event: CanvasWriteSettledEvent) => void;
   onSuggestions?: (event: CanvasSuggestionsEvent) => void;
 }
 
@@ -93,6 +97,19 @@ export class Announcements {
     if (!call.agentId) return;
     const revisions = this.#observed.get(engine) ?? new Map<string, number>();
     this.#observed.set(engine, revisions.set(call.agentId, Math.max(revision, this.observed(engine, call) ?? 0)));
+  }
+
+  /** A write of sections into a frame ended without a change: the editor's preview of it has to go. */
+  writeSettled(
+    { projectDir, agentId }: CanvasCall,
+    { canvas_id, frame_id }: Fields,
+    errorCode?: CanvasErrorCode,
+  ): void {
+    const canvasId = typeof canvas_id === 'string' ? canvas_id.trim() : '';
+    const frameId = typeof frame_id === 'string' ? frame_id.trim() : '';
+    if (!canvasId || canvasId === 'new' || !frameId) return;
+    const ok = errorCode === undefined;
+    this.options.onWriteSettled?.({ agentId, projectDir, canvasId, frameId, ok, ...(errorCode && { errorCode }) });
   }
 
   suggest(projectDir: string, canvasId: string, suggestions: readonly CanvasSuggestion[]): void {

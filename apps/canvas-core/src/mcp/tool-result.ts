@@ -1,16 +1,10 @@
+import type { ImagePart } from '../design/visual-references';
 import type { CanvasErrorCode } from '../document/canvas-error';
 
 export interface TextPart {
   readonly type: 'text';
   readonly text: string;
 }
-export interface ImagePart {
-  readonly type: 'image';
-  readonly mimeType: 'image/png';
-  /** Base64. */
-  readonly data: string;
-}
-
 /** What an agent gets: one text that holds JSON, then the pictures that it speaks of. */
 export interface CanvasToolResult {
   readonly content: readonly (TextPart | ImagePart)[];
@@ -24,9 +18,13 @@ export interface CanvasToolError {
   readonly details?: Readonly<Record<string, unknown>>;
 }
 
-export function okJson(data: Readonly<Record<string, unknown>>, pngs: readonly string[] = []): CanvasToolResult {
-  const images = pngs.map((data): ImagePart => ({ type: 'image', mimeType: 'image/png', data }));
-  return { content: [{ type: 'text', text: JSON.stringify(data) }, ...images] };
+export function okJson(data: object, images: readonly ImagePart[] = []): CanvasToolResult {
+  return okText(JSON.stringify(data), images);
+}
+
+/** For data that is JSON already. */
+export function okText(text: string, images: readonly ImagePart[] = []): CanvasToolResult {
+  return { content: [{ type: 'text', text }, ...images] };
 }
 
 export function errJson(

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { isValidCanvasId } from '../document/ids';
@@ -26,6 +26,9 @@ const EXTENSION = '.canvas.json';
 
 /** Canvas documents and design preferences as files of the Code home. Callers allow one save at a time per document. */
 export class CanvasStore {
+  /** What the listing told of each file last time, and of which version of it. */
+  readonly #summaries = new Map<string, { version: string; summary: CanvasSummary | undefined }>();
+
   /** The Code home is resolved at every call, so a changed environment takes effect at once. */
   constructor(private readonly codeHome?: string) {}
 
@@ -52,26 +55,39 @@ export class CanvasStore {
 
   /** The canvases with content, newest first; files that can't be read as one are passed over. */
   async list(projectDir: string): Promise<CanvasSummary[]> {
-    const summaries: CanvasSummary[] = [];
-    for (const name of await namesIn(canvasProjectDir(projectDir, this.codeHome))) {
-      if (!name.endsWith(EXTENSION)) continue;
-      const id = name.slice(0, -EXTENSION.length);
-      const doc = await this.load(projectDir, id).catch(() => undefined);
-      const { frameCount = 0, layerCount = 0, total = 0 } = doc ? countCanvasItems(doc) : {};
-      if (!doc || total === 0) continue;
-      summaries.push({
-        id,
-        name: doc.name,
-        revision: doc.revision,
-        pageCount: doc.pages.length,
-        frameCount,
-        layerCount,
-        updatedAt: doc.updatedAt,
-        filePath: this.filePath(projectDir, id),
-      });
-    }
+    const names = await namesIn(canvasProjectDir(projectDir, this.codeHome));
+    const ids = names.flatMap((name) => (name.endsWith(EXTENSION) ? [name.slice(0, -EXTENSION.length)] : []));
+    const summaries = await Promise.all(ids.map((id) => this.#summary(projectDir, id).catch(() => undefined)));
     const time = ({ updatedAt }: CanvasSummary) => String(updatedAt);
-    return summaries.sort((a, b) => (time(a) < time(b) ? 1 : time(a) > time(b) ? -1 : 0));
+    return summaries
+      .filter((summary) => summary !== undefined)
+      .sort((a, b) => (time(a) < time(b) ? 1 : time(a) > time(b) ? -1 : 0));
+  }
+
+  /** Reads a file again only when it is another one than before: large canvases take their time. */
+  async #summary(projectDir: string, id: string): Promise<CanvasSummary | undefined> {
+    const filePath = this.filePath(projectDir, id);
+    const { mtimeMs, size, ino } = await stat(filePath);
+    const version = `${mtimeMs} ${size} ${ino}`;
+    const known = this.#summaries.get(filePath);
+    if (known?.version === version) return known.summary;
+    const doc = await this.load(projectDir, id).catch(() => undefined);
+    const { frameCount = 0, layerCount = 0, total = 0 } = doc ? countCanvasItems(doc) : {};
+    const summary =
+      doc && total > 0
+        ? {
+            id,
+            name: doc.name,
+            revision: doc.revision,
+            pageCount: doc.pages.length,
+            frameCount,
+            layerCount,
+            updatedAt: doc.updatedAt,
+            filePath,
+          }
+        : undefined;
+    this.#summaries.set(filePath, { version, summary });
+    return summary;
   }
 
   /** Whether there was a file to remove. */

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@varnok/common/model-client';
+import { drawCard } from './guide-canvas';
 import {
   callsOfTurn,
   code,
@@ -31,7 +32,7 @@ export function guideStep(task: ModelTask, messages: readonly ChatMessage[]): Sc
   if (task.source === 'init') return writeInstructions(seen);
   if (task.source === 'review') return reviewChanges(seen, messages);
   if (task.source === 'goal') return pursueGoal(seen, messages);
-  return lookAround(task, seen, messages);
+  return drawCard(task, seen, messages) ?? lookAround(task, seen, messages);
 }
 
 function writeInstructions(seen: readonly Seen[]): ScriptedStep {

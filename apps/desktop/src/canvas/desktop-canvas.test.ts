@@ -15,6 +15,7 @@ beforeEach(async () => {
   vi.stubEnv('VARNOK_CODE_HOME', await testFolder());
   updates = [];
   canvas = createDesktopCanvas({
+    repoRoot: project,
     key: (folder) => folder,
     projectOf: (folder) => (folder === worktree ? project : folder),
     onUpdated: (event) => void updates.push(event),

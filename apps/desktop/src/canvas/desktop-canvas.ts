@@ -1,4 +1,6 @@
 import { resolve } from 'node:path';
+import { ensureFontsCss } from '@varnok/canvas-core/fonts-and-icons/font-loader';
+import { ensureCanvasIcons } from '@varnok/canvas-core/fonts-and-icons/icon-loader';
 import { CanvasMcpServer, type CanvasServerOptions } from '@varnok/canvas-core/mcp/canvas-server';
 import type { CanvasCommands } from '../ipc/canvas-channels';
 import { createUserCommands } from './user-commands';
@@ -15,20 +17,33 @@ export interface DesktopCanvas extends CanvasCommands {
   interrupt(directory: string, sessionID: string): void;
   /** The Code host is gone: folders are attached anew. */
   resetAttachments(): void;
-  /** Ends agents' calls, then saves what isn't saved yet. */
+  /** Ends agents' calls, saves what isn't saved yet, and gives the hidden pages back. */
   close(): Promise<void>;
 }
 
 export interface DesktopCanvasOptions
-  extends Pick<CanvasServerOptions, 'onUpdated' | 'onPresence' | 'onSuggestions' | 'onPreferencesChanged'> {
+  extends Pick<
+    CanvasServerOptions,
+    | 'runtime'
+    | 'onUpdated'
+    | 'onPresence'
+    | 'onReview'
+    | 'onVariantBatch'
+    | 'onWriteSettled'
+    | 'onSuggestions'
+    | 'onPreferencesChanged'
+  > {
+  /** The resources of the application, with its fonts and icons. */
+  repoRoot: string;
   /** One text for each folder, to compare by. */
   key: (folder: string) => string;
   /** The project that a worktree belongs to, whose canvases it shares; any other folder itself. */
   projectOf: (folder: string) => string;
 }
 
-export function createDesktopCanvas({ key, projectOf, ...callbacks }: DesktopCanvasOptions): DesktopCanvas {
-  const server = new CanvasMcpServer(callbacks);
+export function createDesktopCanvas({ key, projectOf, ...options }: DesktopCanvasOptions): DesktopCanvas {
+  const { repoRoot } = options;
+  const server = new CanvasMcpServer(options);
   const attached = new Map<string, Promise<void>>();
   const at = (folder: string) => resolve(projectOf(folder));
 
@@ -46,20 +61,27 @@ export function createDesktopCanvas({ key, projectOf, ...callbacks }: DesktopCan
     async openSession(folder, canvasId) {
       const engine = await server.getEngine(at(folder), canvasId);
       const { canUndo, canRedo } = engine;
-      return { doc: engine.snapshot(), canUndo, canRedo };
+      const review = server.getReview(engine);
+      const batch = server.getVariants(engine)?.snapshot();
+      return { doc: engine.snapshot(), canUndo, canRedo, review, batch };
     },
-    async controlVariants(folder, canvasId) {
-      await server.getEngine(at(folder), canvasId);
-      throw new Error('Variant batch unavailable');
+    async controlVariants(folder, canvasId, batchId, action, target) {
+      const variants = server.getVariants(await server.getEngine(at(folder), canvasId));
+      if (!variants) throw new Error('Variant batch unavailable');
+      if (action === 'stop') variants.stop(batchId);
+      else await variants.retry(batchId, target);
     },
     async retryReview(folder, canvasId, revision) {
-      server.retryReview(await server.getEngine(at(folder), canvasId), revision);
+      await server.retryReview(await server.getEngine(at(folder), canvasId), revision);
     },
     captureReference: (folder, canvasId, ids) => server.captureReference(at(folder), canvasId, ids),
     setSelection: (folder, state) => server.announcements.setSelection(at(folder), readSelection(state)),
     getSuggestions: (folder, canvasId) => server.announcements.suggestions(at(folder), canvasId),
-    ensureFonts: () => ({ css: '', results: [], warnings: [] }),
-    ensureIcons: () => ({ svgInnerMap: {}, warnings: [] }),
+    ensureFonts: (folder, families) => ensureFontsCss(families, { projectDir: at(folder), repoRoot }),
+    async ensureIcons(icons) {
+      const { svgInnerMap, warnings } = await ensureCanvasIcons(icons, { repoRoot });
+      return { svgInnerMap, warnings };
+    },
     async attachProject(folder, call) {
       const directory = resolve(folder);
       const folderKey = key(directory);
@@ -77,6 +99,7 @@ export function createDesktopCanvas({ key, projectOf, ...callbacks }: DesktopCan
     async close() {
       attached.clear();
       await server.close();
+      await options.runtime?.close();
     },
   };
 }

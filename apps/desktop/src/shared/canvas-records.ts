@@ -30,7 +30,7 @@ export interface FontLoadResult {
   family: string;
   status: string;
   license?: string;
-  faces: unknown[];
+  faces: readonly unknown[];
   warning?: string;
 }
 

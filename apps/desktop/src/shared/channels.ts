@@ -206,8 +206,11 @@ export interface Requests {
   'canvas:ensureFonts': (
     directory: string,
     families: readonly string[],
-  ) => { css: string; results: FontLoadResult[]; warnings: string[] };
-  'canvas:ensureIcons': (icons: readonly IconRef[]) => { svgInnerMap: Record<string, string>; warnings: string[] };
+  ) => { css: string; results: readonly FontLoadResult[]; warnings: readonly string[] };
+  'canvas:ensureIcons': (icons: readonly IconRef[]) => {
+    svgInnerMap: Readonly<Record<string, string>>;
+    warnings: readonly string[];
+  };
 
   'context-menu:run': (action: string, value?: unknown) => void;
 }

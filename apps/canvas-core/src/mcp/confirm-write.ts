@@ -1,0 +1,78 @@
+import { summarizeAgentRenderWarnings } from '../audit/warning-texts';
+import type { CanvasReview } from '../audit/write-reviews';
+import type { Fields } from '../document/fields';
+import type { CanvasDocument } from '../document/types';
+import type { CanvasSessionEngine } from '../engine/session-engine';
+import type { WriteResult } from '../engine/write-guards';
+import type { SourceStylesById } from '../render/render-records';
+import type { CanvasCall } from './calls';
+import type { CanvasMcpServer } from './canvas-server';
+
+export interface AgentWrite {
+  /** What the write was planned on. */
+  readonly before: CanvasDocument;
+  readonly result: WriteResult;
+  readonly writtenFrameId?: string;
+  /** What the written HTML asked for, by layer id. */
+  readonly source?: SourceStylesById;
+  readonly compileWarnings?: readonly string[];
+}
+
+/** What every writing tool answers, beside what is its own. */
+export interface Confirmation {
+  readonly doc: CanvasDocument;
+  readonly fields: Fields;
+}
+
+const MAX_CHANGES = 24;
+
+/** Saves and announces an agent's write, then looks at what it did to the picture. */
+export async function confirmWrite(
+  server: CanvasMcpServer,
+  call: CanvasCall,
+  engine: CanvasSessionEngine,
+  { before, result, writtenFrameId, source, compileWarnings = [] }: AgentWrite,
+): Promise<Confirmation> {
+  const { projectDir, agentId } = call;
+  const { changedIds, replayed } = result;
+  let doc = engine.snapshot();
+  if (replayed) await server.saves.settled(engine);
+  else doc = await server.saveAndNotify(engine, { projectDir, changedIds, call, writtenFrameId });
+  const revision = replayed ? result.revision : doc.revision;
+
+  if (!replayed) {
+    if (agentId) server.teams.record(engine, agentId, changedIds);
+    // Somebody else's changes that the agent has not seen stay unseen, and its next write is checked for them.
+    const seen = server.announcements.observed(engine, call) ?? before.revision;
+    if (seen === before.revision) server.announcements.observe(engine, call, doc.revision);
+  }
+  const reviews = server.reviewsOf(engine, projectDir);
+  const isUnchanged = replayed || before.revision === doc.revision;
+  const latest = reviews.latest?.revision === revision ? reviews.latest : undefined;
+  const review = isUnchanged ? latest : await reviews.start(before, doc, changedIds, source);
+  const rendered = summarizeAgentRenderWarnings([
+    ...compileWarnings,
+    ...(review?.roots.flatMap(({ warnings = [] }) => warnings) ?? []),
+  ]);
+  return {
+    doc,
+    fields: {
+      saved: true,
+      revision,
+      changed_ids: changedIds,
+      review: review ? shortened(review) : { status: 'unavailable', revision },
+      ...(engine.revision !== revision && { current_revision: engine.revision, stale: true }),
+      warnings: [...result.warnings, ...rendered],
+      ...(rendered.length > 0 && { render_warnings: rendered }),
+    },
+  };
+}
+
+function shortened(review: CanvasReview): Fields {
+  const roots = review.roots.map((root) =>
+    root.changes && root.changes.length > MAX_CHANGES
+      ? { ...root, changes: root.changes.slice(0, MAX_CHANGES), truncated: true }
+      : root,
+  );
+  return { ...review, roots };
+}

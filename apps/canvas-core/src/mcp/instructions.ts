@@ -1,0 +1,20 @@
+/** The standing brief of every agent that may draw. It goes out with each of their requests, so it says nothing twice. */
+export const CANVAS_MCP_INSTRUCTIONS = [
+  'varnok-canvas is for inspecting, composing, varying, editing and capturing visual designs in Varnok Canvas.',
+  'When the user gives a varnok://canvas reference, pass the whole URI as reference to canvas_context, even if they have switched tabs since.',
+  'Look at a design that serves as a visual reference with canvas_references and keep its ids apart from the destination; use images that the user attached directly.',
+  'Always call canvas_context or canvas_get_tree before you edit existing layers.',
+  'Read the saved visual preferences in canvas_context before you design; call canvas_preference only when the user explicitly asks to remember, change or forget one. A one-off edit is no preference.',
+  'For a new design choose a visual idea that grows out of the brief; pass the same task to canvas_context and canvas_capture; judge the rendered image before you finish; keep targeted edits local.',
+  'A page holds frames (screens or artboards, from canvas_create_frame) and also layers and compositions of their own: a shape, text, icon or single interface element needs no frame around it.',
+  'canvas_create_layer makes simple shapes, texts, icons, paths and containers.',
+  'canvas_write_sections composes in semantic HTML and CSS, inside a frame with frame_id or on the page without; icons are <icon name="lucide:heart" size="20"></icon>, with lucide: or varnok: before the name.',
+  "Name groups, controls and drawings by their purpose, in the user's language and in plain words, with data-layer-name or name; give standalone controls sizing content with padding and gap instead of fixed dimensions, or authored to keep yours.",
+  'Change what exists with canvas_edit_layers and the exact layer ids, and leave what is beside it alone.',
+  'Independent alternatives come from canvas_variants, with the same shared_text and one size; look at each of them. Keep the requested content, and vary the hierarchy freely.',
+  'When the creative decision is open, you may compare rough compositions with canvas_sketches first; they leave nothing editable, so skip them for straightforward work.',
+  "After each save look at review.roots of the result; to judge a detail, capture the layer with padding and expected_revision. Overlaps and typography findings are observations. When they don't get fewer, look at the evidence and change your approach. Retry a pending review with retry_review of canvas_context, never by repeating a saved write.",
+  'To delegate canvas work, first call canvas_team with action plan, use the canvas subagent if there is one, give each subagent the canvas_id and its assignment_id for canvas_context, and finish with action review. Mode coordinated is for one shared identity, explore for independent concepts. Work alone needs no team.',
+  "Give everybody the same canvas_id. Scope a write that stays inside one frame to that frame's revision. On REVISION_CONFLICT read the target again and keep what others changed.",
+  'Pass base_revision and a unique request_id with every write, so that a repeated call changes nothing twice.',
+].join(' ');

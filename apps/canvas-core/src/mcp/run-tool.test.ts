@@ -1,0 +1,254 @@
+import { testFolder } from '@varnok/common/test-folder';
+import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
+import { beforeEach, expect, test } from 'vitest';
+import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
+import { box, text } from '../testing/documents';
+import { CANVAS_MCP_TOOLS } from '../tools/arguments/catalogue';
+import { CanvasMcpServer } from './canvas-server';
+import { CANVAS_MCP_INSTRUCTIONS } from './instructions';
+import type { CanvasPresenceEvent, CanvasUpdateEvent, CanvasWriteSettledEvent } from './records';
+
+const project = '/project';
+
+let server: CanvasMcpServer;
+let updates: CanvasUpdateEvent[];
+let presence: CanvasPresenceEvent[];
+let settled: CanvasWriteSettledEvent[];
+/** Runs while a page is measured. */
+let measure: () => Promise<unknown>;
+let compile: (request: CompileRequest) => Promise<CompileResult>;
+
+/** Sections become a box of 100 by 50 that holds their HTML as a text. */
+const plainCompile = async ({ sections }: CompileRequest): Promise<CompileResult> => ({
+  sections: sections.map(({ id, html }) => ({
+    id,
+    layers: [{ ...box('', [{ ...text(''), content: html }]), style: { width: '100px', height: '50px' } }],
+  })),
+  sourceStyles: {},
+  renderWarnings: [],
+});
+
+beforeEach(async () => {
+  updates = [];
+  presence = [];
+  settled = [];
+  compile = plainCompile;
+  measure = async () => {};
+  const runtime: CanvasRuntime = {
+    compileSections: (request) => compile(request),
+    measureRoots: async () => {
+      await measure();
+      return {};
+    },
+    auditFrame: async () => ['[text-clip] "Title" is cut off.'],
+    captureFrame: async ({ scale = 1 }) => ({ pngBase64: 'iVBO', width: 10, height: 10, scale, warnings: [] }),
+    prepare() {},
+    close: async () => {},
+  };
+  server = new CanvasMcpServer({
+    codeHome: await testFolder(),
+    runtime,
+    onUpdated: (event) => void updates.push(event),
+    onPresence: (event) => void presence.push(event),
+    onWriteSettled: (event) => void settled.push(event),
+  });
+  return () => server.close();
+});
+
+/** What a tool answered. */
+async function ask(name: string, args: unknown = {}, agentId = 'ses_1') {
+  const { content, isError } = await server.callTool(project, { name, args, agentId });
+  const [first] = content;
+  const data = JSON.parse(first?.type === 'text' ? first.text : '');
+  expect(isError ?? false).toBe('error' in data);
+  return data;
+}
+const createFrame = (more: object = {}) =>
+  ask('canvas_create_frame', { name: 'Screen', width: 400, height: 300, ...more });
+
+test('an agent creates a frame, fills it, and edits one layer; each write is saved, announced and reviewed', async () => {
+  const { canvas_id, frame_id, revision } = await createFrame({ tokens: { colors: { ink: '#111' } } });
+  const args = { canvas_id, frame_id, request_id: 'r1', sections: [{ id: 'hero', name: 'Hero', html: 'Hello' }] };
+  const written = await ask('canvas_write_sections', args);
+  expect(written).toMatchObject({
+    frame_name: 'Screen',
+    target_names: ['Hero'],
+    saved: true,
+    revision: revision + 1,
+    review: { status: 'checked' },
+    render_warnings: ['[text-clip] "Title" is cut off.'],
+  });
+  expect(updates.at(-1)).toMatchObject({ actor: 'agent', tool: 'canvas_write_sections', writtenFrameId: frame_id });
+  expect(presence.at(-1)).toEqual({
+    canvasId: canvas_id,
+    revision: revision + 1,
+    agentId: 'ses_1',
+    action: 'edit',
+    targetIds: written.layer_ids,
+  });
+
+  const again = await ask('canvas_write_sections', args);
+  expect(again).toMatchObject({ replayed: true, layer_ids: written.layer_ids, revision: revision + 1 });
+  expect(settled).toEqual([
+    { agentId: 'ses_1', projectDir: project, canvasId: canvas_id, frameId: frame_id, ok: true },
+  ]);
+  expect(await ask('canvas_write_sections', { ...args, sections: [] })).toMatchObject({ error: 'REQUEST_ID_REUSED' });
+
+  const tree = await ask('canvas_get_tree', { canvas_id, frame_id });
+  const [{ id: layer_id }] = tree.frame.children[0].children;
+  const patches = [{ layer_id, set_text: 'Welcome', set_style: { color: 'red' } }];
+  expect(await ask('canvas_edit_layers', { canvas_id, patches })).toMatchObject({ updated_ids: [layer_id] });
+  const { matches } = await ask('canvas_get_tree', { canvas_id, layer_ids: [layer_id, 'gone'] });
+  expect(matches).toMatchObject([{ frame_id, layer: { content: 'Welcome', typography: { color: 'red' } } }]);
+  expect(await ask('canvas_delete_layers', { canvas_id, ids: [frame_id] })).toMatchObject({
+    deleted_names: ['Screen'],
+  });
+  expect((await ask('canvas_list')).canvases).toEqual([]);
+});
+
+test('new things find a place right of what is there', async () => {
+  const first = await createFrame({ canvas_name: 'Plan' });
+  const { canvas_id } = first;
+  expect((await createFrame({ canvas_id })).frame).toMatchObject({ x: 432, y: 0 });
+  server.announcements.setSelection(project, { canvasId: canvas_id, selectedIds: [] });
+  const layer = await ask('canvas_create_layer', { layer: { kind: 'shape', width: 68, height: 10, y: 7 } });
+  expect(layer).toMatchObject({ canvas_name: 'Plan', layer: { style: { x: 864, y: 7 } } });
+  const sections = ['a', 'b'].map((id) => ({ id, html: id }));
+  await ask('canvas_write_sections', { canvas_id, sections });
+  const { canvas } = await ask('canvas_context', { canvas_id });
+  expect(canvas.layers.map(({ x }: { x: number }) => x)).toEqual([864, 964, 1088]);
+});
+
+test('an agent writes for the state that it was shown, unless its change gets along with the others', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const { layer_id } = await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content: 'A' } });
+  await ask('canvas_get_tree', { canvas_id }, 'ses_2');
+  const engine = await server.getEngine(project, canvas_id);
+  engine.editLayers([{ layerId: layer_id, setText: 'By the user' }], { actor: 'user' });
+  const edit = (patch: object) => ask('canvas_edit_layers', { canvas_id, patches: [{ layer_id, ...patch }] }, 'ses_2');
+  expect(await edit({ set_text: 'By the agent' })).toMatchObject({
+    error: 'REVISION_CONFLICT',
+    details: { reread: { tool: 'canvas_get_tree', canvas_id, layer_ids: [layer_id] } },
+  });
+  expect(await edit({ rename: 'Title' })).toMatchObject({ saved: true });
+  await ask('canvas_get_tree', { canvas_id }, 'ses_2');
+  expect(await edit({ set_text: 'By the agent' })).toMatchObject({ saved: true });
+});
+
+test('a page that never rests is no place to draw', async () => {
+  const { canvas_id } = await createFrame();
+  await ask('canvas_create_layer', { canvas_id, layer: { kind: 'shape', width: 10, height: 10 } });
+  const engine = await server.getEngine(project, canvas_id);
+  measure = async () => engine.setTokens({ colors: { look: String(engine.revision) } }, { actor: 'user' });
+  expect(await createFrame({ canvas_id })).toMatchObject({
+    error: 'REVISION_CONFLICT',
+    message: 'The page changed during placement. Read canvas_context and retry.',
+  });
+  expect(engine.snapshot().pages[0]?.frames).toHaveLength(1);
+});
+
+test.each<[string, string, [name: string, args: unknown]]>([
+  ['UNKNOWN_TOOL', 'Unknown Canvas tool "canvas_paint".', ['canvas_paint', {}]],
+  ['INVALID_INPUT', 'Tool arguments must be a JSON object.', ['canvas_list', []]],
+  ['INVALID_INPUT', 'canvas_id is required.', ['canvas_get_tree', {}]],
+  ['INVALID_INPUT', 'Invalid canvas_id "../x".', ['canvas_get_tree', { canvas_id: '../x' }]],
+  ['NOT_FOUND', 'Canvas "cnv_gone" not found in this project.', ['canvas_capture', { canvas_id: 'cnv_gone' }]],
+  ['INVALID_INPUT', 'Expected a varnok://canvas URI.', ['canvas_context', { reference: 'cnv_1' }]],
+  [
+    'INVALID_INPUT',
+    'Expected sizing to be content or authored.',
+    ['canvas_write_sections', { sections: [{ id: 'a', html: 'b', sizing: 'Content' }] }],
+  ],
+  [
+    'INVALID_INPUT',
+    'canvas_id is required when frame_id is specified.',
+    ['canvas_write_sections', { frame_id: 'frm_1', sections: [] }],
+  ],
+])('%s: %s', async (error, message, [name, args]) => {
+  expect(await ask(name, args)).toEqual({ error, message });
+  expect(settled).toEqual([]);
+});
+
+test('a write into a frame that fails tells the editor to drop its preview', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const write = (frame: string) =>
+    ask('canvas_write_sections', { canvas_id, frame_id: frame, sections: [{ id: 'a', html: 'a' }] });
+  compile = () => Promise.reject(new Error('The browser is gone.'));
+  expect(await write(frame_id)).toEqual({ error: 'INTERNAL_ERROR', message: 'The browser is gone.' });
+  expect(await write('frm_gone')).toMatchObject({ error: 'NOT_FOUND' });
+  expect(settled).toMatchObject([
+    { frameId: frame_id, ok: false, errorCode: 'INTERNAL_ERROR' },
+    { frameId: 'frm_gone', ok: false, errorCode: 'NOT_FOUND' },
+  ]);
+});
+
+test('a stopped session writes nothing more', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const before = (await server.getEngine(project, canvas_id)).revision;
+  compile = async (request) => {
+    server.cancelSession(project, 'ses_1');
+    return plainCompile(request);
+  };
+  const stopped = await ask('canvas_write_sections', { canvas_id, frame_id, sections: [{ id: 'a', html: 'a' }] });
+  expect(stopped).toMatchObject({ error: 'INTERNAL_ERROR' });
+  expect((await server.getEngine(project, canvas_id)).revision).toBe(before);
+});
+
+test('a large canvas is told as deep as it has room, and says where more is', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const texts = Array.from({ length: 400 }, () => ({ kind: 'text', content: 'x'.repeat(100) }));
+  const layer = { kind: 'frame', name: 'Outer', children: [{ kind: 'frame', name: 'Inner', children: texts }] };
+  const { layer_id } = await ask('canvas_create_layer', { canvas_id, frame_id, layer });
+  const { pages } = await ask('canvas_get_tree', { canvas_id });
+  expect(pages[0].frames[0].children[0]).toMatchObject({ id: layer_id, children: [{ childCount: 400 }] });
+  const whole = await ask('canvas_get_tree', { canvas_id, max_depth: 30 });
+  expect(whole.pages[0].frames[0].children[0].children[0].children).toHaveLength(400);
+});
+
+test('without a browser for pictures agents still read, edit and undo', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  Object.assign(server.options, { runtime: undefined });
+  expect(await ask('canvas_edit_layers', { canvas_id, patches: [{ layer_id: frame_id, rename: 'A' }] })).toMatchObject({
+    saved: true,
+  });
+  expect(await ask('canvas_capture', { canvas_id })).toEqual({
+    error: 'CAPTURE_UNAVAILABLE',
+    message: 'Canvas visual capture renderer is not attached.',
+  });
+  expect(await ask('canvas_write_sections', { canvas_id, sections: [{ id: 'a', html: 'a' }] })).toEqual({
+    error: 'RUNTIME_UNAVAILABLE',
+    message: 'Canvas Chromium runtime is not attached.',
+  });
+});
+
+test('over the loopback each folder has its own token', async () => {
+  const [here, there] = [await server.registerProject(project), await server.registerProject('/other')];
+  const post = (url: string, token: string, method: string, params: object = {}) =>
+    fetch(url, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}` },
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+    });
+  expect((await post(here.url, there.token, 'ping')).status).toBe(403);
+  const { result: started } = await (await post(here.url, here.token, 'initialize')).json();
+  expect(started).toMatchObject({ serverInfo: { name: 'varnok-canvas' }, instructions: CANVAS_MCP_INSTRUCTIONS });
+  const { result: listed } = await (await post(here.url, here.token, 'tools/list')).json();
+  expect(listed.tools).toHaveLength(16);
+  const params = {
+    name: 'canvas_create_frame',
+    arguments: { name: 'Screen', width: 1, height: 1 },
+    _meta: { [SESSION_META]: 'ses_9', [MESSAGE_META]: 'msg_9' },
+  };
+  expect((await post(here.url, here.token, 'tools/call', params)).status).toBe(200);
+  expect(updates[0]).toMatchObject({ projectDir: project, agentId: 'ses_9', turnId: 'msg_9' });
+  expect(await server.registerProject(`${project}/`)).toEqual(here);
+});
+
+test('every word for agents names tools that exist', () => {
+  const names = new Set<string>(CANVAS_MCP_TOOLS.map(({ name }) => name));
+  const text = JSON.stringify(CANVAS_MCP_TOOLS) + CANVAS_MCP_INSTRUCTIONS;
+  const others = ['canvas_id', 'canvas_name', 'canvas_subagent'];
+  expect(
+    [...new Set(text.match(/\bcanvas_\w+/g))].filter((word) => !names.has(word) && !others.includes(word)),
+  ).toEqual([]);
+});

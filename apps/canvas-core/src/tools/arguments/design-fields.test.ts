@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import type { LayerNode } from '../../document/types';
+import type { LayerPatch } from '../../engine/plan-edits';
+import { layerCssDeclarations } from '../../markup/css-declarations';
+import { normalizeRawLayer } from './layers';
+import { mapRawPatch } from './patches';
+
+test.each<[string, object, object]>([
+  [
+    'CSS names, in camel case or with hyphens',
+    { kind: 'frame', style: { backgroundColor: 'red', 'border-radius': 8, 'text-shadow': '0 1px red', left: '4px' } },
+    { 'background-color': 'red', 'border-radius': '8px', 'text-shadow': '0 1px red', left: '4px' },
+  ],
+  [
+    'fields that somebody put into another map',
+    { kind: 'text', style: { color: 'blue', fontSize: 20, display: 'flex', filter: 'blur(2px)' } },
+    { color: 'blue', 'font-size': '20px', display: 'flex', filter: 'blur(2px)' },
+  ],
+  [
+    'shorthands, which count before the style',
+    { kind: 'shape', x: 3, width: 320, radius: '50%', fill: 'red', style: { width: '100%', opacity: 0.5 } },
+    { left: '3px', width: '320px', 'border-radius': '50%', 'background-color': 'red', opacity: '0.5' },
+  ],
+  [
+    'what somebody wrote beside the maps',
+    { kind: 'text', color: 'blue', fontSize: 20, padding: 4, style: { justify: 'center' } },
+    { color: 'blue', 'font-size': '20px', padding: '4px', 'justify-content': 'center' },
+  ],
+  ['a border', { kind: 'shape', style: { border: '2px dashed #ccc' } }, { border: '2px dashed #ccc' }],
+  [
+    'a gradient',
+    { kind: 'frame', style: { background: 'linear-gradient(red, blue)' } },
+    { 'background-image': 'linear-gradient(red, blue)' },
+  ],
+  ['a path’s own colour, which is no background', { kind: 'path', fill: 'red', width: 9 }, { width: '9px' }],
+])('a new layer is drawn with %s', (_, raw, expected) => {
+  expect(Object.fromEntries(layerCssDeclarations(normalizeRawLayer(raw)))).toEqual(expected);
+});
+
+test.each<[string, object, object]>([
+  ['a group', { kind: ' Group ', children: [] }, { kind: 'frame', name: 'group', children: [] }],
+  ['an unknown shape', { kind: 'shape', shape: 'circle' }, { shape: 'rect' }],
+  [
+    'half a line',
+    { kind: 'shape', shape: 'line', line: { x2: '0.8' } },
+    { line: { x1: 0, y1: 0.5, x2: 0.8, y2: 0.5 } },
+  ],
+  [
+    'an icon',
+    { kind: 'icon', icon_name: 'Search', color: 'red' },
+    { iconName: 'Search', catalog: 'lucide', size: 16, color: 'red' },
+  ],
+  [
+    'a path',
+    { kind: 'path', strokeWidth: 2, view_box: '0 0 9 9' },
+    { strokeWidth: '2', viewBox: '0 0 9 9', primitives: [] },
+  ],
+  ['a text', { kind: 'text', content: 5, text: 'Hi' }, { content: 'Hi' }],
+])('reads %s', (_, raw, expected) => {
+  expect(normalizeRawLayer(raw)).toMatchObject(expected);
+});
+
+test.each<[string, unknown]>([
+  ['layer must be an object.', { kind: 'frame', children: [null] }],
+  ['icon layer requires iconName.', { kind: 'icon', iconName: ' ' }],
+  ['Unsupported layer kind "Photo".', { kind: 'Photo' }],
+  ['"hover" is no CSS property with a plain value.', { kind: 'shape', style: { hover: { fill: 'red' } } }],
+])('%s', (message, raw) => {
+  expect(() => normalizeRawLayer(raw)).toThrow(message);
+});
+
+test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
+  [
+    'keeps the other CSS of a layer',
+    'frame',
+    { set_style: { boxShadow: 'none', textShadow: null, padding: 8 } },
+    { setStyle: { shadow: 'none', 'extraCss.text-shadow': null }, setLayout: { padding: 8 } },
+  ],
+  [
+    'places by sides what has x',
+    'shape',
+    { set_style: { top: '10px', left: '50%' } },
+    { setStyle: { y: 10, top: null, x: null, left: '50%' } },
+  ],
+  [
+    'replaces gradient and colour',
+    'frame',
+    { set_style: { background: '#fff' } },
+    { setStyle: { fill: '#fff', gradient: null } },
+  ],
+  [
+    'colours icons',
+    'icon',
+    { set_style: { color: 'red' }, set_icon: { icon_name: 'sun' } },
+    { setIcon: { color: 'red', iconName: 'sun' } },
+  ],
+  [
+    'colours paths',
+    'path',
+    { set_style: { fill: 'red', stroke: { color: 'blue', width: 3 } } },
+    { replacePath: { fill: 'red', stroke: 'blue', strokeWidth: '3' } },
+  ],
+  [
+    'takes snake case',
+    'text',
+    { reorder: { parent_id: 'a' }, set_text: 5 },
+    { reorder: { index: Number.MAX_SAFE_INTEGER, parentId: 'a' }, setText: '5' },
+  ],
+  [
+    'reads CSS as layout',
+    'frame',
+    { set_layout: { 'align-items': 'center', flexDirection: 'column' } },
+    { setLayout: { align: 'center', direction: 'column' } },
+  ],
+])('a patch %s', (_, kind, raw, expected) => {
+  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => kind)).toEqual({ layerId: 'a', ...expected });
+});
+
+test.each<[string, unknown]>([
+  ['Each patch must include a non-empty layer_id.', null],
+  [
+    'Unknown set_layout fields: x, top. Use set_style for position, x, y and dimensions.',
+    { layer_id: 'a', set_layout: { gap: 8, x: 4, top: 0 } },
+  ],
+  [
+    'Unknown reorder fields: parent. Use index, frameId, parentId.',
+    { layer_id: 'a', reorder: { index: 0, parent: 'b' } },
+  ],
+])('%s', (message, raw) => {
+  expect(() => mapRawPatch(raw, () => 'frame')).toThrow(message);
+});

@@ -1,0 +1,136 @@
+import { CanvasError } from '../../document/canvas-error';
+import { type Fields, isRecord, textOf } from '../../document/fields';
+import { parsePx } from '../../document/layer-box';
+import type { LayerNode } from '../../document/types';
+import { DRAWING_FIELDS, isPicture } from '../../markup/css-declarations';
+
+/*
+ * Agents think in CSS. What they set goes to the field that draws it, whatever
+ * the map they put it into, or it would be stored and never be seen.
+ */
+
+export type MapName = keyof typeof DRAWING_FIELDS;
+/** New values of fields; null removes one. Of `extraCss` each property stands alone, as `extraCss.text-shadow`. */
+export type DesignFields = Record<MapName, Record<string, unknown>> & {
+  /** Colours of what an icon or path draws, which are fields of the layer itself. */
+  own: Record<string, unknown>;
+};
+
+const namesOf = (map: MapName) => DRAWING_FIELDS[map].map(([field]) => field);
+const FIELDS: Readonly<Record<MapName, ReadonlySet<string>>> = {
+  // Some fields of the style stand for no single property.
+  style: new Set([...namesOf('style'), 'x', 'y', 'stroke']),
+  layout: new Set(namesOf('layout')),
+  effects: new Set(namesOf('effects')),
+  typography: new Set(namesOf('typography')),
+};
+const MAPS = ['style', 'layout', 'effects', 'typography'] as const;
+const PLACES = new Map(
+  Object.entries(DRAWING_FIELDS).flatMap(([map, fields]) =>
+    fields.map(([field, property]) => [property, { map: map as MapName, field }] as const),
+  ),
+);
+const PROPERTY = /^-{0,2}[a-z][a-z0-9-]*$/i;
+const LENGTH = /(?:width|height|offset|indent|spacing|radius|margin|padding|inset|gap)(?:-\w+)?$/;
+
+/** What fields go where. */
+interface Target {
+  readonly kind: LayerNode['kind'];
+  /** Whether the layer can take a layout: existing ones only as containers. */
+  readonly takesLayout: boolean;
+}
+
+export function designFields(target: Target, given: Partial<Record<MapName, unknown>>): DesignFields {
+  const fields: DesignFields = { style: {}, layout: {}, effects: {}, typography: {}, own: {} };
+  for (const map of ['layout', 'effects', 'typography', 'style'] as const) {
+    for (const [name, value] of Object.entries(isRecord(given[map]) ? given[map] : {})) {
+      put(fields, target, map, name, value);
+    }
+  }
+  return fields;
+}
+
+function put(fields: DesignFields, target: Target, map: MapName, name: string, value: unknown): void {
+  if (name === 'extraCss' && isRecord(value)) {
+    for (const [property, inner] of Object.entries(value)) putProperty(fields, target, property, inner);
+  } else if (name.startsWith('extraCss.')) {
+    putProperty(fields, target, name.slice('extraCss.'.length), value);
+  } else if (target.kind === 'path' && map === 'style' && ['fill', 'stroke', 'strokeWidth'].includes(name)) {
+    putPaint(fields.own, name, value);
+  } else if (map === 'style' && (name === 'left' || name === 'top')) {
+    putSide(fields.style, name, value);
+  } else {
+    const own = [map, ...MAPS].find((each) => FIELDS[each].has(name) && (each === map || isDrawn(target, each)));
+    // Of text this is the way in which it runs.
+    const isTextDirection = name === 'direction' && /^(?:ltr|rtl)$/.test(String(value));
+    if (own && !isTextDirection) fields[own][name] = value;
+    else putProperty(fields, target, name, value);
+  }
+}
+
+/** Members of a layer with rules of their own. */
+const SHORTHANDS = ['x', 'y', 'width', 'height', 'fill', 'radius', 'stroke'];
+
+/** What an agent wrote beside the maps instead of into them. */
+export function looseFields(layer: Fields): Fields {
+  return Object.fromEntries(
+    Object.entries(layer).filter(
+      ([name, value]) =>
+        !SHORTHANDS.includes(name) &&
+        textOf(value) !== undefined &&
+        (MAPS.some((map) => FIELDS[map].has(name)) || PLACES.has(propertyOf(name))),
+    ),
+  );
+}
+
+const propertyOf = (name: string) => name.replaceAll(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+
+function putProperty(fields: DesignFields, target: Target, name: string, value: unknown): void {
+  const property = propertyOf(name);
+  if (!PROPERTY.test(name) || isRecord(value) || Array.isArray(value)) {
+    throw new CanvasError('INVALID_INPUT', `"${name}" is no CSS property with a plain value.`);
+  }
+  const { style } = fields;
+  const stroke = property === 'border' ? strokeOf(value) : undefined;
+  const place = PLACES.get(property);
+  if (stroke !== undefined) style.stroke = stroke;
+  else if (property === 'background' && isPlainBackground(value)) {
+    const picture = isPicture(String(value));
+    Object.assign(style, { fill: picture ? null : value, gradient: picture ? value : null });
+  } else if (target.kind === 'icon' && property === 'color') fields.own.color = value;
+  else if (property === 'left' || property === 'top') putSide(style, property, value);
+  else if (place && isDrawn(target, place.map)) fields[place.map][place.field] = value;
+  else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
+}
+
+/** Typography is kept for what holds text; other kinds take it as plain CSS. */
+function isDrawn({ kind, takesLayout }: Target, map: MapName): boolean {
+  if (map === 'layout') return takesLayout;
+  return map !== 'typography' || kind === 'frame' || kind === 'text';
+}
+
+/** A place in pixels is kept as x and y, which count before the sides. */
+function putSide(style: Record<string, unknown>, side: 'left' | 'top', value: unknown): void {
+  const place = side === 'left' ? 'x' : 'y';
+  const pixels = parsePx(value);
+  Object.assign(style, pixels === null ? { [place]: null, [side]: value } : { [place]: pixels, [side]: null });
+}
+
+function putPaint(own: Record<string, unknown>, name: string, value: unknown): void {
+  if (!isRecord(value)) own[name] = value;
+  else Object.assign(own, { stroke: value.color, strokeWidth: textOf(value.width) });
+}
+
+/** A colour or one gradient; what has further parts, such as a position, stays as it was written. */
+function isPlainBackground(value: unknown): boolean {
+  if (value === null) return true;
+  const text = typeof value === 'string' ? value.trim() : '';
+  return !/url\(/i.test(text) && !/[\s,/]/.test(text.replaceAll(/\((?:[^()]|\([^()]*\))*\)/g, ''));
+}
+
+/** The stroke that a whole border is kept as; nothing for borders that it can't tell. */
+function strokeOf(value: unknown): Record<string, unknown> | null | undefined {
+  if (value === null || value === 0 || /^(?:0(?:px)?|none)$/.test(String(value))) return null;
+  const [, width, style, color] = /^([\d.]+)px\s+(solid|dashed|dotted)\s+(\S.*)$/.exec(String(value)) ?? [];
+  return width === undefined ? undefined : { width: Number(width), style, color, align: 'center' };
+}

@@ -1,0 +1,83 @@
+import { invalidInput } from '../design/checked-arguments';
+import { checkVariantEdit } from '../design/variant-targets';
+import { findItemInDoc, isFrameLocation } from '../document/find-layer';
+import { confirmWrite } from '../mcp/confirm-write';
+import { okJson } from '../mcp/tool-result';
+import { numberOf, textArgument, trimmed, writeMeta } from '../mcp/write-rules';
+import { readScope } from './arguments/contract-checks';
+import { resolveTargetNames } from './arguments/layer-tree';
+import { mapRawPatch } from './arguments/patches';
+import { type CanvasTool, canvasIdOf } from './tool';
+
+export const editLayers: CanvasTool = async (server, call, args) => {
+  const missing = 'canvas_id and patches[] are required.';
+  const canvas_id = canvasIdOf(args, missing);
+  if (!Array.isArray(args.patches)) throw invalidInput(missing);
+  const engine = await server.getEngine(call.projectDir, canvas_id);
+  const before = engine.snapshot();
+  const patches = args.patches.map((patch) =>
+    mapRawPatch(patch, (id) => {
+      const item = findItemInDoc(before, id);
+      return item && !isFrameLocation(item) ? item.layer.kind : undefined;
+    }),
+  );
+  const scope = readScope('target', args.frame_revision_scope);
+  const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call));
+  checkVariantEdit(before, args, patches);
+  call.signal?.throwIfAborted();
+  const result = engine.editLayers(patches, meta);
+  const { doc, fields } = await confirmWrite(server, call, engine, { before, result });
+  const { updatedIds } = result.data;
+  return okJson({
+    canvas_id,
+    canvas_name: doc.name,
+    ...fields,
+    frame_revision: result.frameRevision,
+    updated_ids: updatedIds,
+    target_names: resolveTargetNames(doc, updatedIds),
+    replayed: result.replayed,
+  });
+};
+
+export const duplicateFrame: CanvasTool = async (server, call, args) => {
+  const missing = 'canvas_id and frame_id are required.';
+  const canvas_id = canvasIdOf(args, missing);
+  const { frame_id: frameId } = args;
+  if (typeof frameId !== 'string') throw invalidInput(missing);
+  const engine = await server.getEngine(call.projectDir, canvas_id);
+  const before = engine.snapshot();
+  const copy = {
+    frameId,
+    name: textArgument(args.name),
+    offsetX: numberOf(args.offset_x),
+    offsetY: numberOf(args.offset_y),
+  };
+  call.signal?.throwIfAborted();
+  const result = engine.duplicateFrame(copy, writeMeta(call, args));
+  const { fields } = await confirmWrite(server, call, engine, { before, result });
+  const { frame } = result.data;
+  return okJson({ canvas_id, frame_id: frame.id, ...fields, frame, replayed: result.replayed });
+};
+
+export const deleteLayers: CanvasTool = async (server, call, args) => {
+  const missing = 'canvas_id and ids[] are required.';
+  const canvas_id = canvasIdOf(args, missing);
+  if (!Array.isArray(args.ids)) throw invalidInput(missing);
+  const ids = args.ids.filter((id): id is string => trimmed(id) !== undefined);
+  if (ids.length === 0) throw invalidInput('ids must contain at least one ID.');
+  const engine = await server.getEngine(call.projectDir, canvas_id);
+  const scope = readScope('target', args.frame_revision_scope);
+  const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call));
+  const before = engine.snapshot();
+  call.signal?.throwIfAborted();
+  const result = engine.deleteLayers(ids, meta);
+  const { fields } = await confirmWrite(server, call, engine, { before, result });
+  return okJson({
+    canvas_id,
+    canvas_name: before.name,
+    ...fields,
+    deleted_ids: result.data.deletedIds,
+    deleted_names: resolveTargetNames(before, ids),
+    replayed: result.replayed,
+  });
+};

@@ -1,0 +1,58 @@
+import { invalidInput } from '../design/checked-arguments';
+import { prepareAgentLayer } from '../design/layer-names';
+import { findFrameInDoc } from '../document/find-layer';
+import type { LayerNode } from '../document/types';
+import { confirmWrite } from '../mcp/confirm-write';
+import { okJson } from '../mcp/tool-result';
+import { canvasOfWrite, findFreeX, numberOf, pageOfWrite, trimmed, writeMeta } from '../mcp/write-rules';
+import { readScope } from './arguments/contract-checks';
+import { normalizeRawLayer, readSizing } from './arguments/layers';
+import type { CanvasTool } from './tool';
+
+export const createLayer: CanvasTool = async (server, call, args) => {
+  if (typeof args.layer !== 'object' || args.layer === null) throw invalidInput('layer object is required.');
+  const frameId = trimmed(args.frame_id) ?? null;
+  const parentId = trimmed(args.parent_id) ?? null;
+  const isPageRoot = !frameId && !parentId;
+  let layer = prepareAgentLayer(withoutMargins(normalizeRawLayer(args.layer)), isPageRoot, readSizing(args.sizing));
+  const engine = await canvasOfWrite(server, call, args, { takesActive: true, fallbackName: layer.name });
+  let before = engine.snapshot();
+  const pageId = pageOfWrite(before, args, frameId).id;
+  if (isPageRoot) {
+    const { style } = layer;
+    const place = await findFreeX(server, call, engine, pageId, numberOf(style?.x));
+    before = place.doc;
+    layer = { ...layer, style: { ...style, x: place.x, y: style?.y ?? 0 } };
+  }
+  const meta = writeMeta(call, args, readScope('target', args.frame_revision_scope, frameId));
+  const scoped = meta.frameRevisionScope ? findFrameInDoc(before, meta.frameRevisionScope)?.frame : undefined;
+  call.signal?.throwIfAborted();
+  const result = engine.createLayer(
+    { pageId, frameId, parentId, layer, index: numberOf(args.index) },
+    {
+      ...meta,
+      baseRevision: meta.baseRevision ?? (scoped ?? before).revision,
+      creationIntent: { ...args, page_id: pageId },
+    },
+  );
+  const { doc, fields } = await confirmWrite(server, call, engine, { before, result });
+  const created = result.data.layer;
+  return okJson({
+    canvas_id: doc.id,
+    canvas_name: doc.name,
+    frame_id: frameId,
+    layer_id: created.id,
+    layer_name: created.name,
+    ...fields,
+    layer: created,
+    replayed: result.replayed,
+  });
+};
+
+/** Texts are paragraphs and headings, which a browser moves away from where they were put. */
+function withoutMargins(layer: LayerNode): LayerNode {
+  if (layer.kind === 'frame') return { ...layer, children: layer.children.map(withoutMargins) };
+  const { style = {} } = layer;
+  if (layer.kind !== 'text' || Object.keys(style).some((field) => field.startsWith('margin'))) return layer;
+  return { ...layer, style: { ...style, margin: '0' } };
+}

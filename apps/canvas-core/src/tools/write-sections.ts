@@ -1,0 +1,154 @@
+import { invalidInput } from '../design/checked-arguments';
+import { prepareAgentLayer } from '../design/layer-names';
+import { pageGeometry } from '../design/page-placement';
+import { CanvasError } from '../document/canvas-error';
+import { isRecord } from '../document/fields';
+import { findFrameInDoc } from '../document/find-layer';
+import { mergeCanvasTokens } from '../document/new-document';
+import type { CanvasDocument, LayerNode } from '../document/types';
+import type { CompiledSection } from '../engine/section-writes';
+import { confirmWrite } from '../mcp/confirm-write';
+import { okJson } from '../mcp/tool-result';
+import { canvasOfWrite, findPlace, numberOf, pageOfWrite, targetPage, trimmed, writeMeta } from '../mcp/write-rules';
+import type { SectionInput } from '../render/render-records';
+import { readFrameChanges, readScope } from './arguments/contract-checks';
+import { resolveTargetNames } from './arguments/layer-tree';
+import { readSizing, type Sizing } from './arguments/layers';
+import type { CanvasTool } from './tool';
+
+/** Between the roots that one write puts onto a page. */
+const ROOT_GAP = 24;
+
+interface RawSection extends SectionInput {
+  readonly sizing?: Sizing;
+}
+
+export const writeSections: CanvasTool = async (server, call, args) => {
+  const { projectDir, signal } = call;
+  const { width, height, x, y, tokens: givenTokens, replace_all } = args;
+  if (!Array.isArray(args.sections)) throw invalidInput('sections[] is required.');
+  const frameId = trimmed(args.frame_id) ?? null;
+  const canvasId = trimmed(args.canvas_id);
+  if (frameId && (!canvasId || canvasId === 'new')) {
+    throw invalidInput('canvas_id is required when frame_id is specified.');
+  }
+  const sections = args.sections.map(readSection);
+  const fallbackName = trimmed(sections[0]?.name) ?? 'Untitled canvas';
+  const engine = await canvasOfWrite(server, call, args, { takesActive: true, fallbackName });
+  const scope = readScope('write', args.frame_revision_scope, frameId);
+  const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call));
+  const start = engine.snapshot();
+  const frameChanges = readFrameChanges(args.frame, frameId);
+  const pageId = pageOfWrite(start, args, frameId).id;
+  const frame = frameId ? findFrameInDoc(start, frameId)?.frame : undefined;
+  if (frameId && !frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
+  const { runtime } = server;
+  if (!runtime) throw new CanvasError('RUNTIME_UNAVAILABLE', 'Canvas Chromium runtime is not attached.');
+
+  const tokens = isRecord(givenTokens) ? givenTokens : undefined;
+  const withTokens = (doc: CanvasDocument) =>
+    tokens ? { ...doc, tokens: mergeCanvasTokens(doc.tokens, tokens) } : doc;
+  const compiled = await runtime.compileSections({
+    projectDir,
+    doc: withTokens(start),
+    frame: frame && { ...frame, ...frameChanges },
+    viewportWidth: numberOf(width),
+    viewportHeight: numberOf(height),
+    sections,
+  });
+  let prepared = compiled.sections.map((section, index) => prepareSection(section, sections[index], !frame));
+  let before = start;
+  if (!frame) {
+    const roots = prepared.flatMap(({ layers }) => layers);
+    const givenX = numberOf(x);
+    const { doc, place } = await findPlace(
+      call,
+      engine,
+      async (current) => {
+        const page = targetPage(current, pageId);
+        const measured = givenX === undefined ? page : { ...page, layers: [] };
+        const geometry = await pageGeometry(runtime, projectDir, withTokens(current), measured, roots.slice(0, -1));
+        return placeRoots(roots, givenX ?? geometry.nextX, numberOf(y) ?? 0, geometry.placementWidth);
+      },
+      givenX !== undefined,
+    );
+    before = doc;
+    prepared = prepared.map((section) => ({
+      ...section,
+      layers: section.layers.map((layer) => place.get(layer) ?? layer),
+    }));
+  }
+
+  signal?.throwIfAborted();
+  const result = engine.writeSections(
+    {
+      pageId,
+      frameId,
+      frameChanges,
+      tokens,
+      sections: prepared,
+      replaceAll: replace_all === true,
+      idempotencyKeyInput: { pageId, frameId, x, y, width, height, sections, replaceAll: replace_all === true },
+    },
+    { ...meta, baseRevision: meta.baseRevision ?? (scope.frameRevisionScope && frame ? frame : start).revision },
+  );
+  const { doc, fields } = await confirmWrite(server, call, engine, {
+    before,
+    result,
+    writtenFrameId: frame?.id,
+    source: compiled.sourceStyles,
+    compileWarnings: compiled.renderWarnings,
+  });
+  const written = frame && findFrameInDoc(doc, frame.id)?.frame;
+  if (frame && result.replayed) server.announcements.writeSettled(call, args);
+  const { layerIds } = result.data;
+  return okJson({
+    canvas_id: doc.id,
+    canvas_name: doc.name,
+    frame_id: frameId,
+    frame_name: written?.name ?? null,
+    target_names: resolveTargetNames(doc, layerIds),
+    ...fields,
+    frame_revision: written?.revision,
+    layer_ids: layerIds,
+    replayed: result.replayed,
+  });
+};
+
+function readSection(section: unknown): RawSection {
+  if (!isRecord(section) || typeof section.id !== 'string' || typeof section.html !== 'string') {
+    throw invalidInput('Each section requires string id and html.');
+  }
+  const { id, name, html, css } = section;
+  return {
+    id,
+    sizing: readSizing(section.sizing),
+    ...(typeof name === 'string' && { name }),
+    html,
+    ...(typeof css === 'string' && { css }),
+  };
+}
+
+/** A section's name is that of its root when it has only one. */
+function prepareSection(section: CompiledSection, given: RawSection | undefined, isOnPage: boolean): CompiledSection {
+  const name = section.layers.length === 1 ? given?.name : undefined;
+  return { ...section, layers: section.layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)) };
+}
+
+/** Roots side by side, except those that were given a place in their HTML. */
+function placeRoots(
+  roots: readonly LayerNode[],
+  first: number | (() => number),
+  baseY: number,
+  widthOf: (layer: LayerNode) => number,
+): ReadonlyMap<LayerNode, LayerNode> {
+  const placed = new Map<LayerNode, LayerNode>();
+  let next: number | undefined;
+  for (const [index, root] of roots.entries()) {
+    const { style = {} } = root;
+    const x = numberOf(style.x) ?? next ?? (typeof first === 'number' ? first : first());
+    placed.set(root, { ...root, style: { ...style, x, y: style.y ?? baseY } });
+    if (index < roots.length - 1) next = x + widthOf(root) + ROOT_GAP;
+  }
+  return placed;
+}
