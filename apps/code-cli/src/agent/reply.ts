@@ -34,6 +34,8 @@ interface StreamedCall {
   /** Arguments not yet told to the page, and when it last was. */
   untold: string;
   toldAt: number;
+  /** Tells the rest when the model pauses. */
+  timer?: NodeJS.Timeout;
 }
 
 /** Shows a reply while it comes, and keeps it when it is complete. */
@@ -46,6 +48,8 @@ export async function streamReply(
 ): Promise<void> {
   const calls = new Map<number, StreamedCall>();
   const follow = (call: StreamedCall, phase: string) => {
+    clearTimeout(call.timer);
+    call.timer = undefined;
     if (!tools.get(call.part.name)?.followed) return;
     tellArguments(host, session, message.id, call.part, phase, call.untold);
     call.untold = '';
@@ -54,60 +58,65 @@ export async function streamReply(
   session.showMessage(message);
   let isCutOff = false;
   let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
-  for await (const piece of host.models.reply(request, task, signal)) {
-    signal.throwIfAborted();
-    session.live.updated = Date.now();
-    if (piece.type === 'text') {
-      const last = message.content.at(-1);
-      const part =
-        last?.type === 'text' ? last : { type: 'text' as const, id: `txt_${message.content.length}`, text: '' };
-      if (part !== last) message.content.push(part);
-      const key = partKey(message.id, part.id);
-      const text = (session.live.text[key] ?? '') + piece.text;
-      session.live.text[key] = text;
-      if (part === last) session.show({});
-      else session.showMessage(message);
-      if (performance.now() > keepAt) {
-        settleText(session, message);
-        session.keep({ message });
-        pause *= 1.5;
-        keepAt = performance.now() + pause;
+  try {
+    for await (const piece of host.models.reply(request, task, signal)) {
+      signal.throwIfAborted();
+      session.live.updated = Date.now();
+      if (piece.type === 'text') {
+        const last = message.content.at(-1);
+        const part =
+          last?.type === 'text' ? last : { type: 'text' as const, id: `txt_${message.content.length}`, text: '' };
+        if (part !== last) message.content.push(part);
+        const key = partKey(message.id, part.id);
+        const text = (session.live.text[key] ?? '') + piece.text;
+        session.live.text[key] = text;
+        if (part === last) session.show({});
+        else session.showMessage(message);
+        if (performance.now() > keepAt) {
+          settleText(session, message);
+          session.keep({ message });
+          pause *= 1.5;
+          keepAt = performance.now() + pause;
+        }
+      } else if (piece.type === 'reasoning') {
+        // The page only shows that there are thoughts.
+        const key = partKey(message.id, 'reasoning');
+        if (!session.live.reasoning[key]?.trim()) session.show({ reasoning: { [key]: piece.text } });
+      } else if (piece.type === 'call') {
+        let call = calls.get(piece.index);
+        if (!call) {
+          const state: ToolState = { status: 'streaming', input: {} };
+          const part: ToolPart = { type: 'tool', id: newCallId(), name: '', state };
+          call = { part, json: '', untold: '', toldAt: 0 };
+          calls.set(piece.index, call);
+          message.content.push(part);
+        }
+        if (piece.name && !call.part.name) {
+          // Some models put the name of their toolbox in front.
+          const [, name] = /[.:](\w+)$/.exec(piece.name) ?? [];
+          call.part.name = name && !tools.has(piece.name) && tools.has(name) ? name : piece.name;
+          session.showMessage(message);
+        }
+        if (piece.thoughts) keepThoughts(call.part, piece.thoughts);
+        call.json += piece.arguments;
+        call.untold += piece.arguments;
+        if (nameFile(call)) session.showMessage(message);
+        if (performance.now() - call.toldAt > DELTA_MS) follow(call, 'streaming');
+        else call.timer ??= setTimeout(follow, DELTA_MS, call, 'streaming');
+      } else if (piece.type === 'played') {
+        const call = calls.get(piece.index);
+        if (call) playResult(call.part, piece.result);
+      } else if (piece.type === 'status') session.show({ status: piece.status });
+      else {
+        isCutOff = piece.finish === 'length';
+        // The page takes the text for the answer by this word alone.
+        message.finish = calls.size > 0 ? 'tool_calls' : 'stop';
+        message.tokens = piece.tokens;
+        if (piece.thoughts) keepThoughts(message, piece.thoughts);
       }
-    } else if (piece.type === 'reasoning') {
-      // The page only shows that there are thoughts.
-      const key = partKey(message.id, 'reasoning');
-      if (!session.live.reasoning[key]?.trim()) session.show({ reasoning: { [key]: piece.text } });
-    } else if (piece.type === 'call') {
-      let call = calls.get(piece.index);
-      if (!call) {
-        const state: ToolState = { status: 'streaming', input: {} };
-        const part: ToolPart = { type: 'tool', id: newCallId(), name: '', state };
-        call = { part, json: '', untold: '', toldAt: 0 };
-        calls.set(piece.index, call);
-        message.content.push(part);
-      }
-      if (piece.name && !call.part.name) {
-        // Some models put the name of their toolbox in front.
-        const [, name] = /[.:](\w+)$/.exec(piece.name) ?? [];
-        call.part.name = name && !tools.has(piece.name) && tools.has(name) ? name : piece.name;
-        session.showMessage(message);
-      }
-      if (piece.thoughts) keepThoughts(call.part, piece.thoughts);
-      call.json += piece.arguments;
-      call.untold += piece.arguments;
-      if (nameFile(call)) session.showMessage(message);
-      if (performance.now() - call.toldAt > DELTA_MS) follow(call, 'streaming');
-    } else if (piece.type === 'played') {
-      const call = calls.get(piece.index);
-      if (call) playResult(call.part, piece.result);
-    } else if (piece.type === 'status') session.show({ status: piece.status });
-    else {
-      isCutOff = piece.finish === 'length';
-      // The page takes the text for the answer by this word alone.
-      message.finish = calls.size > 0 ? 'tool_calls' : 'stop';
-      message.tokens = piece.tokens;
-      if (piece.thoughts) keepThoughts(message, piece.thoughts);
     }
+  } finally {
+    for (const { timer } of calls.values()) clearTimeout(timer);
   }
   signal.throwIfAborted();
   settleText(session, message);
