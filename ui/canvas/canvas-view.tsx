@@ -1,8 +1,10 @@
 import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { AgentCursors } from './agents/agent-cursors';
+import { useWritePreviews } from './agents/use-write-previews';
 import { SideDock } from './panels/side-dock';
 import { ToolRail } from './panels/tool-rail';
 import { Stage } from './stage/stage';
@@ -14,7 +16,7 @@ import './canvas-view.css';
 
 /** One canvas of a project: its designs, the tools to draw with, and what can be said about each layer. */
 export function CanvasView(props: CanvasViewProps) {
-  const { folder, canvasId, active, expanded } = props;
+  const { folder, canvasId, active, working, sessionId, agents, expanded } = props;
   const latest = useRef(props);
   latest.current = props;
   const [canvas] = useState(() => createCanvas(() => latest.current));
@@ -24,6 +26,7 @@ export function CanvasView(props: CanvasViewProps) {
   const fontCss = useStore(store, (state) => state.fontCss);
 
   useEffect(() => followAssets(canvas), [canvas]);
+  useWritePreviews(canvas, props);
   // oxlint-disable-next-line exhaustive-deps -- opens what the inputs name
   useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
@@ -59,13 +62,22 @@ export function CanvasView(props: CanvasViewProps) {
     <CanvasContext value={canvas}>
       <div className="cv-root" data-canvas-id={canvasId} data-expanded={expanded || undefined}>
         {fontCss && <style data-canvas-fonts="">{fontCss}</style>}
-        <Columns canvas={canvas} />
+        <Columns canvas={canvas}>
+          <AgentCursors
+            key={`${canvasId} ${sessionId}`}
+            canvasId={canvasId}
+            sessionId={sessionId}
+            working={working}
+            agents={agents}
+            active={active}
+          />
+        </Columns>
       </div>
     </CanvasContext>
   );
 }
 
-function Columns({ canvas: { store } }: { canvas: Canvas }) {
+function Columns({ canvas: { store }, children }: { canvas: Canvas; children: ReactNode }) {
   const isDockOpen = useStore(store, ({ dockOpen }) => dockOpen);
   return (
     <>
@@ -81,7 +93,7 @@ function Columns({ canvas: { store } }: { canvas: Canvas }) {
       </button>
       <div className="cv-columns" data-dock-closed={isDockOpen ? undefined : ''}>
         <ToolRail />
-        <Stage />
+        <Stage>{children}</Stage>
         <SideDock />
       </div>
     </>

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
-import { buildShadowFrameMarkup, type PreviewSection } from './preview-markup';
+import type { PreviewSection } from '../state/canvas-state';
+import { buildShadowFrameMarkup } from './preview-markup';
 
 afterEach(() => document.body.replaceChildren());
 

@@ -8,6 +8,7 @@ import {
   type ResolveIconSvg,
 } from '@varnok/canvas-core/interface';
 import createPurifier, { type DOMPurify } from 'dompurify';
+import type { PreviewSection } from '../state/canvas-state';
 
 export interface ShadowFrameMarkupInput {
   readonly frameId: string;
@@ -22,12 +23,6 @@ export interface ShadowFrameMarkupInput {
   /** In the order in which they are written. */
   readonly sections: readonly PreviewSection[];
   readonly resolveIconSvg?: ResolveIconSvg;
-}
-
-export interface PreviewSection {
-  readonly id: string;
-  readonly html: string;
-  readonly css?: string;
 }
 
 const HOST_CSS = ':host { all: initial; display: block; width: 100%; height: 100%; user-select: none; }';

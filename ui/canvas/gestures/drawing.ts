@@ -211,8 +211,7 @@ const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y
 /** Frames that an agent is at, or that wait for one: nothing is drawn or dropped into them. */
 export function blockedFrames({ store }: Pick<Canvas, 'store'>): Set<string> {
   const { previews, batch } = store.getState();
-  const blocked = new Set<string>();
-  for (const [id, { active }] of previews) if (active) blocked.add(id);
+  const blocked = new Set(previews.keys());
   for (const { frameId, status } of batch?.items ?? []) {
     if (status === 'drawing' || status === 'queued' || status === 'failed') blocked.add(frameId);
   }

@@ -8,6 +8,7 @@ import {
 } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo, useLayoutEffect, useRef } from 'react';
+import { FramePreview } from '../agents/frame-preview';
 import { type Canvas, useCanvas, useCanvasState } from '../state/canvas-state';
 import { drawLayers, forget } from './layer';
 
@@ -19,14 +20,19 @@ const STATE_WORDS = { drawing: 'Drawing', queued: 'Queued', failed: 'Failed' };
 export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame }) {
   const canvas = useCanvas();
   const variant = useCanvasState(({ batch }) => batch?.items.find(({ frameId }) => frameId === frame.id));
-  const isWritten = useCanvasState(({ previews }) => previews.get(frame.id)?.active ?? false);
+  const preview = useCanvasState(({ previews }) => previews.get(frame.id));
   const { status } = variant ?? {};
-  const isDrawing = isWritten || status === 'drawing';
+  const isDrawing = preview !== undefined || status === 'drawing';
   const state: FrameState = isDrawing ? 'drawing' : status === 'queued' || status === 'failed' ? status : undefined;
   const isEmpty = state === 'queued' || state === 'failed';
   const wrap = useRef<HTMLDivElement>(null);
   const { id, name, x, y, width, height } = frame;
   usePlace(canvas, wrap, id, `left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`);
+  // What is being drawn has no marks.
+  useLayoutEffect(() => {
+    canvas.elements.forgetBoxes();
+    canvas.overlay.update();
+  }, [canvas, isDrawing]);
 
   return (
     <div ref={wrap} className="cv-frame-wrap" data-frame-id={id} data-drawing={isDrawing || undefined}>
@@ -65,6 +71,7 @@ export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame
         ) : (
           <FrameContent frame={frame} />
         )}
+        {preview && <FramePreview frame={frame} preview={preview} />}
       </div>
       <div ref={canvas.live.keepSize} className="cv-frame-edge" />
     </div>

@@ -1,6 +1,7 @@
 import { getPageItems } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { VariantStatus } from '../agents/variant-status';
 import { followPointer } from '../gestures/gestures';
 import { ZoomControls } from '../panels/zoom-controls';
 import { type Canvas, type CanvasState, useCanvas, useCanvasState } from '../state/canvas-state';
@@ -12,8 +13,8 @@ import { ToolCursor } from './tool-cursor';
 import './overlay.css';
 import './stage.css';
 
-/** The surface on which the designs lie. */
-export function Stage() {
+/** The surface on which the designs lie, with what else stands among them. */
+export function Stage({ children }: { children: ReactNode }) {
   const canvas = useCanvas();
   const stage = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
@@ -56,6 +57,7 @@ export function Stage() {
         <div className="cv-ground" />
         <PageItems />
         <DraftText />
+        {children}
       </div>
       <ToolCursor />
       <div ref={marks} className="cv-stage-overlay" aria-hidden="true" />
@@ -66,6 +68,7 @@ export function Stage() {
         </div>
       )}
       <Notice />
+      <VariantStatus />
       <ZoomControls />
     </section>
   );

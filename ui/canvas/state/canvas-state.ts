@@ -60,18 +60,24 @@ export interface DraftText {
 /** A part of an agent's write that has arrived whole and may be drawn. */
 export interface PreviewSection {
   readonly id: string;
-  readonly name?: string;
   readonly html: string;
   readonly css?: string;
 }
 
+/** A write that is still arriving, or not saved yet. */
+export interface FrameWrite {
+  /** Of the agent that writes. */
+  readonly sessionID: string;
+  readonly sections: readonly PreviewSection[];
+  /** HTML has arrived, though perhaps no whole section. */
+  readonly hasBegun: boolean;
+}
+
 /** What agents are writing into a frame right now. */
 export interface FramePreviewState {
-  readonly active: boolean;
-  readonly callIDs: readonly string[];
+  readonly writes: readonly FrameWrite[];
+  /** Those of all writes, of the earlier write first. */
   readonly sections: readonly PreviewSection[];
-  readonly inProgressHtml?: string;
-  readonly sectionCount: number;
 }
 
 /** What React draws. View, gestures and their marks live outside: they change with every pointer move. */
