@@ -1,5 +1,5 @@
 import { isRecord } from '@varnok/desktop/shared/values';
-import { perWindow } from './storage';
+import { persistent, perWindow } from './storage';
 
 /** A chat that the service forgets after a while. Each user has one in a window at most. */
 export interface TemporaryChat {
@@ -50,12 +50,34 @@ export function writeTemporaryChat(user: string, id: string, expires: number, pe
 /** Forgets this temporary chat and its draft; another one stays. */
 export function clearTemporaryChat(user: string, id: string) {
   if (readTemporaryChat(user)?.id === id) perWindow.remove(temporaryChatKey(user));
-  perWindow.remove(chatDraftKey(user, id));
+  removeChatDrafts(user, id);
 }
 
-/** Leaves no trace of any chat in this window, whoever was signed in. */
+/** The drafts of a conversation as this window left them; of one that it doesn't know, as any window did. */
+export function readChatDrafts(user: string, conversation: string): unknown {
+  const key = chatDraftKey(user, conversation);
+  return perWindow.readJson(key) ?? persistent.readJson(key);
+}
+
+/** What has `content` outlives the window and the application, unless the chat is a temporary one. */
+export function writeChatDrafts(user: string, conversation: string, drafts: object, content: boolean) {
+  const key = chatDraftKey(user, conversation);
+  perWindow.writeJson(key, drafts);
+  if (content && readTemporaryChat(user)?.id !== conversation) persistent.writeJson(key, drafts);
+  else if (persistent.read(key) !== null) persistent.remove(key);
+}
+
+export function removeChatDrafts(user: string, conversation: string) {
+  const key = chatDraftKey(user, conversation);
+  perWindow.remove(key);
+  persistent.remove(key);
+}
+
+/** Leaves no trace of any chat, whoever was signed in. */
 export function clearChatSessionKeys() {
-  for (const key of perWindow.keys()) {
-    if (CHAT_KEYS.some((prefix) => key.startsWith(prefix))) perWindow.remove(key);
+  for (const area of [perWindow, persistent]) {
+    for (const key of area.keys()) {
+      if (CHAT_KEYS.some((prefix) => key.startsWith(prefix))) area.remove(key);
+    }
   }
 }

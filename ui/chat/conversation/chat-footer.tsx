@@ -1,0 +1,109 @@
+import { useDictation } from '@varnok/shell/dictation/use-dictation';
+import { Icon } from '@varnok/shell/kit/icon';
+import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { ChatComposer } from '../composer/chat-composer';
+import { useChat, useChatState } from './chat';
+import { isRunning } from './chat-state';
+import { createDelivery } from './deliver-dictation';
+import { hasImages, isIncompatible } from './model-fit';
+
+/** Below the thread: what the connection does, what went wrong, and the composer. */
+export function ChatFooter() {
+  const { connection, error } = useChatState(useShallow(({ connection, error }) => ({ connection, error })));
+  return (
+    <>
+      <div className="notices">
+        {connection && (
+          <div className="alert" role="status">
+            <span className="spinner" />
+            <p>{connection}</p>
+          </div>
+        )}
+        {error && (
+          <div className="alert failed" role="alert">
+            <Icon name="circle-alert" />
+            <p>{error}</p>
+            {error.includes('Sign in') && (
+              <a className="button low" href="/login?next=/chat">
+                Log in
+              </a>
+            )}
+          </div>
+        )}
+      </div>
+      <Composer />
+    </>
+  );
+}
+
+function Composer() {
+  const chat = useChat();
+  const layout = useApplicationLayout();
+  const editor = useRef<HTMLElement>(null);
+  const deliver = useMemo(() => createDelivery(chat), [chat]);
+  const dictation = useDictation(chat.user, deliver);
+  const state = useChatState(
+    useShallow((all) => ({
+      id: all.id,
+      composer: all.composer,
+      models: all.models,
+      searchAvailable: all.searchAvailable,
+      imageAvailable: all.imageAvailable,
+      videoAvailable: all.videoAvailable,
+      settings: all.selection,
+      busy: all.busy,
+      uploading: all.uploading,
+      loading: all.loading || all.ended,
+      file: all.file,
+      temporary: all.snapshot?.conversation.temporary ?? false,
+      active: isRunning(all.snapshot),
+      hasImages: hasImages(all),
+      incompatible: isIncompatible(all),
+    })),
+  );
+  const { id, composer, file, ...values } = state;
+
+  useLayoutEffect(() => {
+    chat.surroundings = { layout, dictation, editor: () => editor.current };
+  });
+  const isDictating = dictation.phase !== 'idle';
+  const wasDictating = useRef(isDictating);
+  useEffect(() => {
+    chat.store.setState({ dictating: isDictating });
+    if (wasDictating.current && !isDictating) chat.focusComposer();
+    wasDictating.current = isDictating;
+  }, [chat, isDictating]);
+
+  const isImage = file && (file.reference.kind === 'generated' || file.record?.kind === 'image');
+  const aboutFile = isImage ? 'Describe changes or ask about this image…' : 'Ask about this file…';
+  return (
+    <ChatComposer
+      {...values}
+      placeholder={file ? aboutFile : 'Message Varnok…'}
+      dictation={dictation}
+      startDictation={() => {
+        chat.temporary.touchTemporaryChat();
+        void dictation.start(id, composer.text, state.temporary, composer.context);
+      }}
+      setSettings={(change) => chat.store.setState(({ selection }) => ({ selection: change(selection) }))}
+      modelsOpened={() => void chat.conversations.loadModels().catch(() => undefined)}
+      draft={composer.text}
+      parts={composer.parts}
+      setParts={(parts) => {
+        chat.temporary.touchTemporaryChat();
+        chat.drafts.setParts(parts);
+      }}
+      resetKey={`${id ?? 'new'}:${composer.resets}`}
+      files={composer.attachments}
+      pending={composer.pending !== null}
+      send={() => void chat.sending.sendChatMessage()}
+      stop={() => void chat.conversations.stopResponse()}
+      upload={chat.files.uploadChatFiles}
+      onError={chat.showError}
+      composer={editor}
+      preview={({ id: upload }, control) => void chat.files.openChatFile({ id: upload, kind: 'attachment' }, control)}
+    />
+  );
+}

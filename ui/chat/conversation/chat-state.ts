@@ -1,0 +1,116 @@
+import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import {
+  type ChatConversation,
+  type ChatPart,
+  type ChatSelection,
+  type ChatSendRequest,
+  type ChatSnapshot,
+  type ChatUpload,
+  type FileRecord,
+  type FileReference,
+  isPendingState,
+  type WeeklyUsage,
+} from '@varnok/desktop/shared/service-records';
+import { defaultChatSelection, isTitleRunning } from '@varnok/shell/lib/chat-session';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+
+/** What the composer shows: the draft of the open conversation, or of a file in it. */
+export interface ComposerState {
+  /** The text parts, joined. */
+  text: string;
+  parts: readonly ChatPart[];
+  attachments: readonly ChatUpload[];
+  /** Sent, but nobody knows whether it arrived. */
+  pending: ChatSendRequest | null;
+  /** The file that this draft is about. */
+  context: FileReference | undefined;
+  /** Raised when the editor has to take its content from `parts` again. */
+  resets: number;
+}
+
+/** The file in the viewer. */
+export interface OpenFile {
+  reference: FileReference;
+  /** The user wants it beside the conversation; whether there is room is another question. */
+  wantsDock: boolean;
+  /** Once the viewer has read it. */
+  record?: FileRecord;
+}
+
+/** All that Chat knows. It shows one conversation at a time. */
+export interface ChatState {
+  /** Newest first, as far as it was read. */
+  list: readonly ChatConversation[];
+  /** The service has older ones. */
+  more: boolean;
+
+  /** Null: a new chat that the service doesn't know yet. */
+  id: string | null;
+  snapshot: ChatSnapshot | null;
+  /** The conversation is being read. */
+  loading: boolean;
+  /** It was a temporary chat and is over. */
+  ended: boolean;
+  /** What the connection does; empty when there is nothing to say. */
+  connection: string;
+
+  models: readonly ModelEntry[];
+  /** Unknown until the models are there. */
+  searchAvailable: boolean | undefined;
+  imageAvailable: boolean;
+  videoAvailable: boolean;
+  selection: ChatSelection;
+
+  composer: ComposerState;
+  /** An exclusive task runs; others are refused. */
+  busy: boolean;
+  uploading: boolean;
+  /** A recording is being made, written down or waits to be recovered. */
+  dictating: boolean;
+  /** Text of the alert. */
+  error: string;
+  file: OpenFile | undefined;
+  usage: WeeklyUsage | undefined;
+}
+
+export type ChatStore = StoreApi<ChatState>;
+
+export const emptyComposer: Omit<ComposerState, 'resets'> = {
+  text: '',
+  parts: [],
+  attachments: [],
+  pending: null,
+  context: undefined,
+};
+
+export function createChatStore(): ChatStore {
+  return createStore<ChatState>(() => ({
+    list: [],
+    more: false,
+    id: null,
+    snapshot: null,
+    loading: true,
+    ended: false,
+    connection: '',
+    models: [],
+    searchAvailable: undefined,
+    imageAvailable: false,
+    videoAvailable: false,
+    selection: defaultChatSelection,
+    composer: { ...emptyComposer, resets: 0 },
+    busy: false,
+    uploading: false,
+    dictating: false,
+    error: '',
+    file: undefined,
+    usage: undefined,
+  }));
+}
+
+/** An answer is on its way. */
+export const isRunning = (snapshot: ChatSnapshot | null): boolean =>
+  snapshot?.messages.some(({ state }) => isPendingState(state)) ?? false;
+
+/** The service has more to tell about the conversation by itself. */
+export const isUnsettled = (snapshot: ChatSnapshot | null): boolean =>
+  isRunning(snapshot) || isTitleRunning(snapshot?.conversation.title_state);

@@ -1,0 +1,95 @@
+import type { useDictation } from '@varnok/shell/dictation/use-dictation';
+import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-context';
+import type { Following } from '@varnok/shell/thread/following';
+import { createContext, useContext } from 'react';
+import { useStore } from 'zustand';
+import { createFiles } from '../files/file-context';
+import { type ChatState, createChatStore } from './chat-state';
+import { createComposerDrafts } from './composer-drafts';
+import { createConversations } from './conversations';
+import { followLiveUpdates } from './live-updates';
+import { createSending } from './send-message';
+import { createTemporaryChats } from './temporary-chat';
+
+/** What the screen lends as long as it is there. */
+interface Surroundings {
+  layout: ApplicationLayoutContext;
+  dictation: ReturnType<typeof useDictation>;
+  /** The message input. */
+  editor: () => HTMLElement | null;
+}
+
+/**
+ * Chat's state with all that changes it. Its parts find each other here, at the moment
+ * in which they need each other.
+ */
+export class Chat {
+  readonly store = createChatStore();
+  /** Whether the thread stays at its end. */
+  readonly following: Following = { current: true, top: 0 };
+  readonly drafts = createComposerDrafts(this);
+  readonly conversations = createConversations(this);
+  readonly temporary = createTemporaryChats(this);
+  readonly sending = createSending(this);
+  readonly files = createFiles(this);
+  surroundings: Surroundings | undefined;
+
+  constructor(
+    /** Id of the account. */
+    readonly user: string,
+  ) {}
+
+  readonly showError = (error: string) => this.store.setState({ error });
+
+  /** Chat is what the window shows, and stays it. */
+  readonly isActive = (): boolean => {
+    const layout = this.surroundings?.layout;
+    return layout !== undefined && layout.visible && !layout.leaving;
+  };
+
+  readonly focusComposer = () => {
+    // The editor may just be given back to the user.
+    requestAnimationFrame(() => {
+      if (this.isActive()) this.surroundings?.editor()?.focus({ preventScroll: true });
+    });
+  };
+
+  /** Answers the function that ends it. */
+  start(): () => void {
+    const { conversations, temporary } = this;
+    let isOver = false;
+    const isWanted = () => !isOver;
+    const stops = [temporary.start(), followLiveUpdates(this)];
+    const insist = (ask: () => Promise<void>) =>
+      conversations.insist(ask, isWanted).catch((error) => this.showError(String(error)));
+    void insist(conversations.loadConversations);
+    void insist(conversations.loadModels);
+    void conversations.loadUsage();
+    return () => {
+      isOver = true;
+      conversations.leave();
+      stops.forEach((stop) => stop());
+    };
+  }
+}
+
+let latest: Chat | undefined;
+
+/** While Code is shown there is no screen of Chat, but a message on its way, and all that was read. */
+export function chatOf(user: string): Chat {
+  if (latest?.user !== user) latest = new Chat(user);
+  return latest;
+}
+
+export const ChatContext = createContext<Chat | undefined>(undefined);
+
+export function useChat(): Chat {
+  const chat = useContext(ChatContext);
+  if (!chat) throw new Error('Chat required');
+  return chat;
+}
+
+/** One selected value; the component renders again only when it changes. */
+export function useChatState<T>(select: (state: ChatState) => T): T {
+  return useStore(useChat().store, select);
+}

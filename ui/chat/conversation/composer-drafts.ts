@@ -1,0 +1,101 @@
+import type { ChatPart, ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
+import { readChatDrafts, removeChatDrafts, writeChatDrafts } from '@varnok/shell/lib/chat-session';
+import type { Chat } from './chat';
+import {
+  type ChatDraft,
+  type DraftRecord,
+  draftOf,
+  fileContextKey,
+  hasAnyContent,
+  readDraftRecord,
+  textOf,
+  withDraft,
+} from './drafts';
+
+/** Where a draft belongs. */
+export interface DraftPlace {
+  /** Null: the chat that is still new. */
+  conversation: string | null;
+  context: FileReference | undefined;
+}
+
+/** The draft in the composer, and all those that are stored. */
+export function createComposerDrafts(chat: Chat) {
+  const { store } = chat;
+  /** Every upload seen since the composer took another draft: undo may bring its card back. */
+  const known = new Map<string, ChatUpload>();
+  const keyOf = (conversation: string | null) => conversation ?? 'new';
+
+  const readRecord = (conversation: string | null) => readDraftRecord(readChatDrafts(chat.user, keyOf(conversation)));
+  const changeRecord = (conversation: string | null, change: (record: DraftRecord) => DraftRecord) => {
+    if (chat.temporary.isFinished(conversation)) return;
+    const record = change(readRecord(conversation));
+    writeChatDrafts(chat.user, keyOf(conversation), record, hasAnyContent(record));
+  };
+
+  const removeRecord = (conversation: string | null) => removeChatDrafts(chat.user, keyOf(conversation));
+
+  const composerPlace = (): DraftPlace => {
+    const { id, composer } = store.getState();
+    return { conversation: id, context: composer.context };
+  };
+  const isInComposer = (place: DraftPlace) => {
+    const current = composerPlace();
+    return (
+      place.conversation === current.conversation && fileContextKey(place.context) === fileContextKey(current.context)
+    );
+  };
+
+  /** Writes what the composer shows where it belongs. */
+  const storeDraft = ({ conversation, context } = composerPlace()) => {
+    const { text, parts, attachments, pending } = store.getState().composer;
+    changeRecord(conversation, (record) => {
+      const { dictation } = draftOf(record, context);
+      return withDraft(record, { text, parts, attachments, send: pending, dictation }, context);
+    });
+  };
+
+  const loadDraftIntoComposer = ({ text, parts, attachments, send }: ChatDraft, context?: FileReference) => {
+    known.clear();
+    for (const upload of attachments) known.set(upload.id, upload);
+    store.setState(({ composer }) => ({
+      composer: { text, parts, attachments, pending: send, context, resets: composer.resets + 1 },
+    }));
+  };
+
+  /** What the editor holds after a change. */
+  const setParts = (parts: readonly ChatPart[]) => {
+    const ids = new Set(parts.flatMap((part) => (part.type === 'file' ? [part.id] : [])));
+    const attachments = [...ids].flatMap((id) => known.get(id) ?? []);
+    store.setState(({ composer }) => ({ composer: { ...composer, parts, attachments, text: textOf(parts) } }));
+    storeDraft();
+  };
+
+  /** Changes a draft wherever it is; the composer shows it at once when it is the one there. */
+  const changeDraft = (place: DraftPlace, change: (draft: ChatDraft) => ChatDraft) => {
+    if (isInComposer(place)) storeDraft();
+    const draft = change(draftOf(readRecord(place.conversation), place.context));
+    changeRecord(place.conversation, (record) => withDraft(record, draft, place.context));
+    if (isInComposer(place)) loadDraftIntoComposer(draft, place.context);
+  };
+
+  return {
+    readRecord,
+    changeRecord,
+    removeRecord,
+    /** A chat is known under another id from now on. */
+    moveRecord(from: string | null, to: string | null) {
+      const record = readRecord(from);
+      changeRecord(to, () => record);
+      removeRecord(from);
+    },
+    composerPlace,
+    isInComposer,
+    storeDraft,
+    loadDraftIntoComposer,
+    setParts,
+    changeDraft,
+    /** An upload is there: the editor may name it from now on. */
+    know: (upload: ChatUpload) => void known.set(upload.id, upload),
+  };
+}

@@ -1,0 +1,173 @@
+import type { ChatPart, ChatSendRequest, ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
+import * as v from 'valibot';
+
+/** What was typed for a conversation, or in it about one file. */
+export interface ChatDraft {
+  text: string;
+  parts: readonly ChatPart[];
+  attachments: readonly ChatUpload[];
+  /** Sent, but not known to have arrived. */
+  send: ChatSendRequest | null;
+  /** Id of the last recording whose text is in it. */
+  dictation?: string | undefined;
+}
+
+export const emptyDraft: ChatDraft = { text: '', parts: [], attachments: [], send: null };
+
+/** "chat" stands for the draft without a file. */
+export const fileContextKey = (context: FileReference | undefined) =>
+  context ? `${context.kind}:${context.id}` : 'chat';
+
+export const textOf = (parts: readonly ChatPart[]) =>
+  parts.reduce((text, part) => (part.type === 'text' ? text + part.text : text), '');
+
+/** Plain text as the parts of a draft. */
+export const partsOfText = (text: string): ChatPart[] => (text ? [{ type: 'text', text }] : []);
+
+const fileReference = v.object({ id: v.string(), kind: v.string() });
+const imageOptions = v.object({
+  model: v.picklist(['ambrel', 'orlith']),
+  aspectRatio: v.string(),
+  resolution: v.picklist(['1K', '2K', '4K']),
+  quality: v.picklist(['low', 'medium', 'high', 'extra_high', 'maximum']),
+  transparent: v.boolean(),
+  references: v.array(v.string()),
+});
+const videoOptions = v.object({
+  duration: v.number(),
+  resolution: v.picklist(['480p', '768p']),
+  aspect_ratio: v.string(),
+  mode: v.picklist(['text', 'first_frame', 'references']),
+  reference_ids: v.array(v.string()),
+});
+/** Whether something stored or handed through names a file. */
+export const isFileReference = (value: unknown): value is FileReference => v.is(fileReference, value);
+
+const part = v.variant('type', [
+  v.object({ type: v.literal('text'), text: v.string() }),
+  v.object({ type: v.literal('file'), id: v.string() }),
+  v.object({ type: v.literal('image'), options: imageOptions }),
+  v.object({ type: v.literal('video'), options: videoOptions }),
+]);
+const upload = v.object({
+  id: v.string(),
+  name: v.string(),
+  kind: v.optional(v.picklist(['image', 'pdf', 'docx', 'xlsx', 'pptx'])),
+  warning: v.optional(v.string()),
+});
+const sendRequest = v.object({
+  key: v.string(),
+  text: v.string(),
+  attachments: v.array(v.string()),
+  selection: v.object({
+    model: v.string(),
+    effort: v.string(),
+    profile: v.picklist(['savings', 'balanced', 'power']),
+    search: v.boolean(),
+  }),
+  fileContext: v.optional(fileReference),
+  parts: v.optional(v.array(part)),
+  retry: v.optional(v.string()),
+});
+/** Whatever is missing or broken counts as empty. */
+const draftMembers = {
+  text: v.fallback(v.optional(v.string(), ''), ''),
+  parts: v.fallback(v.optional(v.array(part)), undefined),
+  attachments: v.fallback(v.optional(v.array(upload), []), []),
+  send: v.fallback(v.nullish(sendRequest, null), null),
+  dictation: v.fallback(v.optional(v.string()), undefined),
+};
+const storedDraft = v.object(draftMembers);
+const draftRecord = v.object({
+  ...draftMembers,
+  fileDrafts: v.fallback(v.optional(v.record(v.string(), storedDraft), {}), {}),
+  activeFile: v.fallback(v.optional(fileReference), undefined),
+  /** Older records held a single draft, of this file. */
+  fileContext: v.fallback(v.optional(fileReference), undefined),
+});
+
+type StoredDraft = v.InferOutput<typeof storedDraft>;
+
+/** All drafts of one conversation. */
+export interface DraftRecord extends ChatDraft {
+  /** By `fileContextKey`. */
+  fileDrafts: Readonly<Record<string, ChatDraft>>;
+  /** The file in the viewer. */
+  activeFile?: FileReference | undefined;
+}
+
+function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
+  const files = draft.attachments.map(({ id }): ChatPart => ({ type: 'file', id }));
+  return { ...draft, parts: parts ?? [...partsOfText(draft.text), ...files] };
+}
+
+export function readDraftRecord(stored: unknown): DraftRecord {
+  const read = v.safeParse(draftRecord, stored);
+  if (!read.success) return { ...emptyDraft, fileDrafts: {} };
+  const { fileDrafts, activeFile, fileContext, ...main } = read.output;
+  if (fileContext) {
+    const only = { [fileContextKey(fileContext)]: withParts(main) };
+    return { ...emptyDraft, send: main.send, fileDrafts: only, activeFile: fileContext };
+  }
+  const files = Object.entries(fileDrafts).map(([key, draft]) => [key, withParts(draft)] as const);
+  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile };
+}
+
+export const draftOf = (record: DraftRecord, context: FileReference | undefined): ChatDraft =>
+  context ? (record.fileDrafts[fileContextKey(context)] ?? emptyDraft) : mainDraft(record);
+
+const mainDraft = ({ text, parts, attachments, send, dictation }: DraftRecord): ChatDraft => ({
+  text,
+  parts,
+  attachments,
+  send,
+  dictation,
+});
+
+/**
+ * The record with this draft in it. The pending send stands on the record itself,
+ * whichever draft it belongs to: so an open finds the file that it is about.
+ */
+export function withDraft(record: DraftRecord, draft: ChatDraft, context: FileReference | undefined): DraftRecord {
+  if (!context) return { ...record, ...draft };
+  const key = fileContextKey(context);
+  const before = record.fileDrafts[key]?.send;
+  const isOwn = before != null && before.key === record.send?.key;
+  return {
+    ...record,
+    fileDrafts: { ...record.fileDrafts, [key]: draft },
+    send: draft.send ?? (isOwn ? null : record.send),
+  };
+}
+
+const withoutUploads = (draft: ChatDraft, ids: readonly string[]): ChatDraft => ({
+  ...draft,
+  attachments: draft.attachments.filter(({ id }) => !ids.includes(id)),
+  parts: draft.parts.filter((part) => part.type !== 'file' || !ids.includes(part.id)),
+});
+
+/** The record after a message has arrived: its draft is empty, and no other holds what it took along. */
+export function withoutSent(record: DraftRecord, { fileContext, attachments }: ChatSendRequest): DraftRecord {
+  const sent = fileContext && fileContextKey(fileContext);
+  const others = Object.entries(record.fileDrafts)
+    .filter(([key]) => key !== sent)
+    .map(([key, draft]) => [key, withoutUploads(draft, attachments)] as const);
+  return {
+    ...(fileContext ? withoutUploads(mainDraft(record), attachments) : emptyDraft),
+    send: null,
+    fileDrafts: Object.fromEntries(others),
+  };
+}
+
+/** The record as if this request had never been made. */
+export function withoutPending(record: DraftRecord, key: string): DraftRecord {
+  const given = <T extends ChatDraft>(draft: T): T => (draft.send?.key === key ? { ...draft, send: null } : draft);
+  const files = Object.entries(record.fileDrafts).map(([file, draft]) => [file, given(draft)] as const);
+  return { ...given(record), fileDrafts: Object.fromEntries(files) };
+}
+
+const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
+  send !== null || attachments.length > 0 || text.trim() !== '' || parts.some(({ type }) => type !== 'text');
+
+export const hasAnyContent = (record: DraftRecord) =>
+  hasContent(record) || Object.values(record.fileDrafts).some(hasContent);

@@ -1,0 +1,93 @@
+import type { ChatSendRequest } from '@varnok/desktop/shared/service-records';
+import type { Chat } from './chat';
+import { isRefused, postMessage, readConversation, requestFailure } from './chat-requests';
+import { type ChatState, isRunning } from './chat-state';
+import { withoutPending, withoutSent } from './drafts';
+import { isIncompatible } from './model-fit';
+
+/** Sends messages so that each arrives once, whatever happens to service, window or connection. */
+export function createSending(chat: Chat) {
+  const { store, drafts, conversations } = chat;
+
+  /** The request is what the composer shows as pending: there, or in the conversation where the user left it. */
+  const isShown = (request: ChatSendRequest) => store.getState().composer.pending?.key === request.key;
+
+  const setPending = (pending: ChatSendRequest | null) => {
+    store.setState(({ composer }) => ({ composer: { ...composer, pending } }));
+    drafts.storeDraft();
+  };
+
+  /** The draft goes on as if the request had never been made. */
+  const dropPending = (conversation: string | null, request: ChatSendRequest) => {
+    if (isShown(request)) setPending(null);
+    else drafts.changeRecord(conversation, (record) => withoutPending(record, request.key));
+  };
+
+  /** The service has it: nothing of it stays in any draft. */
+  const settle = (conversation: string, request: ChatSendRequest) => {
+    if (request.retry !== undefined) return dropPending(conversation, request);
+    drafts.changeRecord(conversation, (record) => withoutSent(record, request));
+    if (isShown(request)) conversations.showMainDraft();
+  };
+
+  /** `retry`: the message that gets another answer, in place of sending what the composer holds. */
+  const sendChatMessage = async (retry?: string): Promise<void> => {
+    const state = store.getState();
+    const { busy, uploading, loading, ended, snapshot, composer } = state;
+    if (busy || uploading || loading || ended || (isRunning(snapshot) && !composer.pending)) return;
+    const request = composer.pending ?? newRequest(state, retry);
+    if (!request) return;
+    chat.temporary.touchTemporaryChat();
+    let conversation = state.id;
+    store.setState({ busy: true, error: '' });
+    // Stored before anything is posted, and locked before a new chat is made.
+    setPending(request);
+    chat.following.current = true;
+    try {
+      conversation ??= (await conversations.createFromNew()) ?? null;
+      if (!conversation) return;
+      await postMessage(conversation, request);
+    } catch (error) {
+      if (isRefused(error)) dropPending(conversation, request);
+      finish(isShown(request) || store.getState().id === conversation ? requestFailure(error) : '');
+      return;
+    }
+    try {
+      const read = await readConversation(conversation);
+      if (store.getState().id === conversation) conversations.showSnapshot(read);
+      settle(conversation, request);
+      finish();
+    } catch (error) {
+      // It has arrived, but can't be shown: sent again, the service knows its key.
+      finish(store.getState().id === conversation ? requestFailure(error) : '');
+    }
+    void conversations.reloadConversations();
+  };
+
+  const finish = (error = '') => {
+    store.setState(({ error: before }) => ({ busy: false, error: error || before }));
+    chat.focusComposer();
+  };
+
+  return { sendChatMessage };
+}
+
+/** Nothing when there is nothing to send, or nobody could answer it. */
+function newRequest(state: ChatState, retry: string | undefined): ChatSendRequest | undefined {
+  const { selection, composer, searchAvailable } = state;
+  const { text, parts, attachments, context } = composer;
+  const makesMedia = parts.some(({ type }) => type === 'image' || type === 'video');
+  if (isIncompatible(state) || (selection.search && !searchAvailable && !makesMedia)) return undefined;
+  const key = crypto.randomUUID();
+  if (retry !== undefined) return { key, text: '', attachments: [], selection, retry };
+  const makesImage = parts.some(({ type }) => type === 'image');
+  if (!text.trim() && attachments.length === 0 && !makesImage) return undefined;
+  return {
+    key,
+    text,
+    attachments: attachments.map(({ id }) => id),
+    selection,
+    ...(context && { fileContext: context }),
+    parts: [...parts],
+  };
+}
