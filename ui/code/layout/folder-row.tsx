@@ -1,11 +1,11 @@
 import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import type { MenuContent } from '@varnok/shell/menu/menu-store';
+import { MenuRow } from '@varnok/shell/sidebar/menu-row';
 import { memo } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { counted } from '../steps/step-texts';
 import { useWorkspace } from '../workspace/workspace';
-import { MenuRow } from './menu-row';
 
 interface FolderRowProps {
   folder: string;

@@ -2,10 +2,11 @@ import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import type { MenuContent } from '@varnok/shell/menu/menu-store';
 import { ModelFamilyIcon, modelFamilyName } from '@varnok/shell/models/families';
-import { type KeyboardEvent, memo, useState } from 'react';
+import { MenuRow } from '@varnok/shell/sidebar/menu-row';
+import { RenameField } from '@varnok/shell/sidebar/rename-field';
+import { memo, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
-import { MenuRow } from './menu-row';
 import { type SessionStatus, sessionStatus, sessionTitle } from './session-labels';
 
 interface SessionRowProps {
@@ -48,6 +49,9 @@ export const SessionRow = memo(function SessionRow({
   if (isRenaming) {
     return (
       <RenameField
+        className="session-name"
+        label="Session title"
+        maxLength={MAX_TITLE}
         title={title}
         commit={(next, byKeys = false) => {
           setRenaming(false);
@@ -134,30 +138,5 @@ function StatusMark({ status }: { status: SessionStatus }) {
     <span className="session-mark" data-mark={name} role="img" aria-label={status}>
       {name === 'wanted' && <Icon name="bell" size={14} />}
     </span>
-  );
-}
-
-function RenameField({ title, commit }: { title: string; commit: (title?: string, byKeys?: boolean) => void }) {
-  const [text, setText] = useState(title);
-  const keys = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') commit(text.trim(), true);
-    else if (event.key === 'Escape') commit(undefined, true);
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  return (
-    <input
-      className="field session-name"
-      aria-label="Session title"
-      maxLength={MAX_TITLE}
-      autoFocus
-      value={text}
-      onFocus={({ currentTarget }) => currentTarget.select()}
-      onChange={({ currentTarget }) => setText(currentTarget.value)}
-      onKeyDown={keys}
-      onBlur={() => commit(text.trim())}
-    />
   );
 }

@@ -14,10 +14,12 @@ interface PanelResizerProps {
   /** Applies a width, at every step of a drag. */
   set: (width: number) => void;
   /** Stores a width, once a gesture is over. */
-  save: (width: number) => void;
+  save?: (width: number) => void;
   hidden?: boolean;
-  /** Given, the panel is put away when it is dragged below half of its width. */
+  /** Given, the panel is put away while it is dragged below half of its width. */
   setHidden?: (hidden: boolean) => void;
+  /** Given, the panel is put away when it is let go below half of `fallback`, or when keys make it narrower than `min`. */
+  putAway?: () => void;
   label: string;
   className?: string;
   style?: CSSProperties;
@@ -31,6 +33,8 @@ interface Drag {
   hidden: boolean;
   /** Width applied last, stored at the end. */
   last: number;
+  /** Where the pointer is, beyond all limits. */
+  asked: number;
 }
 
 const STEP = 16;
@@ -42,7 +46,7 @@ function clampWidth(width: number, min: number, max: number): number {
 
 /** The edge between two columns: dragged, double-clicked or moved with keys. */
 export function PanelResizer(props: PanelResizerProps) {
-  const { value, min, max, fallback, direction, set, save, hidden = false, setHidden, label } = props;
+  const { value, min, max, fallback, direction, set, save, hidden = false, setHidden, putAway, label } = props;
   const drag = useRef<Drag | null>(null);
 
   /** In a window that has become smaller the panel is narrower than it was made. */
@@ -51,14 +55,15 @@ export function PanelResizer(props: PanelResizerProps) {
     const next = clampWidth(width, min, max());
     setHidden?.(false);
     set(next);
-    save(next);
+    save?.(next);
   };
 
   const start = (event: PointerEvent<HTMLDivElement>) => {
     if (event.button !== 0) return;
     event.preventDefault();
     const most = max();
-    drag.current = { x: event.clientX, width: hidden ? 0 : shownWidth(most), max: most, hidden, last: value };
+    const width = hidden ? 0 : shownWidth(most);
+    drag.current = { x: event.clientX, width, max: most, hidden, last: value, asked: width };
     event.currentTarget.setPointerCapture(event.pointerId);
     event.currentTarget.dataset.dragging = '';
   };
@@ -67,6 +72,7 @@ export function PanelResizer(props: PanelResizerProps) {
     const now = drag.current;
     if (!now) return;
     const width = now.width + (event.clientX - now.x) * direction;
+    now.asked = width;
     if (setHidden) {
       if (width < (now.width || fallback) / 2) {
         if (now.hidden) return;
@@ -93,7 +99,12 @@ export function PanelResizer(props: PanelResizerProps) {
     if (!now) return;
     drag.current = null;
     delete event.currentTarget.dataset.dragging;
-    save(now.last);
+    if (putAway && event.type === 'pointerup' && now.asked <= fallback / 2) {
+      now.last = now.width;
+      set(now.width);
+      putAway();
+    }
+    save?.(now.last);
   };
 
   const press = (event: KeyboardEvent) => {
@@ -107,7 +118,9 @@ export function PanelResizer(props: PanelResizerProps) {
     const width = widths[event.key];
     if (!width) return;
     event.preventDefault();
-    settle(width());
+    const isAtEnd = event.key === 'Home' || (width() < min && shownWidth(max()) <= min);
+    if (putAway && isAtEnd) putAway();
+    else settle(width());
   };
 
   return (

@@ -1,6 +1,6 @@
-import { Icon } from '@varnok/shell/kit/icon';
-import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
 import type { ReactNode } from 'react';
+import { Icon } from '../kit/icon';
+import { contextMenuHandler, type MenuContent, toggleAnchoredMenu, useMenuOpen } from '../menu/menu-store';
 
 interface MenuRowProps {
   className: string;
@@ -13,7 +13,7 @@ interface MenuRowProps {
   more?: ReactNode;
 }
 
-/** A line of the sidebar with a menu, by its button or a right click. */
+/** A line of a sidebar with a menu, by its button or a right click. */
 export function MenuRow({ className, owner, menu, children, more }: MenuRowProps) {
   const isOpen = useMenuOpen(owner);
   return (

@@ -1,0 +1,134 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { LayoutContext } from '../layout/layout-context';
+import { SideControls } from '../layout/side-controls';
+import { MenuHost } from '../menu/menu-host';
+import { settled, show } from '../testing/show';
+import { ChatSidebar, type ChatSidebarProps } from './chat-sidebar';
+
+const calls = { open: vi.fn(), rename: vi.fn(), remove: vi.fn(), settings: vi.fn() };
+const { open, rename, remove } = calls;
+const now = new Date().toISOString();
+const list = [
+  { id: 'menu', title: 'New prices for the lunch menu', updated_at: now },
+  { id: 'oven', title: 'Questions for the oven dealer', updated_at: now },
+];
+const layout = {
+  visible: true,
+  leaving: false,
+  navigate: () => {},
+  switchProduct: () => {},
+  created: () => {},
+  renderDesktopControls: SideControls,
+};
+
+const showSidebar = (more: Partial<ChatSidebarProps> = {}) =>
+  show(
+    <LayoutContext value={layout}>
+      <div className="varnok-theme" style={{ height: 500 }}>
+        <ChatSidebar
+          {...{ list, open, name: 'Ines Falk', image: null, id: 'menu', busy: false, manage: { rename, remove } }}
+          settings={calls.settings}
+          switchProduct={() => {}}
+          {...more}
+        />
+      </div>
+      <MenuHost />
+    </LayoutContext>,
+  );
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  await page.viewport(1000, 600);
+});
+
+const row = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a conversation is renamed and deleted from the menu of its row', async () => {
+  await showSidebar();
+  const oven = list[1]?.title ?? '';
+  const choose = async (item: string) => {
+    await row(`${oven} options`).click({ force: true });
+    await page.getByRole('menuitem', { name: item }).click();
+  };
+  const field = page.getByRole('textbox', { name: 'Chat title' });
+  for (const typed of ['{Enter}', '  {Enter}', 'Oven{Escape}', ' Oven {Enter}']) {
+    await choose('Rename');
+    await expect.element(field).toHaveFocus();
+    await userEvent.keyboard(typed);
+    await expect.element(row(oven)).toHaveFocus();
+  }
+  expect(rename.mock.calls).toEqual([['oven', 'Oven']]);
+
+  await choose('Delete');
+  await expect.element(page.getByText('Its images are deleted too. This cannot be undone.')).toBeVisible();
+  expect(remove).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: 'Delete' }).click();
+  expect(remove.mock.calls).toEqual([['oven']]);
+});
+
+test('while something is under way nothing else begins, and the keyboard stays where it is', async () => {
+  await showSidebar({ busy: true });
+  await expect.element(row('New chat')).toBeDisabled();
+  const menu = row(list[0]?.title ?? '');
+  await settled(() => (menu.element() as HTMLElement).focus());
+  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(open).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+});
+
+test('the sidebar is put away by its edge and comes back as wide as it was', async () => {
+  await showSidebar();
+  const edge = page.getByRole('separator', { name: 'Resize chat history' });
+  const width = () => Number(edge.element().getAttribute('aria-valuenow'));
+  const element = edge.element();
+  element.setPointerCapture = () => {};
+  const drag = (to: number) =>
+    settled(() => {
+      for (const [type, clientX] of [
+        ['pointerdown', width()],
+        ['pointermove', to],
+        ['pointerup', to],
+      ] as const) {
+        element.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX }));
+      }
+    });
+  const controls = () => page.getByRole('button', { name: /(Hide|Show) sidebar/ });
+
+  await drag(300);
+  await drag(100);
+  await expect.element(controls()).toHaveAttribute('aria-expanded', 'false');
+  await controls().click();
+  expect(width()).toBe(300);
+  await drag(150);
+  await expect.element(controls()).toHaveAttribute('aria-expanded', 'true');
+  expect(width()).toBe(200);
+
+  await settled(() => (element as HTMLElement).focus());
+  await userEvent.keyboard('{ArrowRight}{ArrowLeft}');
+  expect(width()).toBe(200);
+  await userEvent.keyboard('{ArrowLeft}');
+  await expect.element(controls()).toHaveAttribute('aria-expanded', 'false');
+  await expect.element(controls()).toHaveFocus();
+});
+
+test('a small window has the history in a drawer, which ends with every choice', async () => {
+  await page.viewport(720, 520);
+  await showSidebar({ product: 'Create', manage: undefined });
+  const drawer = page.getByRole('dialog', { name: 'Create sessions' });
+  const begin = async () => {
+    await row('Open Create history').click();
+    await expect.element(drawer).toBeVisible();
+  };
+  await begin();
+  await expect.element(drawer.getByRole('button', { name: /options/ })).not.toBeInTheDocument();
+  await drawer.getByRole('button', { name: 'New session' }).click();
+  await expect.element(drawer).not.toBeInTheDocument();
+  await begin();
+  await drawer.getByRole('button', { name: 'Questions for the oven dealer' }).click();
+  await begin();
+  await page.viewport(1000, 600);
+  await expect.element(drawer).not.toBeInTheDocument();
+  expect(open.mock.calls).toEqual([[null], ['oven']]);
+});
