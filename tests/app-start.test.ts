@@ -94,7 +94,7 @@ test('work in progress is asked about before closing', async () => {
     const { code } = window.varnokDesktop;
     await code.addFolder(directory);
     await code.call('project.open', { directory });
-    const choice = { kind: 'auto', profile: 'balanced' };
+    const choice = { kind: 'auto', profile: 'balanced' } as const;
     const message = { session: null, id: `msg_${'0'.repeat(32)}`, text: 'Begin', images: [], files: [], skills: [] };
     const working = new Promise<void>((resolve) => {
       code.onEvent((_, data) => {

@@ -3,6 +3,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AppSignInLink, McpServerEntry, SkillRecord } from '@varnok/desktop/shared/code-records';
+import type { PageMethod } from '@varnok/desktop/shared/code-requests';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Application, startApplication } from './support/application';
 
@@ -24,7 +25,7 @@ afterEach(async () => {
 test('the page uses terminals, branches, worktrees, skills, servers and apps of a folder', async () => {
   const { page } = application;
   await page.evaluate((path) => window.varnokDesktop.code.addFolder(path), folder);
-  const call = <T>(method: string, params: object = {}, directory = folder): Promise<T> =>
+  const call = <T>(method: PageMethod, params: object = {}, directory = folder): Promise<T> =>
     page.evaluate(([name, given]) => window.varnokDesktop.code.call(name, given) as Promise<T>, [
       method,
       { directory, ...params },

@@ -105,7 +105,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
     ...codeChannels({ ...services, desktop }),
     ...canvasChannels({
       allowedFolder: (folder) => folders.allowedFolder(folder),
-      attach: (directory) => canvas.attachProject(directory, (method, params) => code.call(method, params)),
+      attach: (directory) => canvas.attachProject(directory, code.call),
       commands: canvas,
     }),
   };

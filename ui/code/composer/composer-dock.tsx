@@ -227,10 +227,16 @@ export function ComposerDock(props: ComposerDockProps) {
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
 
-  const request = (method: string, params: Record<string, unknown> = {}) =>
-    run(() => code.call(method, { directory: folder, session, ...params }));
-  const stop = () => void request('session.interrupt');
-  const switchMode = () => void request('session.setMode', { mode: mode === 'build' ? 'plan' : 'build' });
+  const stop = () => {
+    if (session) void run(() => code.call('session.interrupt', { directory: folder, session }));
+  };
+  const switchMode = () =>
+    void run(() =>
+      code.call('session.setMode', { directory: folder, session, mode: mode === 'build' ? 'plan' : 'build' }),
+    );
+  const cancelQueued = (id: string) => {
+    if (session) void run(() => code.call('session.cancelQueued', { directory: folder, session, id }));
+  };
 
   const onKeyDown = (event: globalThis.KeyboardEvent) => {
     // An input method has keys of its own, Escape among them.
@@ -303,7 +309,7 @@ export function ComposerDock(props: ComposerDockProps) {
               id,
               text: <MessageParts parts={segmentMentions(text, messageBlocks(skills, files))} />,
             }))}
-            remove={(id) => void request('session.cancelQueued', { id })}
+            remove={cancelQueued}
           />,
           props.taskSlot,
         )}

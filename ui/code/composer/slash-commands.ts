@@ -29,7 +29,11 @@ export interface CommandTarget {
 /** In the order in which the keys go through them. */
 export function slashCommands(target: CommandTarget): SlashCommand[] {
   const { folder: directory, session, choice, run } = target;
-  const request = (method: string) => () => void run(() => code.call(method, { directory, session }));
+  const request = (method: 'session.retry' | 'session.compact') => () =>
+    void run(async () => {
+      if (!session) throw new Error('There is no task here yet.');
+      await code.call(method, { directory, session });
+    });
   const command = (name: string) => (argument?: string) =>
     void run(async () => {
       const args = argument ? { args: argument } : {};

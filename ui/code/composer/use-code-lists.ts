@@ -9,7 +9,7 @@ export type CodeList<T> = readonly T[] | 'error' | undefined;
 
 /** Asks for a list of a folder whenever it is wanted anew; the old list stays until the answer. */
 function useCodeList<T>(
-  method: string,
+  method: 'skills.list' | 'apps.list',
   folder: string,
   enabled: boolean,
   read: (answer: unknown) => readonly T[],

@@ -1,5 +1,5 @@
+import { VISUAL_REFERENCE_NAME } from '@varnok/desktop/shared/message-texts';
 import { bytesToBase64 } from '@varnok/shell/lib/base64';
-import { VISUAL_REFERENCE_NAME } from '../records/sent-images';
 import { type ImageMarks, MARK_UNITS, type MarkItem, markBounds, zonePath } from './marks-record';
 import { drawImageMarks, NEUTRAL_FILL, newCanvas, paintNeutralBackdrop } from './paint-marks';
 

@@ -1,6 +1,7 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
+import { capturesLine, MARKS_INDEX_NAME } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
-import { inlineTextFile, MARKS_INDEX_NAME } from '../records/text-attachments';
+import { inlineTextFile } from '../records/text-attachments';
 import type { MarkedViews, MarkedViewsRequest } from './marked-views';
 import type { MarkedViewsReply } from './marked-views-worker';
 import { type ImageMarks, isZoneMark, type MarkItem, markBounds, zoneLetter } from './marks-record';
@@ -60,8 +61,7 @@ export async function buildVisualParts(
   }
   const names = new Set<string>();
   const parts: SentImage[] = [];
-  const lines =
-    prior > 0 ? [`Visual parts 1 through ${prior} are appshots or browser captures supplied separately.`] : [];
+  const lines = prior > 0 ? [capturesLine(prior)] : [];
   const add = (part: SentImage, description: string) => {
     parts.push(part);
     lines.push(`Visual part ${prior + parts.length}: ${description}`);

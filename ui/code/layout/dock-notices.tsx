@@ -77,7 +77,7 @@ function WaitingSends({ folder }: { folder: string }) {
   return queued
     .filter((entry) => entry.session === session)
     .map(({ id, session: owner, text, state, error }) => {
-      const request = (method: string) => () =>
+      const request = (method: 'conversations.retry' | 'conversations.cancel') => () =>
         void run(() => code.call(method, { directory: folder, session: owner, id }));
       return (
         <div key={id} className="alert" data-queued="">

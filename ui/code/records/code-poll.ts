@@ -2,6 +2,8 @@ import { code, failure } from '@varnok/shell/bridge';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { useEffect, useState } from 'react';
 
+type PollMethod = 'session.diff' | 'session.goal' | 'session.children' | 'session.childView';
+
 interface PollOptions {
   from?: string;
   to?: string;
@@ -25,7 +27,7 @@ const PAUSE = 1600;
 
 /** Asks the Code host for a session's side data, once or as long as the component shows. */
 export function useCodePoll(
-  method: string,
+  method: PollMethod,
   folder: string | undefined,
   session: string | undefined,
   { from, to, child, refresh = false, revision = '', enabled = true }: PollOptions = {},
@@ -39,8 +41,9 @@ export function useCodePoll(
     let live = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const ask = async () => {
-      const request = code.call(method, { directory: folder, session, from, to, child });
-      const reply = await request.then(
+      // Each method takes of these what it knows.
+      const params = { directory: folder, session, from: from ?? '', to, child: child ?? '' };
+      const reply = await code.call(method, params).then(
         (value: unknown) => ({ value }),
         (error: unknown) => ({ error: failure(error) }),
       );

@@ -1,17 +1,19 @@
-import { isPlainObject } from '@varnok/desktop/shared/values';
+import {
+  MARKS_INDEX_NAME,
+  readCaptureCount,
+  readMarkedName,
+  VISUAL_REFERENCE_NAME,
+} from '@varnok/desktop/shared/message-texts';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
-import { decodeInlineTextFile, MARKS_INDEX_NAME } from './text-attachments';
+import { decodeInlineTextFile } from './text-attachments';
 
 /*
  * Marks on a sent picture come back inside its name; an index text explains
  * them to the agent. Earlier messages carry that index at the start of their text.
  */
 
-const MARKS_NAME_PREFIX = 'varnok-marks-v2:';
-const MARKS_NAME_PREFIX_V1 = 'varnok-marks-v1:';
 const ANY_MARKS_PREFIX = /^varnok-marks-v\d+:/;
-/** A crop or drawing layer made for the model; never shown. */
-export const VISUAL_REFERENCE_NAME = 'varnok-visual-v1:reference';
 const LEGACY_VISUAL_HEADER = '[Varnok visual attachments v1]\n';
 const LEGACY_VISUAL_FOOTER = '\n[/Varnok visual attachments]\n';
 
@@ -28,20 +30,9 @@ export interface SentPicture {
 }
 
 function parseMarkedImageName(name: string): { name?: string; marks?: ImageMarks } {
-  const prefix = [MARKS_NAME_PREFIX, MARKS_NAME_PREFIX_V1].find((start) => name.startsWith(start));
-  const packed = prefix === undefined ? undefined : parseJson(name.slice(prefix.length));
-  if (!Array.isArray(packed)) return { name };
-  const [own, marks]: unknown[] = packed;
-  if (!isValidImageMarks(marks)) return { name };
-  return { name: typeof own === 'string' ? own : undefined, marks };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const marked = readMarkedName(name);
+  if (!isValidImageMarks(marked?.marks)) return { name };
+  return { name: optionalString(marked.name), marks: marked.marks };
 }
 
 function visualIndexText(files: readonly unknown[]): string | undefined {
@@ -64,8 +55,7 @@ export function hasVisualIndex(text: string, files: readonly unknown[]): boolean
 
 /** How many pictures at the front belong to appshots and page comments. */
 export function visualAppshotCount(text: string, files: readonly unknown[]): number {
-  const index = visualIndexText(files) ?? (stripLegacyVisualHeader(text) === text ? '' : text);
-  return Number(/^Visual parts 1 through (\d+) are appshots/m.exec(index)?.[1] ?? 0);
+  return readCaptureCount(visualIndexText(files) ?? (stripLegacyVisualHeader(text) === text ? '' : text));
 }
 
 /** Nothing for a picture that was made for the model. */

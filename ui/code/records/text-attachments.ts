@@ -1,6 +1,16 @@
+import {
+  APPSHOT_FILE_PREFIX,
+  ATTACHED_FILES_NAME,
+  attachedFileLine,
+  COMMENT_FILE_PREFIX,
+  INLINE_TEXT_PREFIX,
+  isCaptureFile,
+  MARKS_INDEX_NAME,
+  readAttachedFileLine,
+} from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
-import { formatBytes, parseByteSize } from '@varnok/shell/files/file-size';
+import { formatBytes } from '@varnok/shell/files/file-size';
 import { base64ToBytes, bytesToBase64 } from '@varnok/shell/lib/base64';
 import { readMentionRange } from './messages';
 
@@ -10,11 +20,6 @@ import { readMentionRange } from './messages';
  * pictures, the list of attached files. The thread reads them back.
  */
 
-export const APPSHOT_FILE_PREFIX = 'Appshot';
-export const COMMENT_FILE_PREFIX = 'Browser comment';
-export const MARKS_INDEX_NAME = 'Varnok image marks.txt';
-const ATTACHED_FILES_NAME = 'Varnok attached files.txt';
-const INLINE_TEXT_PREFIX = 'data:text/plain;base64,';
 const ATTACHED_FILES_PREAMBLE =
   'The user attached these files. They are not in the message: open each one with your tools when the task needs it. Reading them is allowed.';
 
@@ -57,14 +62,16 @@ function inlinePayload({ uri, mime, data, source }: Record<string, unknown>): st
   return inline && typeof data === 'string' ? data : undefined;
 }
 
-const generatedName = new RegExp(`^(?:${APPSHOT_FILE_PREFIX}|${COMMENT_FILE_PREFIX}) \\d`);
-
 /** True for the text files that this application adds to a message; they are read, not listed. */
 export function isGeneratedTextFile(file: unknown): boolean {
   if (!isPlainObject(file) || typeof file.name !== 'string') return false;
   const { name } = file;
-  if (name !== MARKS_INDEX_NAME && name !== ATTACHED_FILES_NAME && !generatedName.test(name)) return false;
-  return decodeInlineTextFile(file) !== undefined;
+  const isOurs =
+    name === MARKS_INDEX_NAME ||
+    name === ATTACHED_FILES_NAME ||
+    isCaptureFile(name, APPSHOT_FILE_PREFIX) ||
+    isCaptureFile(name, COMMENT_FILE_PREFIX);
+  return isOurs && decodeInlineTextFile(file) !== undefined;
 }
 
 /** A line break in a file's name would add a line of its own to a text that the agent trusts. */
@@ -79,7 +86,7 @@ export function attachedFilesText(documents: readonly AttachedDocument[]): Attac
           `Referenced in the message as ${JSON.stringify(oneLine(mention.text))} at characters ${mention.start}–${mention.end}.`,
         ]
       : []),
-    `- ${oneLine(path)} (${formatBytes(size)})`,
+    attachedFileLine(oneLine(path), formatBytes(size)),
   ]);
   return inlineTextFile(ATTACHED_FILES_NAME, [ATTACHED_FILES_PREAMBLE, ...lines].join('\n'));
 }
@@ -101,10 +108,10 @@ export function readAttachedFiles(files: readonly unknown[] = []): AttachedDocum
     const mention = readMentionRange(file.mention);
     const lines = decodeInlineTextFile(file)?.text.split('\n') ?? [];
     return lines.flatMap((line): AttachedDocument[] => {
-      const [, path, size] = /^- (.+) \((\d+(?:\.\d+)? (?:B|KB|MB|GB))\)$/.exec(line) ?? [];
-      if (path === undefined || size === undefined) return [];
-      const name = mention?.text ?? (path.split(/[\\/]/).at(-1) || path);
-      return [{ path, name, size: parseByteSize(size), ...(mention && { mention }) }];
+      const found = readAttachedFileLine(line);
+      if (!found) return [];
+      const name = mention?.text ?? (found.path.split(/[\\/]/).at(-1) || found.path);
+      return [{ ...found, name, ...(mention && { mention }) }];
     });
   });
 }

@@ -1,16 +1,12 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
+import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
 import type { TakenAttachments } from '../composer/attachments/use-attachments';
 import type { SendPayload } from '../composer/value/payload';
 import { buildVisualParts } from '../images/visual-parts';
-import {
-  APPSHOT_FILE_PREFIX,
-  attachedFileLists,
-  COMMENT_FILE_PREFIX,
-  inlineTextFile,
-} from '../records/text-attachments';
+import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
 import { type BrowserComment, browserCommentText } from './comment-text';
 
 /** What goes with a draft beside its text, pictures and files. */

@@ -1,4 +1,5 @@
 import type { AppIssue } from '@varnok/desktop/shared/code-records';
+import type { NamedApps } from '@varnok/desktop/shared/code-requests';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
@@ -75,7 +76,7 @@ export function createSending({ store, views, projects, conversations, models }:
   };
 
   /** Gives a conversation without a project its own folder. Answers false when the message can't go. */
-  const toOwnFolder = async (delivery: Delivery, text: string, apps: object): Promise<boolean> => {
+  const toOwnFolder = async (delivery: Delivery, text: string, apps: NamedApps): Promise<boolean> => {
     const { key, directory: draftFolder, hasMovedOn } = delivery;
     const draft = views.newest(key) ?? store.getState().projects.get(draftFolder);
     // Whoever has moved on may have begun another such conversation, with a folder of its own.
@@ -83,7 +84,7 @@ export function createSending({ store, views, projects, conversations, models }:
     if (directory === undefined) {
       const { appIssue } = readSendReply(await code.call('conversations.checkDraftApp', { text, ...apps }));
       if (appIssue) return stoppedBy(appIssue, delivery);
-      directory = String(await code.call('conversations.create', {}));
+      directory = String(await code.call('conversations.create'));
       if (!hasMovedOn()) conversations.madeFolder.set(directory);
     }
     if (draft?.mode === 'plan') await code.call('session.setMode', { directory, mode: 'plan' });
@@ -118,7 +119,7 @@ export function createSending({ store, views, projects, conversations, models }:
   ): Promise<boolean> => {
     const { draftKey } = currentPlace(store.getState());
     const content = await messageContent(payload, taken, captures);
-    const apps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
+    const apps: NamedApps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
     if (mode === 'worktree') await toWorktree(delivery, content, draftKey);
     if (delivery.isLoose && !(await toOwnFolder(delivery, payload.text, apps))) return false;
 
@@ -134,7 +135,7 @@ export function createSending({ store, views, projects, conversations, models }:
       return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
     }
     const live = views.newest(key);
-    if (live?.working || live?.busy) {
+    if (session && (live?.working || live?.busy)) {
       if (payload.computer) throw new Error('Wait for the current response before using Computer.');
       await code.call('session.queue', { directory, session, ...content });
       return true;

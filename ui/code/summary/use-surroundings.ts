@@ -9,7 +9,7 @@ export function useSurroundings(folder: string, turns: number): { branch?: strin
   // oxlint-disable-next-line react/exhaustive-deps -- a new turn may have changed either
   useEffect(() => {
     let live = true;
-    const ask = async (method: string, take: (answer: unknown) => void, failed?: () => void) => {
+    const ask = async (method: 'vcs.branch' | 'mcp.list', take: (answer: unknown) => void, failed?: () => void) => {
       try {
         const answer = await code.call(method, { directory: folder });
         if (live) take(answer);

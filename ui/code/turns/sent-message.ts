@@ -1,3 +1,4 @@
+import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { parseAppshots } from '@varnok/shell/appshots/appshot-text';
 import { segmentsToText } from '../composer/value/composer-value';
@@ -11,13 +12,7 @@ import {
   visualAppshotCount,
 } from '../records/sent-images';
 import { type CodeMessage, normalizeMessage } from '../records/session-view';
-import {
-  APPSHOT_FILE_PREFIX,
-  COMMENT_FILE_PREFIX,
-  decodeInlineTextFile,
-  isGeneratedTextFile,
-  readAttachedFiles,
-} from '../records/text-attachments';
+import { decodeInlineTextFile, isGeneratedTextFile, readAttachedFiles } from '../records/text-attachments';
 import type { SentMessage } from './turn';
 
 const GOAL_DESCRIPTION = 'Goal: ';

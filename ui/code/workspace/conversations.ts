@@ -27,7 +27,7 @@ export function createConversations({ store, projects, models, showViews, uncove
   const refresh = async (): Promise<readonly ConversationEntry[]> => {
     listings += 1;
     const own = listings;
-    const rows = readConversations(await code.call('conversations.list', {}));
+    const rows = readConversations(await code.call('conversations.list'));
     if (own === listings) {
       store.setState((state) => {
         const conversations = keepRows(state.conversations, rows);
@@ -42,7 +42,7 @@ export function createConversations({ store, projects, models, showViews, uncove
   const draftFolder = async () => {
     const known = store.getState().draftFolder;
     if (known !== undefined) return known;
-    const made: unknown = await code.call('conversations.draft', {});
+    const made: unknown = await code.call('conversations.draft');
     if (typeof made !== 'string') return undefined;
     store.setState({ draftFolder: made });
     return made;
@@ -93,12 +93,17 @@ export function createConversations({ store, projects, models, showViews, uncove
   };
   const create = (folder: string | undefined, keepDraft?: boolean) => run(() => begins(folder, keepDraft));
 
-  const change = (method: string, folder: string, id: string, more?: Record<string, unknown>) =>
+  const change = (
+    folder: string,
+    id: string,
+    request: (session: { directory: string; id: string }) => Promise<unknown>,
+    stays = false,
+  ) =>
     run(async () => {
-      await code.call(method, { directory: folder, id, ...more });
+      await request({ directory: folder, id });
       const { active } = store.getState();
       // A worktree without its conversation leads nowhere; the project goes on.
-      if (method !== 'session.rename' && active.session === id) {
+      if (!stays && active.session === id) {
         setActive({ folder: active.standalone ? null : (active.project ?? folder), session: null });
       }
       await refresh();
@@ -154,9 +159,10 @@ export function createConversations({ store, projects, models, showViews, uncove
         if (folders[0]) await begins(folders[0]);
       }),
     reveal: (folder: string) => run(() => desktop.code.reveal(folder)),
-    rename: (folder: string, id: string, title: string) => change('session.rename', folder, id, { title }),
-    archive: (folder: string, id: string) => change('session.archive', folder, id),
-    remove: (folder: string, id: string) => change('session.delete', folder, id),
+    rename: (folder: string, id: string, title: string) =>
+      change(folder, id, (session) => code.call('session.rename', { ...session, title }), true),
+    archive: (folder: string, id: string) => change(folder, id, (session) => code.call('session.archive', session)),
+    remove: (folder: string, id: string) => change(folder, id, (session) => code.call('session.delete', session)),
     duplicate: (folder: string, id: string) =>
       run(async () => {
         await projects.ensureOpen(folder);

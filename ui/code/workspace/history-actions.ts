@@ -16,6 +16,8 @@ interface HistoryOptions {
   models: Pick<ModelChoices, 'copy'>;
 }
 
+const NO_TASK = 'There is no task here yet.';
+
 /** Stepping back through a session, and what was said goes back into the composer. */
 export function createHistoryActions({ store, views, conversations, models }: HistoryOptions) {
   const { run, notify } = store;
@@ -29,6 +31,13 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     const state = store.getState();
     const { folder, key, draftKey } = currentPlace(state);
     return { directory: folder, session: state.active.session, key, draftKey };
+  };
+
+  /** The task that steps go back and forth in; nothing without a folder. */
+  const taskAt = ({ directory, session }: ReturnType<typeof current>) => {
+    if (!directory) return undefined;
+    if (!session) throw new Error(NO_TASK);
+    return { directory, session };
   };
 
   /** Loads a draft into the composer; with `instead`, only while that one is still there unchanged. */
@@ -51,18 +60,13 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
   };
 
   /** One undo, redo or rewind at a time for each conversation; nothing when another one runs. */
-  const exclusive = async (
-    { directory, session, key }: ReturnType<typeof current>,
-    label: string,
-    method: string,
-    params?: Record<string, unknown>,
-  ) => {
+  const exclusive = async (key: string, label: string, request: () => Promise<unknown>) => {
     if (store.getState().rewinding.has(key)) return undefined;
     const setLabel = (value: string | undefined) =>
       store.setState(({ rewinding }) => ({ rewinding: withEntry(rewinding, key, value) }));
     setLabel(label);
     try {
-      return await code.call(method, { directory, session, ...params });
+      return await request();
     } finally {
       setLabel(undefined);
     }
@@ -72,10 +76,11 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
   const redo = () =>
     run(async () => {
       const place = current();
-      const { directory, key } = place;
-      if (!directory) return;
+      const { key } = place;
+      const task = taskAt(place);
+      if (!task) return;
       store.setState({ rewound: undefined });
-      await exclusive(place, 'Redoing last task', 'session.redo');
+      await exclusive(key, 'Redoing last task', () => code.call('session.redo', task));
       // Its message is in the thread again. What was typed since is the user's and stays.
       const back = takenBack.get(key);
       takenBack.delete(key);
@@ -90,10 +95,12 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     undo: (isEmpty?: boolean) =>
       run(async () => {
         const place = current();
-        const { directory, key, draftKey } = place;
-        if (!directory || !mayReplaceDraft(isEmpty)) return;
+        const { key, draftKey } = place;
+        const task = taskAt(place);
+        if (!task || !mayReplaceDraft(isEmpty)) return;
         store.setState({ rewound: undefined });
-        const draft = readRestoreDraft(await exclusive(place, 'Undoing last task', 'session.undo'));
+        const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
+        const draft = readRestoreDraft(answer);
         if (!draft || (draft.text === '' && !draft.images?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
@@ -102,13 +109,16 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     rewind: (message: string) =>
       run(async () => {
         const place = current();
-        const { directory, session, key, draftKey } = place;
-        if (!directory || !mayReplaceDraft()) return;
-        const prepared: unknown = await code.call('session.prepareRevert', { directory, session, id: message });
+        const { key, draftKey } = place;
+        const task = taskAt(place);
+        if (!task || !mayReplaceDraft()) return;
+        const prepared: unknown = await code.call('session.prepareRevert', { ...task, id: message });
         if (!isPlainObject(prepared)) return;
         // Until here the user could go on writing, or go to another conversation, which must stay as it is.
         if (current().key === key && !mayReplaceDraft()) return;
-        const answer = await exclusive(place, 'Reverting to this message', 'session.revert', { id: prepared.id });
+        const answer = await exclusive(key, 'Reverting to this message', () =>
+          code.call('session.revert', { ...task, id: String(prepared.id) }),
+        );
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         restoreDraft(draftKey, restored);
@@ -117,20 +127,26 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       }),
     fork: (message: string) =>
       run(async () => {
-        const { directory, session, draftKey } = current();
-        if (!directory || !mayReplaceDraft()) return;
+        const place = current();
+        const { draftKey } = place;
+        const task = taskAt(place);
+        if (!task || !mayReplaceDraft()) return;
         const { active } = store.getState();
-        const answer: unknown = await code.call('session.fork', { directory, session, id: message });
+        const answer: unknown = await code.call('session.fork', { ...task, id: message });
         const forked = isPlainObject(answer) && typeof answer.session === 'string' ? answer.session : undefined;
-        if (forked !== undefined) models.copy(session, forked);
+        if (forked !== undefined) models.copy(task.session, forked);
         if (forked !== undefined && store.getState().active === active) {
-          conversations.setActive({ ...active, folder: directory, session: forked });
+          conversations.setActive({ ...active, folder: task.directory, session: forked });
         }
         const draft = readRestoreDraft(answer);
         if (draft) restoreDraft(forked ?? draftKey, draft);
         conversations.refreshQuietly();
       }),
-    resume: (session: string) => run(() => code.call('session.retry', { directory: current().directory, session })),
+    resume: (session: string) =>
+      run(async () => {
+        const { directory } = current();
+        if (directory) await code.call('session.retry', { directory, session });
+      }),
     /** Asks beside the task; a failure shows in place of the answer. */
     async ask(question: string) {
       const { directory, session } = current();
@@ -140,7 +156,10 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         session: views.newest(conversationKey(directory, session))?.view.session?.id,
       };
       store.setState(({ sideQuestions }) => ({ sideQuestions: [...sideQuestions, asked] }));
-      const answered = await code.call('session.aside', { directory, session, question }).then(
+      const request = session
+        ? code.call('session.aside', { directory, session, question })
+        : Promise.reject(new Error(NO_TASK));
+      const answered = await request.then(
         (answer) => ({ ...asked, answer: String(answer) }),
         (error: unknown) => ({ ...asked, answer: failure(error), failed: true }),
       );

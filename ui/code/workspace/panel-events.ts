@@ -129,14 +129,15 @@ function endClosedPages(store: WorkspaceStore): () => void {
 
 /** Tells the host which session the browser tabs of the folder serve, anew whenever it has started. */
 function followBrowserSession(store: WorkspaceStore, views: LiveViews): () => void {
-  let last = '';
+  let last: string | undefined;
   const attach = () => {
     const { folder, key } = currentPlace(store.getState());
     const session = views.store.getState().get(key)?.view.session?.id;
-    const next = folder && session ? JSON.stringify([folder, session]) : '';
-    if (next === last) return;
-    last = next;
-    if (next) void code.call('browser.attach', { directory: folder, session }).catch(() => undefined);
+    const next = folder && session ? { directory: folder, session } : undefined;
+    const place = JSON.stringify(next);
+    if (place === last) return;
+    last = place;
+    if (next) void code.call('browser.attach', next).catch(() => undefined);
   };
   const stops = [store.subscribe(attach), views.store.subscribe(attach)];
   return () => stops.forEach((stop) => stop());

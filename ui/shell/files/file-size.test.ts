@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { formatBytes, parseByteSize } from './file-size';
+import { formatBytes } from './file-size';
 
 it.each([
   [0, '0 B'],
@@ -10,16 +10,4 @@ it.each([
   [2 * 1024 ** 4, '2048 GB'],
 ])('writes %d bytes as %s', (bytes, text) => {
   expect(formatBytes(bytes)).toBe(text);
-});
-
-it('reads sizes back and nothing else', () => {
-  expect(['1.5 KB', '3 GB', '12 B', '1,5 KB', ' 1 KB', '5 TB', 'KB'].map(parseByteSize)).toEqual([
-    1536,
-    3 * 1024 ** 3,
-    12,
-    0,
-    0,
-    0,
-    0,
-  ]);
 });

@@ -11,10 +11,3 @@ export function formatBytes(bytes: number): string {
   const rounded = unit === 0 || value >= 10 ? Math.round(value) : Math.round(value * 10) / 10;
   return `${rounded} ${UNITS[unit]}`;
 }
-
-/** Takes `formatBytes` back, up to its rounding; 0 for any other text. */
-export function parseByteSize(text: string): number {
-  const [, number, unit] = /^(\d+(?:\.\d+)?) (B|KB|MB|GB)$/.exec(text) ?? [];
-  const power = UNITS.findIndex((name) => name === unit);
-  return power < 0 ? 0 : Math.round(Number(number) * 1024 ** power);
-}

@@ -10,6 +10,6 @@ test('a component reaches the answers and events a test sets', async () => {
   stop();
   raise(bridge.code.onEvent, 'focus', { id: 'b' });
   expect(desktop).toBe(bridge);
-  expect(await code.call('models.list')).toEqual({ method: 'models.list' });
+  expect(await code.call('models.catalog')).toEqual({ method: 'models.catalog' });
   expect(heard).toEqual([['focus', { id: 'a' }]]);
 });

@@ -33,6 +33,13 @@ function listen() {
   return member;
 }
 
+/** Tests answer all requests to the Code host in one function. */
+interface StubBridge extends Omit<VarnokDesktop, 'code'> {
+  readonly code: Omit<VarnokDesktop['code'], 'call'> & {
+    call: (method: string, params?: Record<string, unknown>) => Promise<unknown>;
+  };
+}
+
 /**
  * The bridge of component tests, `window.varnokDesktop` in each of them. Calls
  * answer nothing until the test gives them an answer:
@@ -40,7 +47,7 @@ function listen() {
  *     bridge.account.status = async () => ({ signedIn: false });
  *     raise(bridge.account.onChanged);
  */
-export const bridge = group() as unknown as VarnokDesktop;
+export const bridge = group() as unknown as StubBridge;
 Object.assign(bridge, { platform: 'linux' });
 Object.assign(window, { varnokDesktop: bridge });
 

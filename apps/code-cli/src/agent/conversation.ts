@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url';
 import type { ChatContent, ChatMessage, Thoughts } from '@varnok/common/model-client';
+import { ATTACHED_FILES_NAME } from '@varnok/desktop/shared/message-texts';
 import type { AssistantMessage, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
 import { shownPath } from '../files/paths';
-import { ATTACHED_FILES, inlineText, otherFiles, pictures } from '../sessions/attachments';
+import { inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
 import { firstAnswer, type ToolScope } from '../tools/tool';
 import { hiddenPictures, splitContent } from './shown-pictures';
@@ -72,7 +73,7 @@ async function userMessage(scope: ToolScope, message: UserMessage) {
   for (const file of otherFiles(message)) {
     const text = inlineText(file);
     if (text === undefined) named.push(pathOf(scope.session, file.uri) ?? file.name);
-    else if (file.name === ATTACHED_FILES) texts.push(text);
+    else if (file.name === ATTACHED_FILES_NAME) texts.push(text);
     else texts.push(`<attachment name=${JSON.stringify(file.name)}>\n${text}\n</attachment>`);
   }
   if (named.length > 0) texts.push(`Files the user points to:\n${named.map((path) => `- ${path}`).join('\n')}`);

@@ -212,7 +212,7 @@ export const apps = perHost((host: CodeHost): Apps => {
 const named = v.object({ ...folder.entries, id: v.string() });
 const ofAttempt = v.object({ ...named.entries, attempt: v.string() });
 
-export const appMethods: MethodGroup = {
+export const appMethods = {
   'apps.catalog': method(folder, (_, host) => apps(host).catalog()),
   'apps.list': method(folder, async (_, host) =>
     (await apps(host).catalog()).filter(({ status }) => status === 'connected'),
@@ -223,4 +223,4 @@ export const appMethods: MethodGroup = {
   'apps.status': method(ofAttempt, ({ attempt }, host) => apps(host).status(attempt)),
   'apps.cancel': method(ofAttempt, ({ attempt }, host) => apps(host).cancel(attempt)),
   'apps.disconnect': method(named, ({ id }, host) => apps(host).disconnect(id)),
-};
+} satisfies MethodGroup;

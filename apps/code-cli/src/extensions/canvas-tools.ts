@@ -19,12 +19,12 @@ async function attachCanvas(host: CodeHost, folder: string, url: string, token: 
   await known?.client.close();
 }
 
-export const canvasMethods: MethodGroup = {
+export const canvasMethods = {
   'canvas.attach': method(
     v.object({ directory, url: v.string(), token: v.string() }),
     ({ directory: folder, url, token }, host) => attachCanvas(host, folder, url, token),
   ),
-};
+} satisfies MethodGroup;
 
 /** The tool that tells an agent what there is, and what leads it to the others. */
 const FIRST_TOOL = 'canvas_context';

@@ -252,7 +252,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
 
 const named = v.object({ ...folder.entries, name: v.string() });
 
-export const mcpMethods: MethodGroup = {
+export const mcpMethods = {
   'mcp.list': method(folder, ({ directory }, host) => mcpServers(host).list(directory)),
   'mcp.save': method(
     // Whoever edits a server says so with any value that isn't empty.
@@ -268,7 +268,7 @@ export const mcpMethods: MethodGroup = {
   'mcp.signInCode': method(v.object({ name: v.string(), code: optional(v.string()) }), ({ name, code }, host) =>
     mcpServers(host).enterCode(name, code),
   ),
-};
+} satisfies MethodGroup;
 
 function readJson(text: string): unknown {
   try {

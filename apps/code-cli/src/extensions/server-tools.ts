@@ -64,13 +64,13 @@ async function detachComputer(host: CodeHost, token: string): Promise<void> {
   if (session && session.messages.length === 0) await host.conversations.remove(session.id);
 }
 
-export const serverMethods: MethodGroup = {
+export const serverMethods = {
   'computer.prepare': method(
     v.object({ directory, url: v.string(), token: v.string(), session: optional(v.string()) }),
     (offer, host) => prepareComputer(host, offer),
   ),
   'computer.detach': method(v.object({ token: v.string() }), ({ token }, host) => detachComputer(host, token)),
-};
+} satisfies MethodGroup;
 
 export const computerProvider: ToolProvider = {
   tools({ host, session }) {

@@ -101,7 +101,7 @@ async function find(all: Promise<CatalogSkill[]>, { source, skill }: v.InferOutp
   return found;
 }
 
-export const catalogMethods: MethodGroup = {
+export const catalogMethods = {
   'skills.featured': method(v.object({ directory }), async (_, host) => (await catalog(host)).map(shown)),
   'skills.search': method(v.object({ directory, query: v.string() }), async ({ query }, host) =>
     search(await catalog(host), query).map(shown),
@@ -125,4 +125,4 @@ export const catalogMethods: MethodGroup = {
       await skills(host).add(params.directory, params.scope, skill, files, source);
     },
   ),
-};
+} satisfies MethodGroup;

@@ -225,7 +225,7 @@ const words = (id: string) => id.charAt(0).toUpperCase() + id.slice(1).replace(/
 export const scope = v.picklist(['personal', 'project']);
 const own = v.object({ directory, id: v.string(), scope });
 
-export const skillMethods: MethodGroup = {
+export const skillMethods = {
   'skills.list': method(v.object({ directory }), (params, host) => skills(host).list(params.directory)),
   'skills.read': method(own, (params, host) => skills(host).read(params.directory, params.scope, params.id)),
   'skills.readDetected': method(v.object({ directory, id: v.string(), path: v.string() }), (params, host) =>
@@ -241,4 +241,4 @@ export const skillMethods: MethodGroup = {
   'skills.toggle': method(v.object({ ...own.entries, disabled: v.boolean() }), (params, host) =>
     skills(host).setDisabled(params.directory, params.scope, params.id, !params.disabled),
   ),
-};
+} satisfies MethodGroup;

@@ -1,19 +1,29 @@
 import { isAbsolute } from 'node:path';
+import type { CodeMethod, CodeRequests } from '@varnok/desktop/shared/code-requests';
 import * as v from 'valibot';
 import type { CodeHost } from './code-host';
 
 /** How one request is answered. */
-export type Method = (host: CodeHost, params: unknown, name: string) => Promise<unknown>;
-export type MethodGroup = Record<string, Method>;
+export interface Method<Params = never, Answer = unknown> {
+  (host: CodeHost, params: unknown, name: string): Promise<Answer>;
+  /** Never there: tells the compiler which parameters are understood. */
+  readonly takes?: (params: Params) => void;
+}
+
+type Asked<Request> = Request extends (...params: infer Params) => infer Answer
+  ? Method<Params extends [infer Given] ? Given : undefined, void extends Answer ? unknown : Answer>
+  : never;
+/** Some of the requests that the desktop knows, answered as it expects. */
+export type MethodGroup = { [Name in CodeMethod]?: Asked<CodeRequests[Name]> };
 
 /** A method whose parameters are read first; those without a value may be absent or null. */
-export function method<Params extends v.GenericSchema>(
+export function method<Params extends v.GenericSchema, Answer>(
   params: Params,
-  answer: (params: v.InferOutput<Params>, host: CodeHost) => unknown,
-): Method {
+  answer: (params: v.InferOutput<Params>, host: CodeHost) => Answer | Promise<Answer>,
+): Method<v.InferInput<Params>, Answer> {
   return async (host, given, name) => {
     const read = v.safeParse(params, given);
-    if (read.success) return answer(read.output, host);
+    if (read.success) return await answer(read.output, host);
     const [issue] = read.issues;
     const path = v.getDotPath(issue);
     throw new Error(`The request “${name}” has no valid ${path ? `“${path}”` : 'parameters'}.`);

@@ -26,7 +26,7 @@ function listedFiles(host: CodeHost, directory: string): Promise<string[]> {
 }
 
 /** The host itself, its settings, folders and the list of conversations. */
-export const hostMethods: MethodGroup = {
+export const hostMethods = {
   'host.info': method(none, () => ({ version: CODE_VERSION })),
   'settings.read': method(none, (_, { settings }) => settings.read()),
   'settings.write': method(settingsChange, (change, { settings }) => settings.write(change)),
@@ -66,4 +66,4 @@ export const hostMethods: MethodGroup = {
       apps.length > 0 ? await firstAnswer(host, (provider) => provider.appIssue?.(scope, apps)) : undefined;
     return appIssue ? { appIssue } : null;
   }),
-};
+} satisfies MethodGroup;

@@ -66,7 +66,7 @@ async function withSubagents(host: CodeHost, id: string): Promise<Session[]> {
   return [await host.sessions.open(id), ...subagents];
 }
 
-export const sessionMethods: MethodGroup = {
+export const sessionMethods = {
   'session.open': method(inFolder, async ({ id }, host) => host.folders.show(await host.sessions.open(id))),
   'session.new': method(folder, async ({ directory }, host) => {
     await mustBeFolder(directory);
@@ -207,4 +207,4 @@ export const sessionMethods: MethodGroup = {
   'session.childStop': method(v.object({ ...folderSession.entries, child: text }), async ({ session, child }, host) =>
     host.work.interrupt(await openSubagent(host, session, child)),
   ),
-};
+} satisfies MethodGroup;

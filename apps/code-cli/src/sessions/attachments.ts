@@ -1,13 +1,10 @@
+import { ATTACHED_FILES_NAME, INLINE_TEXT_PREFIX, readAttachedFileLine } from '@varnok/desktop/shared/message-texts';
 import type { Message, MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
 
 /*
  * Files of a user message. Some are texts the desktop wrote for the agent: a
  * list of attached documents, notes on marked pictures, windows and web pages.
  */
-
-export const ATTACHED_FILES = 'Varnok attached files.txt';
-export const IMAGE_MARKS = 'Varnok image marks.txt';
-const TEXT_PREFIX = 'data:text/plain;base64,';
 
 export interface AttachedDocument {
   path: string;
@@ -18,21 +15,20 @@ export interface AttachedDocument {
 
 /** The text of a file that came with the message itself. */
 export function inlineText({ uri }: Pick<MessageFile, 'uri'>): string | undefined {
-  return uri?.startsWith(TEXT_PREFIX)
-    ? Buffer.from(uri.slice(TEXT_PREFIX.length), 'base64').toString('utf8')
+  return uri?.startsWith(INLINE_TEXT_PREFIX)
+    ? Buffer.from(uri.slice(INLINE_TEXT_PREFIX.length), 'base64').toString('utf8')
     : undefined;
 }
 
 /** Documents that stay where they are on disk and are opened with the agent's tools. */
 export function attachedDocuments(files: readonly MessageFile[] = []): AttachedDocument[] {
   return files.flatMap((file) => {
-    const lines = file.name === ATTACHED_FILES ? (inlineText(file)?.split('\n') ?? []) : [];
+    const lines = file.name === ATTACHED_FILES_NAME ? (inlineText(file)?.split('\n') ?? []) : [];
     return lines.flatMap((line) => {
-      const [, path, number, unit] = /^- (.+) \((\d+(?:\.\d+)?) (B|KB|MB|GB)\)$/.exec(line) ?? [];
-      if (!path || !unit) return [];
-      const size = Math.round(Number(number) * 1024 ** ['B', 'KB', 'MB', 'GB'].indexOf(unit));
-      const name = file.mention?.text ?? path.split(/[\\/]/).at(-1) ?? path;
-      return [{ path, name, size, ...(file.mention ? { mention: file.mention } : {}) }];
+      const found = readAttachedFileLine(line);
+      if (!found) return [];
+      const name = file.mention?.text ?? found.path.split(/[\\/]/).at(-1) ?? found.path;
+      return [{ ...found, name, ...(file.mention ? { mention: file.mention } : {}) }];
     });
   });
 }

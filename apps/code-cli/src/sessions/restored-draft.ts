@@ -1,14 +1,15 @@
 import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
+import {
+  APPSHOT_FILE_PREFIX,
+  COMMENT_FILE_PREFIX,
+  isCaptureFile,
+  MARKS_INDEX_NAME,
+  readCaptureCount,
+  readMarkedName,
+  VISUAL_REFERENCE_NAME,
+} from '@varnok/desktop/shared/message-texts';
 import type { MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
-import { attachedDocuments, IMAGE_MARKS, inlineText, otherFiles, pictures } from './attachments';
-
-const MARKED_NAME = 'varnok-marks-v2:';
-/** A view of a marked picture that the page makes anew when it is sent. */
-const DERIVED_NAME = 'varnok-visual-v1:reference';
-
-/** The name under which the page finds the marks of a sent picture again. */
-export const markedName = ({ name, marks }: SentImage) =>
-  marks === undefined ? name : MARKED_NAME + JSON.stringify([name, marks]);
+import { attachedDocuments, inlineText, otherFiles, pictures } from './attachments';
 
 /** A sent message as the draft it was. */
 export function restoredDraft(message: UserMessage): RestoreDraft {
@@ -32,16 +33,10 @@ export function restoredDraft(message: UserMessage): RestoreDraft {
 }
 
 function draftImage({ name, mime, data, mention }: MessageFile): SentImage[] {
-  if (!mime || data === undefined || name === DERIVED_NAME) return [];
+  if (!mime || data === undefined || name === VISUAL_REFERENCE_NAME) return [];
   const image = { mime, data, ...(mention ? { mention } : {}) };
-  if (!name.startsWith(MARKED_NAME)) return [{ ...image, name }];
-  try {
-    const [own, marks]: unknown[] = JSON.parse(name.slice(MARKED_NAME.length));
-    if (typeof own === 'string') return [{ ...image, name: own, marks }];
-  } catch {
-    // A name that merely looks like one with marks.
-  }
-  return [{ ...image, name }];
+  const marked = readMarkedName(name);
+  return [typeof marked?.name === 'string' ? { ...image, name: marked.name, marks: marked.marks } : { ...image, name }];
 }
 
 /**
@@ -50,12 +45,12 @@ function draftImage({ name, mime, data, mention }: MessageFile): SentImage[] {
  * each window has a picture, and a page's comment has one when it names it.
  */
 function captureCount(files: readonly MessageFile[], images: readonly MessageFile[]): number {
-  const index = files.find(({ name }) => name === IMAGE_MARKS);
-  const told = index && /^Visual parts 1 through (\d+) are appshots/m.exec(inlineText(index) ?? '');
-  if (told) return Number(told[1]);
-  if (index) return 0;
-  const comments = files.filter(({ name }) => /^Browser comment \d/.test(name)).map((file) => inlineText(file) ?? '');
-  let count = files.filter(({ name }) => /^Appshot \d/.test(name)).length;
+  const index = files.find(({ name }) => name === MARKS_INDEX_NAME);
+  if (index) return readCaptureCount(inlineText(index) ?? '');
+  const comments = files.flatMap((file) =>
+    isCaptureFile(file.name, COMMENT_FILE_PREFIX) ? [inlineText(file) ?? ''] : [],
+  );
+  let count = files.filter(({ name }) => isCaptureFile(name, APPSHOT_FILE_PREFIX)).length;
   for (const text of comments) {
     const name = images[count]?.name.replace(/\.png$/, '');
     if (name && text.includes(name)) count++;

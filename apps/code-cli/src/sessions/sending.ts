@@ -1,8 +1,8 @@
 import type { ModelChoice, SentImage } from '@varnok/desktop/shared/code-records';
+import { markedName } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { isMoving } from './history';
-import { markedName } from './restored-draft';
 import { newMessageId, type Session } from './session';
 
 /** A message as it comes from the composer. */
@@ -18,7 +18,7 @@ export interface Sent {
 export function userMessage({ id, text, images, files, skills }: Sent): UserMessage {
   const sent = [
     ...images.map((image) => ({
-      name: markedName(image),
+      name: markedName(image.name, image.marks),
       mime: image.mime,
       data: image.data,
       ...(image.mention ? { mention: image.mention } : {}),

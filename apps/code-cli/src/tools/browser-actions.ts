@@ -67,18 +67,19 @@ const outcome = v.variant('type', [
   }),
   v.object({ type: v.literal('failure'), code: v.string(), message: v.string() }),
 ]);
-const tab = v.looseObject({
+const tab = v.object({
   id: v.string(),
   url: v.string(),
   title: v.string(),
   loading: v.boolean(),
+  loadError: v.optional(v.string()),
   canGoBack: v.boolean(),
   canGoForward: v.boolean(),
   generation: v.number(),
 });
 const state = v.object({ tabs: v.array(tab), focusedTabID: v.nullable(v.string()) });
 
-export const browserMethods: MethodGroup = {
+export const browserMethods = {
   'browser.attach': method(folderSession, (params, host) => void attach(host, params.directory, params.session)),
   'browser.detach': method(v.object({ directory, session: v.optional(v.string(), '') }), (params, host) =>
     detach(host, params.session),
@@ -92,7 +93,7 @@ export const browserMethods: MethodGroup = {
   'browser.result': method(v.object({ requestID: v.string(), outcome }), (params, host) =>
     connections(host).waiting.get(params.requestID)?.(params.outcome),
   ),
-};
+} satisfies MethodGroup;
 
 /** The session's connection, once the desktop listens to it. */
 async function connected({ host, session, signal }: ToolCall): Promise<Connection> {

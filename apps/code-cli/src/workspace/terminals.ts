@@ -142,7 +142,7 @@ const terminals = perHost(createTerminals);
 const id = v.string();
 const size = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(10_000));
 
-export const terminalMethods: MethodGroup = {
+export const terminalMethods = {
   'terminal.open': method(v.object({ directory, cols: size, rows: size }), async (params, host) => ({
     id: await terminals(host).open(params.directory, params.cols, params.rows),
   })),
@@ -153,4 +153,4 @@ export const terminalMethods: MethodGroup = {
     terminals(host).resize(params.id, params.cols, params.rows),
   ),
   'terminal.close': method(v.object({ id }), (params, host) => terminals(host).close(params.id)),
-};
+} satisfies MethodGroup;

@@ -11,6 +11,6 @@ async function currentBranch(directory: string): Promise<string> {
   });
 }
 
-export const versionControlMethods: MethodGroup = {
+export const versionControlMethods = {
   'vcs.branch': method(folder, ({ directory }) => currentBranch(directory)),
-};
+} satisfies MethodGroup;

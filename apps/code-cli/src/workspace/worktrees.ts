@@ -143,12 +143,12 @@ function filePath(uri: string | undefined): string | undefined {
   }
 }
 
-export const worktreeMethods: MethodGroup = {
+export const worktreeMethods = {
   'project.worktree': method(
     v.object({ directory, session: optional(v.string()), files: list(attachedFile), skills: list(skillRef) }),
     (params, host) => moveToWorktree(host, params),
   ),
-};
+} satisfies MethodGroup;
 
 /** A file the user names may be read, also when only the project has it and not the worktree. */
 export const namedFiles: ToolProvider = {

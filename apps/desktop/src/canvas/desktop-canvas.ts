@@ -3,16 +3,14 @@ import { ensureFontsCss } from '@varnok/canvas-core/fonts-and-icons/font-loader'
 import { ensureCanvasIcons } from '@varnok/canvas-core/fonts-and-icons/icon-loader';
 import { CanvasMcpServer, type CanvasServerOptions } from '@varnok/canvas-core/mcp/canvas-server';
 import type { CanvasCommands } from '../ipc/canvas-channels';
+import type { CodeCall } from '../shared/code-requests';
 import { createUserCommands } from './user-commands';
 import { readSelection } from './user-input';
-
-/** One request to the Code host. */
-export type HostCall = (method: string, params: Record<string, unknown>) => Promise<unknown>;
 
 /** The canvases as the window and the Code host use them. */
 export interface DesktopCanvas extends CanvasCommands {
   /** Gives the Code host the folder's canvas endpoint, once for each folder and host process. */
-  attachProject(directory: string, call: HostCall): Promise<void>;
+  attachProject(directory: string, call: CodeCall<'canvas.attach'>): Promise<void>;
   /** Ends the canvas calls that an agent's session still has open. */
   interrupt(directory: string, sessionID: string): void;
   /** The Code host is gone: folders are attached anew. */
@@ -47,7 +45,7 @@ export function createDesktopCanvas({ key, projectOf, ...options }: DesktopCanva
   const attached = new Map<string, Promise<void>>();
   const at = (folder: string) => resolve(projectOf(folder));
 
-  async function attach(directory: string, call: HostCall): Promise<void> {
+  async function attach(directory: string, call: CodeCall<'canvas.attach'>): Promise<void> {
     const { url, token } = await server.registerProject(at(directory));
     await call('canvas.attach', { directory, url, token });
   }

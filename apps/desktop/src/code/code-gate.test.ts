@@ -2,7 +2,6 @@ import { codePaths } from '@varnok/common/code-paths';
 import { expect, test, vi } from 'vitest';
 import { createComputer } from '../computer/task';
 import { createCodeGate } from './code-gate';
-import { codeMethods } from './code-methods';
 
 const paths = codePaths('/home/me/code');
 const worktree = '/home/me/code/data/worktrees/run-0f8b2c1e-0000-4000-8000-00000000abcd';
@@ -18,16 +17,15 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
     stopTurn: vi.fn(),
     stopSession: vi.fn(),
   };
+  const request = async (method: string, params: unknown = {}) => {
+    order.push(method);
+    requests.push([method, params]);
+    const answer = answers[method];
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
   const gate = createCodeGate({
-    code: {
-      call: async (method, params) => {
-        order.push(method);
-        requests.push([method, params]);
-        const answer = answers[method];
-        if (answer instanceof Error) throw answer;
-        return answer;
-      },
-    },
+    code: { call: (method, ...[params]) => request(method, params), passOn: request },
     folders: {
       allowedFolder: (folder): folder is string => folder === '/project' || registered.includes(String(folder)),
       register: (folder) => void registered.push(folder),
@@ -45,10 +43,6 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
   });
   return { gate, registered, requests, order, computer };
 }
-
-test('86 methods', () => {
-  expect(codeMethods.size).toBe(86);
-});
 
 test.each<[unknown, unknown, string]>([
   ['project.models', { directory: '/elsewhere' }, 'Unknown Code request'],

@@ -3,14 +3,14 @@ import type { CodePaths } from '@varnok/common/code-paths';
 import { conversationWorkspaces, isManagedWorktree } from '@varnok/common/conversation-workspaces';
 import type { DesktopCanvas } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
+import { isPageMethod } from '../shared/code-requests';
 import { isRecord } from '../shared/values';
 import type { CodeHosts } from './code-hosts';
-import { codeMethods } from './code-methods';
 import { createComputerSends } from './computer-sends';
 import { type Folders, readFolder, readFolders } from './folders';
 
 export interface CodeGateOptions {
-  code: Pick<CodeHosts, 'call'>;
+  code: Pick<CodeHosts, 'call' | 'passOn'>;
   folders: Pick<Folders, 'allowedFolder' | 'register'>;
   paths: CodePaths;
   canvas: Pick<DesktopCanvas, 'attachProject'>;
@@ -26,14 +26,14 @@ type Params = Record<string, unknown>;
 export function createCodeGate(options: CodeGateOptions): (method: unknown, params?: unknown) => Promise<unknown> {
   const { code, folders, paths, canvas, computer, computerAuto, platform = process.platform } = options;
   const workspaces = conversationWorkspaces(paths);
-  const computerSends = createComputerSends({ call: code.call, computer });
+  const computerSends = createComputerSends({ code, computer });
 
   /** Agents work without the canvas when it can't be attached; the next request tries again. */
   const attachCanvas = (directory: unknown): Promise<void> =>
     typeof directory === 'string' ? canvas.attachProject(directory, code.call).catch(() => {}) : Promise.resolve();
 
-  async function makeConversation(method: string): Promise<string> {
-    const directory = await code.call(method, {});
+  async function makeConversation(method: 'conversations.draft' | 'conversations.create'): Promise<string> {
+    const directory = await code.call(method);
     if (typeof directory !== 'string' || !isAbsolute(directory) || !workspaces.isInternal(directory)) {
       throw new Error('Invalid conversation directory');
     }
@@ -42,7 +42,7 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
   }
 
   async function makeWorktree(params: Params): Promise<unknown> {
-    const result = await code.call('project.worktree', params);
+    const result = await code.passOn('project.worktree', params);
     const folder = readFolder(result);
     if (!folder || !isManagedWorktree(paths.data, folder.directory)) throw new Error('Invalid worktree directory');
     folders.register(folder.directory, folder.project);
@@ -50,7 +50,7 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
   }
 
   async function listConversations(): Promise<unknown> {
-    const rows = await code.call('conversations.list', {});
+    const rows = await code.call('conversations.list');
     for (const { directory, project } of readFolders(rows)) folders.register(directory, project);
     return rows;
   }
@@ -59,11 +59,11 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
     await attachCanvas(params.directory);
     await computer.settled();
     const withComputer = params.computer === true || (platform === 'win32' && computerAuto());
-    return withComputer ? computerSends.message(params) : code.call('session.send', params);
+    return withComputer ? computerSends.message(params) : code.passOn('session.send', params);
   }
 
   return async (method, given) => {
-    if (typeof method !== 'string' || !codeMethods.has(method)) throw new Error('Unknown Code request');
+    if (!isPageMethod(method)) throw new Error('Unknown Code request');
     if (given !== undefined && (!isRecord(given) || Array.isArray(given))) throw new Error('Invalid Code request');
     const params: Params = given ?? {};
     const { directory } = params;
@@ -93,6 +93,6 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
         if (params.name === 'goal' && params.computer === true) return computerSends.goal(params);
         break;
     }
-    return code.call(method, params);
+    return code.passOn(method, params);
   };
 }

@@ -97,7 +97,7 @@ test('the next request starts a new host, and everyone hears that the old one st
     ['interrupt', '/p', 's'],
     ['window', 'canvas:toolDelta', 2],
   ]);
-  const lost = ['session.send', 'session.new'].map((method) => codeHosts.call(method));
+  const lost = (['session.send', 'session.new'] as const).map((method) => codeHosts.passOn(method, {}));
   expect(await Promise.allSettled(lost)).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
   expect(told).toEqual([
     ['computer stop'],

@@ -4,6 +4,7 @@ import type { Computer } from '../computer/task';
 import type { CodeNotifier } from '../notices/code-notifier';
 import type { EventChannel, Events } from '../shared/channels';
 import type { CanvasStepDiscarded, CanvasToolDelta } from '../shared/code-protocol';
+import type { CodeCall, CodeMethod } from '../shared/code-requests';
 import { isRecord } from '../shared/values';
 import { CodeHost, type CodeHostCommand } from './code-host';
 
@@ -25,7 +26,9 @@ export interface CodeHosts {
   /** The running host, if any. */
   readonly current: CodeHost | undefined;
   /** One request to the host. */
-  call(method: string, params?: Record<string, unknown>): Promise<unknown>;
+  call: CodeCall;
+  /** One with parameters of the page, which the host itself checks. */
+  passOn(method: CodeMethod, params: Record<string, unknown>): Promise<unknown>;
   /** For the end of the application: completes when no host runs any more, and none starts again. */
   close(): Promise<void>;
 }
@@ -73,7 +76,8 @@ export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
     get current() {
       return current;
     },
-    call: async (method, params) => codeHost().call(method, params),
+    call: async (method, ...[params]) => codeHost().call(method, params),
+    passOn: async (method, params) => codeHost().call(method, params),
     async close() {
       closed = true;
       await current?.close();

@@ -1,20 +1,21 @@
-import type { HostCall } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
+import type { CodeCall } from '../shared/code-requests';
+import type { CodeHosts } from './code-hosts';
 
 type Params = Record<string, unknown>;
 
 export interface ComputerSendsOptions {
-  call: HostCall;
+  code: Pick<CodeHosts, 'call' | 'passOn'>;
   computer: Computer;
 }
 
 /** Requests that also start computer use: goals and messages. */
-export function createComputerSends({ call, computer }: ComputerSendsOptions) {
+export function createComputerSends({ code, computer }: ComputerSendsOptions) {
   /** The task's own requests belong to the session that the user wrote in. */
   const callFor =
-    ({ session }: Params): HostCall =>
-    (method, params) =>
-      call(method, { ...params, session });
+    ({ session }: Params): CodeCall =>
+    (method, ...[params]) =>
+      code.passOn(method, { ...params, session });
 
   return {
     async goal(params: Params): Promise<{ session: string }> {
@@ -25,8 +26,8 @@ export function createComputerSends({ call, computer }: ComputerSendsOptions) {
       const task = { directory, message, call: callFor(params), automatic: false, goal: true };
       const session = await computer.start(task);
       if (!session) throw new Error('Computer could not start');
-      await sendWith(message, () => call('session.command', withSession(params, session)));
-      computer.watchGoal(() => call('session.goal', { directory, session }));
+      await sendWith(message, () => code.passOn('session.command', withSession(params, session)));
+      computer.watchGoal(() => code.call('session.goal', { directory, session }));
       return { session };
     },
 
@@ -38,7 +39,7 @@ export function createComputerSends({ call, computer }: ComputerSendsOptions) {
       const automatic = params.computer !== true;
       const start = computer.start({ directory, message: id, call: callFor(params), automatic });
       const session = await (automatic ? start.catch(() => null) : start);
-      return sendWith(session && id, () => call('session.send', withSession(params, session)));
+      return sendWith(session && id, () => code.passOn('session.send', withSession(params, session)));
     },
   };
 

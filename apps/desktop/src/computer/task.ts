@@ -1,4 +1,4 @@
-import type { HostCall } from '../canvas/desktop-canvas';
+import type { CodeCall } from '../shared/code-requests';
 import type { ComputerState } from '../shared/desktop-records';
 
 /** The one task in which an agent uses the windows of other applications. */
@@ -22,7 +22,7 @@ export interface ComputerTask {
   directory: string;
   /** The message's id, or a mark for a goal. */
   message: string;
-  call: HostCall;
+  call: CodeCall;
   /** Started by a preference, not by the user: stays invisible and gives way. */
   automatic: boolean;
   goal?: boolean;

@@ -1,5 +1,6 @@
 import type { CanvasDocument } from '@varnok/canvas-core/document/types';
 import type { EventChannel, Events, RequestArguments, RequestChannel, RequestResult } from './channels';
+import type { CodeCall, PageMethod } from './code-requests';
 
 type Call<C extends RequestChannel> = (...values: RequestArguments<C>) => Promise<RequestResult<C>>;
 /** Removes the listener; a second call does nothing. */
@@ -29,7 +30,7 @@ export interface VarnokDesktop {
   ready: Call<'app:ready'>;
   notify: Call<'app:notify'>;
   readonly code: {
-    call: Call<'code:call'>;
+    call: CodeCall<PageMethod>;
     appLogo: Call<'code:appLogo'>;
     cacheAppLogo: Call<'code:cacheAppLogo'>;
     projects: Call<'code:projects'>;

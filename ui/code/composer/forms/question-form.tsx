@@ -43,7 +43,7 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
   }, [child]);
 
   /** The form stays busy until the next view drops it. */
-  const reply = async (method: string, answer?: Record<string, unknown>) => {
+  const reply = async (method: 'session.replyForm' | 'session.cancelForm', answer?: Record<string, unknown>) => {
     setBusy(true);
     setError('');
     try {

@@ -57,10 +57,13 @@ export function subagentState(facts: SubagentFacts): SubagentState {
 export function useSubagentActions(directory: string | undefined, session: string | undefined, child: string) {
   const [error, setError] = useState<string>();
   const [stopping, setStopping] = useState(false);
-  const call = async (method: string, more: Record<string, unknown> = {}) => {
+  const ask = async (
+    request: (subagent: { directory: string; session: string; child: string }) => Promise<unknown>,
+  ) => {
+    if (!directory || !session) return;
     setError(undefined);
     try {
-      await code.call(method, { directory, session, child, ...more });
+      await request({ directory, session, child });
     } catch (reason) {
       setError(failure(reason));
       setStopping(false);
@@ -72,8 +75,9 @@ export function useSubagentActions(directory: string | undefined, session: strin
     stopping,
     stop: () => {
       setStopping(true);
-      void call('session.childStop');
+      void ask((subagent) => code.call('session.childStop', subagent));
     },
-    decide: (id: string, decision: 'once' | 'reject') => void call('session.reply', { id, decision }),
+    decide: (id: string, decision: 'once' | 'reject') =>
+      void ask((subagent) => code.call('session.reply', { ...subagent, id, decision })),
   };
 }

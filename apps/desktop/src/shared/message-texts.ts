@@ -1,0 +1,59 @@
+/*
+ * What a message carries beside its words reaches the agent as small text files and in
+ * the names of pictures. The page writes them, and both the page and the Code host read
+ * them back: for the thread, and for a message that becomes a draft again. Messages are
+ * kept for good, so an older form stays readable.
+ */
+
+export const APPSHOT_FILE_PREFIX = 'Appshot';
+export const COMMENT_FILE_PREFIX = 'Browser comment';
+export const MARKS_INDEX_NAME = 'Varnok image marks.txt';
+export const ATTACHED_FILES_NAME = 'Varnok attached files.txt';
+export const INLINE_TEXT_PREFIX = 'data:text/plain;base64,';
+/** A crop or drawing layer made for the model; never shown, and made anew with each send. */
+export const VISUAL_REFERENCE_NAME = 'varnok-visual-v1:reference';
+
+/** Is it one of these texts, such as "Appshot 2 · Files.txt"? */
+export function isCaptureFile(name: string, prefix: typeof APPSHOT_FILE_PREFIX | typeof COMMENT_FILE_PREFIX): boolean {
+  return name.startsWith(`${prefix} `) && /\d/.test(name.charAt(prefix.length + 1));
+}
+
+const SIZE_UNITS = ['B', 'KB', 'MB', 'GB'];
+
+/** One document in the list of attached files; `size` as people read it. */
+export const attachedFileLine = (path: string, size: string) => `- ${path} (${size})`;
+
+/** The size in bytes, up to its rounding. Nothing for any other line. */
+export function readAttachedFileLine(line: string): { path: string; size: number } | undefined {
+  const [, path, size, unit = ''] = /^- (.+) \((\d+(?:\.\d+)?) (B|KB|MB|GB)\)$/.exec(line) ?? [];
+  return path === undefined ? undefined : { path, size: Math.round(Number(size) * 1024 ** SIZE_UNITS.indexOf(unit)) };
+}
+
+/** Pictures of windows and web pages come before the user's own; the index of marks tells how many. */
+export const capturesLine = (count: number) =>
+  `Visual parts 1 through ${count} are appshots or browser captures supplied separately.`;
+
+export function readCaptureCount(index: string): number {
+  return Number(/^Visual parts 1 through (\d+) are appshots/m.exec(index)?.[1] ?? 0);
+}
+
+const MARKS_PREFIX = 'varnok-marks-v2:';
+const MARKS_PREFIXES = [MARKS_PREFIX, 'varnok-marks-v1:'];
+
+/** The name under which a sent picture keeps its marks. */
+export function markedName(name: string, marks: unknown): string {
+  return marks === undefined ? name : MARKS_PREFIX + JSON.stringify([name, marks]);
+}
+
+/** Name and marks as they were stored; nothing for a plain name and for a later version. */
+export function readMarkedName(name: string): { name: unknown; marks: unknown } | undefined {
+  const prefix = MARKS_PREFIXES.find((start) => name.startsWith(start));
+  if (prefix === undefined) return undefined;
+  try {
+    const packed: unknown = JSON.parse(name.slice(prefix.length));
+    return Array.isArray(packed) ? { name: packed[0], marks: packed[1] } : undefined;
+  } catch {
+    // A name that merely looks like one with marks.
+    return undefined;
+  }
+}
