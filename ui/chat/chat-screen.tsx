@@ -1,10 +1,14 @@
-import { AccountMenu } from '@varnok/shell/layout/account-menu';
 import { useRoute } from '@varnok/shell/layout/client-router';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { pathOf } from '@varnok/shell/layout/routes';
-import { useEffect, useRef } from 'react';
-import { ChatContext, chatOf, useChat, useChatState } from './conversation/chat';
+import { ChatSidebar } from '@varnok/shell/sidebar/chat-sidebar';
+import { useEffect, useMemo, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { type Chat, ChatContext, chatOf, useChat, useChatState } from './conversation/chat';
 import { ChatFooter } from './conversation/chat-footer';
+import { ChatHeader } from './conversation/chat-header';
+import { SourcesDialog } from './thread/sources-dialog';
+import { ChatThread } from './thread/thread';
 import './chat-screen.css';
 
 interface ChatScreenProps {
@@ -17,60 +21,54 @@ interface ChatScreenProps {
 /** Varnok Chat: conversations with models. */
 export default function ChatScreen({ user, name, image }: ChatScreenProps) {
   const chat = chatOf(user);
+  useEffect(() => chat.start(), [chat]);
+  useOpenAddress(chat);
   return (
     <ChatContext value={chat}>
-      <ChatLayout name={name} image={image} />
+      <div className="chat-shell">
+        <History name={name} image={image} />
+        <main className="chat-main">
+          <ChatHeader />
+          <ChatThread />
+          <footer className="chat-dock" id="file-viewer-composer">
+            <ChatFooter />
+          </footer>
+        </main>
+        <SourcesDialog />
+      </div>
     </ChatContext>
   );
 }
 
-function ChatLayout({ name }: Pick<ChatScreenProps, 'name' | 'image'>) {
-  const chat = useChat();
-  const layout = useApplicationLayout();
-  const list = useChatState((state) => state.list);
-  const snapshot = useChatState((state) => state.snapshot);
-  useOpenAddress();
-  useEffect(() => chat.start(), [chat]);
+function History({ name, image }: Omit<ChatScreenProps, 'user'>) {
+  const { conversations } = useChat();
+  const { navigate, switchProduct } = useApplicationLayout();
+  const state = useChatState(
+    useShallow(({ list, more, id, usage, busy, uploading }) => ({ list, more, id, usage, busy: busy || uploading })),
+  );
+  const manage = useMemo(
+    () => ({
+      rename: (id: string, title: string) => void conversations.rename(id, title),
+      remove: (id: string) => void conversations.remove(id),
+    }),
+    [conversations],
+  );
   return (
-    <div className="chat-shell varnok-theme">
-      <aside className="chat-sidebar" aria-label="Conversations">
-        {layout.renderDesktopControls?.({
-          product: 'Chat',
-          hidden: false,
-          toggle: () => {},
-          switchProduct: layout.switchProduct,
-        })}
-        <button type="button" className="row" onClick={() => void chat.conversations.openConversation(null)}>
-          New chat
-        </button>
-        {list.map(({ id, title }) => (
-          <button key={id} type="button" className="row" onClick={() => void chat.conversations.openConversation(id)}>
-            {title}
-          </button>
-        ))}
-        <AccountMenu name={name} settings={() => layout.navigate('/settings/general')}>
-          {name}
-        </AccountMenu>
-      </aside>
-      <main className="chat-main">
-        <section className="messages" aria-label="Messages">
-          {snapshot?.messages.map(({ id, role, text }) => (
-            <article key={id} data-role={role}>
-              {text}
-            </article>
-          ))}
-        </section>
-        <footer className="dock" id="file-viewer-composer">
-          <ChatFooter />
-        </footer>
-      </main>
-    </div>
+    <ChatSidebar
+      {...state}
+      name={name}
+      image={image}
+      loadMore={() => void conversations.runExclusive(() => conversations.loadConversations(true))}
+      open={(id) => void conversations.openConversation(id)}
+      manage={manage}
+      settings={() => navigate('/settings/general')}
+      switchProduct={switchProduct}
+    />
   );
 }
 
 /** Opens what the address names: at first, and whenever the user goes back or forward. */
-function useOpenAddress() {
-  const chat = useChat();
+function useOpenAddress(chat: Chat) {
   const route = useRoute();
   const isFirst = useRef(true);
   useEffect(() => {

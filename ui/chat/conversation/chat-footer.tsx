@@ -14,7 +14,7 @@ export function ChatFooter() {
   const { connection, error } = useChatState(useShallow(({ connection, error }) => ({ connection, error })));
   return (
     <>
-      <div className="notices">
+      <div className="chat-notices">
         {connection && (
           <div className="alert" role="status">
             <span className="spinner" />

@@ -5,6 +5,7 @@ import {
   type ChatSelection,
   type ChatSendRequest,
   type ChatSnapshot,
+  type ChatSource,
   type ChatUpload,
   type FileRecord,
   type FileReference,
@@ -35,6 +36,12 @@ export interface OpenFile {
   wantsDock: boolean;
   /** Once the viewer has read it. */
   record?: FileRecord;
+}
+
+export interface ShownSources {
+  list: readonly ChatSource[];
+  /** Position of the one that was asked for. */
+  selected?: number;
 }
 
 /** All that Chat knows. It shows one conversation at a time. */
@@ -70,6 +77,8 @@ export interface ChatState {
   /** Text of the alert. */
   error: string;
   file: OpenFile | undefined;
+  /** Those of one answer, in a dialog. */
+  sources: ShownSources | undefined;
   usage: WeeklyUsage | undefined;
 }
 
@@ -103,6 +112,7 @@ export function createChatStore(): ChatStore {
     dictating: false,
     error: '',
     file: undefined,
+    sources: undefined,
     usage: undefined,
   }));
 }
@@ -114,3 +124,11 @@ export const isRunning = (snapshot: ChatSnapshot | null): boolean =>
 /** The service has more to tell about the conversation by itself. */
 export const isUnsettled = (snapshot: ChatSnapshot | null): boolean =>
   isRunning(snapshot) || isTitleRunning(snapshot?.conversation.title_state);
+
+/** Nothing is on its way that another answer, or another version of one, would get mixed up with. */
+export const mayAct = ({ busy, uploading, dictating, composer, snapshot }: ChatState): boolean =>
+  !busy && !uploading && !dictating && !composer.pending && !isRunning(snapshot);
+
+/** There is nothing to read yet, or nothing any more. */
+export const isEmpty = ({ loading, snapshot, composer }: ChatState): boolean =>
+  !loading && !snapshot?.messages.length && !composer.pending;

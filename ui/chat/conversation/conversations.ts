@@ -41,14 +41,16 @@ export function createConversations(chat: Chat) {
     return () => at === moves;
   };
 
-  /** For what must not overlap: while one such task runs, another is dropped. */
-  const runExclusive = async (task: () => Promise<void>): Promise<void> => {
-    if (store.getState().busy) return;
+  /** For what must not overlap: while one such task runs, another is dropped. Answers whether it was done. */
+  const runExclusive = async (task: () => Promise<void>): Promise<boolean> => {
+    if (store.getState().busy) return false;
     store.setState({ busy: true, error: '' });
     try {
       await task();
+      return true;
     } catch (error) {
       chat.showError(requestFailure(error));
+      return false;
     } finally {
       store.setState({ busy: false });
     }
@@ -126,6 +128,7 @@ export function createConversations(chat: Chat) {
       ended: false,
       connection: '',
       error: '',
+      sources: undefined,
       file: context && { reference: context, wantsDock: false },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
@@ -203,7 +206,7 @@ export function createConversations(chat: Chat) {
     runExclusive(async () => {
       await renameConversation(id, title);
       changeRow(id, { title, title_state: 'manual' });
-      await loadConversations();
+      void reloadConversations();
     });
 
   const remove = (id: string) =>
@@ -215,7 +218,7 @@ export function createConversations(chat: Chat) {
         await openConversation(null, 'replace');
       }
       drafts.removeRecord(id);
-      await loadConversations();
+      void reloadConversations();
     });
 
   /** Shows another answer to the same message. */

@@ -1,23 +1,40 @@
-import type { FileReference } from '@varnok/desktop/shared/service-records';
+import type {
+  ChatGeneratedFile,
+  ChatSnapshot,
+  ChatUpload,
+  FileReference,
+} from '@varnok/desktop/shared/service-records';
 import type { ChatState } from './chat-state';
 
-const isImage = ({ kind }: { kind?: string | undefined }) => kind === undefined || kind === 'image';
+export const isImage = ({ kind }: { kind?: string | undefined }) => kind === undefined || kind === 'image';
+
+/** What the messages tell of a file. */
+export function findFile(
+  snapshot: ChatSnapshot | null,
+  { id }: FileReference,
+): ChatUpload | ChatGeneratedFile | undefined {
+  for (const { attachments, files = [] } of snapshot?.messages ?? []) {
+    const file = [...attachments, ...files].find((one) => one.id === id);
+    if (file) return file;
+  }
+  return undefined;
+}
 
 /** The next message, or what it continues, has a picture in it. */
 export function hasImages({ composer, file, snapshot }: ChatState): boolean {
-  const messages = snapshot?.messages ?? [];
-  const isImageFile = ({ id, kind }: FileReference) =>
-    kind === 'generated' ||
-    messages.some(({ attachments, files }) =>
-      [...attachments, ...(files ?? [])].some((one) => one.id === id && isImage(one)),
-    );
+  const { context, attachments } = composer;
+  const isPicture = (reference: FileReference) => {
+    const found = findFile(snapshot, reference);
+    return reference.kind === 'generated' || (found !== undefined && isImage(found));
+  };
   return (
-    composer.context?.kind === 'generated' ||
-    (composer.context !== undefined && file?.record?.kind === 'image') ||
-    composer.attachments.some(isImage) ||
-    messages.some(
-      ({ attachments, file_context }) => attachments.some(isImage) || (file_context && isImageFile(file_context)),
-    )
+    context?.kind === 'generated' ||
+    (context !== undefined && file?.record?.kind === 'image') ||
+    attachments.some(isImage) ||
+    (snapshot?.messages.some((message) => {
+      return message.attachments.some(isImage) || (message.file_context && isPicture(message.file_context));
+    }) ??
+      false)
   );
 }
 

@@ -11,7 +11,7 @@ import {
   readConversation,
   renewConversation,
 } from './chat-requests';
-import { type ChatState, emptyComposer, isRunning } from './chat-state';
+import { type ChatState, emptyComposer, mayAct } from './chat-state';
 import type { OpenMode } from './conversations';
 
 /** How long the record of a chat is good that the service has not confirmed. */
@@ -94,13 +94,8 @@ export function createTemporaryChats(chat: Chat) {
     return false;
   };
 
-  const isIdle = () => {
-    const { busy, uploading, dictating, composer } = store.getState();
-    return !busy && !uploading && !dictating && !composer.pending;
-  };
-
   const startTemporaryChat = async (): Promise<void> => {
-    if (!isIdle() || !mayStart(store.getState())) return;
+    if (!mayAct(store.getState()) || !mayStart(store.getState())) return;
     await chat.conversations.runExclusive(async () => {
       const isHere = chat.conversations.stay();
       const before = readTemporaryChat(chat.user);
@@ -147,8 +142,8 @@ export function createTemporaryChats(chat: Chat) {
 
   /** Makes an ordinary chat of it. */
   const keepTemporaryChat = async (): Promise<void> => {
-    const { id, snapshot } = store.getState();
-    if (!id || !isIdle() || isRunning(snapshot)) return;
+    const { id } = store.getState();
+    if (!id || !mayAct(store.getState())) return;
     await chat.conversations.runExclusive(async () => {
       const failure: unknown = await changeConversation(id, 'keep').then(
         () => undefined,
@@ -174,7 +169,7 @@ export function createTemporaryChats(chat: Chat) {
   /** Before the first message: back to an ordinary new chat, with everything typed and chosen. */
   const resetTemporaryChat = async (): Promise<void> => {
     const { id, snapshot, selection } = store.getState();
-    if (!id || !snapshot?.conversation.temporary || snapshot.messages.length > 0 || !isIdle()) return;
+    if (!id || !snapshot?.conversation.temporary || snapshot.messages.length > 0 || !mayAct(store.getState())) return;
     await chat.conversations.runExclusive(async () => {
       await changeConversation(id, 'reset');
       if (store.getState().id !== id) return;

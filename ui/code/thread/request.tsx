@@ -9,7 +9,7 @@ import type { Turn } from '../turns/turn';
 import { splitZoneReferences, type ZoneReference } from '../turns/turn-texts';
 import { MessageParts } from './message-parts';
 import { MessageActionsContext, RequestActions } from './turn-actions';
-import '@varnok/shell/thread/request-card.css';
+import '@varnok/shell/thread/thread.css';
 import './request.css';
 
 /** What the user asked, with all that came along. */

@@ -19,6 +19,7 @@ import { HistoryRail } from './history-rail';
 import { type Branch, BranchContext } from './steps/branch-context';
 import { type MessageActions, MessageActionsContext } from './turn-actions';
 import { TurnView, type TurnViewProps } from './turn-view';
+import '@varnok/shell/thread/thread.css';
 import './thread-list.css';
 
 interface ThreadListProps {

@@ -20,6 +20,8 @@ export function setFollowing(following: Following, area: HTMLElement, value: boo
  * Pictures, colours and fonts come late and must not end the following.
  */
 export function noteScroll(following: Following, area: HTMLElement) {
+  // While it is hidden it has no place.
+  if (area.clientHeight === 0) return;
   if (distanceFromBottom(area) <= 1) setFollowing(following, area, true);
   else if (area.scrollTop < following.top - 1) setFollowing(following, area, false);
   following.top = area.scrollTop;

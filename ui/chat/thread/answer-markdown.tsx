@@ -1,0 +1,75 @@
+import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
+import { type ComponentProps, memo, useMemo, useRef, useState } from 'react';
+import type { ExtraProps } from 'react-markdown';
+import { citedSource, closeUpCitations, type TreeNode } from './citations';
+import { WebLink } from './web-link';
+import { nextReveal, splitWords } from './word-reveal';
+
+interface AnswerMarkdownProps {
+  text: string;
+  /** The text still grows. */
+  streaming?: boolean;
+  /** Addresses, in the order of their numbers. Give the same list as long as nothing changes. */
+  sources?: readonly string[];
+  /** A citation was pressed. */
+  onSource?: (source: number) => void;
+}
+
+const NO_SOURCES: readonly string[] = [];
+
+/** The text of an answer, its new words fading in. */
+export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdownProps) {
+  const { text, streaming = false, sources = NO_SOURCES, onSource } = props;
+  // An element for every word would cost a long conversation most of its time to open.
+  const [hasStreamed, setStreamed] = useState(streaming);
+  if (streaming && !hasStreamed) setStreamed(true);
+  const reveal = useRef({ text, from: text.length });
+  reveal.current = nextReveal(reveal.current, text, streaming);
+
+  const components = useMemo(() => answerComponents(sources, onSource), [sources, onSource]);
+  const plugins = useMemo(() => {
+    const closeUp = () => (tree: TreeNode) => closeUpCitations(tree, sources);
+    const cites = onSource && sources.length > 0 ? [closeUp] : [];
+    // Read when a block renders, so that the blocks that stand still stay as they are.
+    const isNew = (offset: number) => offset >= reveal.current.from;
+    return (start: number) =>
+      hasStreamed ? [...cites, () => (tree: TreeNode) => splitWords(tree, start, isNew)] : cites;
+  }, [sources, onSource, hasStreamed]);
+
+  return (
+    <div className="answer markdown">
+      <Markdown text={text} components={components} plugins={plugins} skipHtml />
+    </div>
+  );
+});
+
+function answerComponents(sources: readonly string[], onSource?: (source: number) => void): MarkdownComponents {
+  return {
+    a({ href, children }) {
+      const source = citedSource(href, sources);
+      if (source >= 0 && onSource) {
+        return (
+          <button
+            type="button"
+            className="chat-citation"
+            data-source-number={source + 1}
+            aria-label={`View source ${source + 1}`}
+            onClick={() => onSource(source)}
+          />
+        );
+      }
+      // An answer with sources links to nothing else.
+      const target = sources.length > 0 ? sources[source] : href;
+      return <WebLink href={target}>{children}</WebLink>;
+    },
+    // Pictures of other sites are never loaded.
+    img: ({ alt }) => (alt ? `[Image: ${alt}]` : '[Image]'),
+    span: StreamWord,
+  };
+}
+
+/** A word keeps the look of its first moment: drawn again it neither fades in anew nor jumps to its end. */
+function StreamWord({ node, children }: ComponentProps<'span'> & ExtraProps) {
+  const [isNew] = useState(node?.properties.dataNew !== undefined);
+  return <span className={isNew ? 'chat-stream-word' : undefined}>{children}</span>;
+}

@@ -1,0 +1,124 @@
+import type { ChatMessage } from '@varnok/desktop/shared/service-records';
+import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { useCopied } from '@varnok/shell/lib/use-copied';
+import { useLayoutEffect, useRef } from 'react';
+import { useChat, useChatState } from '../conversation/chat';
+import { mayAct } from '../conversation/chat-state';
+
+/** All answers to one message, and which of them is shown. */
+export interface Versions {
+  /** Counted from 0. */
+  at: number;
+  ids: readonly string[];
+}
+
+interface ResponseActionsProps {
+  message: ChatMessage;
+  pending: boolean;
+  versions: Versions;
+}
+
+/** Under an answer: its sources, copy, retry, and the way to its other versions. */
+export function ResponseActions({ message, pending, versions }: ResponseActionsProps) {
+  const chat = useChat();
+  const disabled = !useChatState(mayAct);
+  const { text, image, video, parent_id, sources } = message;
+  const mayRetry = !image && !video && !pending && parent_id !== null;
+  if (!text && !mayRetry && sources.length === 0 && versions.ids.length < 2) return null;
+  return (
+    <footer className="answer-end">
+      {sources.length > 0 && (
+        <button
+          type="button"
+          className="button low"
+          onClick={() => chat.store.setState({ sources: { list: sources } })}
+        >
+          Sources <small>{sources.length}</small>
+        </button>
+      )}
+      {text && <CopyResponseButton text={text} onError={chat.showError} />}
+      {mayRetry && (
+        <button
+          type="button"
+          className="icon-button"
+          aria-label="Retry response"
+          data-tooltip="Retry response"
+          disabled={disabled}
+          onClick={() => void chat.sending.sendChatMessage(parent_id)}
+        >
+          <Icon name="rotate-ccw" size={14} />
+        </button>
+      )}
+      {versions.ids.length > 1 && <VersionSwitch versions={versions} disabled={disabled} />}
+    </footer>
+  );
+}
+
+export function CopyResponseButton({ text, onError }: { text: string; onError: (text: string) => void }) {
+  const [isShown, copied] = useCopied(2000);
+  const last = useRef('');
+  const isCopied = isShown && last.current === text;
+  const copy = () =>
+    navigator.clipboard.writeText(text).then(
+      () => {
+        last.current = text;
+        copied();
+      },
+      () => onError('Could not copy. Select and copy the text instead.'),
+    );
+  const label = isCopied ? 'Response copied' : 'Copy response';
+  return (
+    <>
+      <button type="button" className="icon-button" aria-label={label} data-tooltip={label} onClick={copy}>
+        <Icon name={isCopied ? 'check' : 'copy'} size={14} />
+      </button>
+      <span className="unseen" role="status">
+        {isCopied && 'Response copied.'}
+      </span>
+    </>
+  );
+}
+
+function VersionSwitch({ versions: { at, ids }, disabled }: { versions: Versions; disabled: boolean }) {
+  const chat = useChat();
+  const group = useRef<HTMLDivElement>(null);
+  /** The button that was pressed; it loses the focus while the service answers. */
+  const pressed = useRef<string>(undefined);
+
+  useLayoutEffect(() => {
+    const label = pressed.current;
+    if (disabled || label === undefined) return;
+    pressed.current = undefined;
+    const { activeElement } = document;
+    if (activeElement !== document.body && !group.current?.contains(activeElement)) return;
+    const buttons = [...(group.current?.querySelectorAll('button') ?? [])].filter((button) => !button.disabled);
+    const same = buttons.find((button) => button.ariaLabel === label);
+    (same ?? buttons[0])?.focus({ preventScroll: true });
+  });
+
+  const step = (label: string, icon: IconName, id: string | undefined) => (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={label}
+      data-tooltip={label}
+      disabled={disabled || id === undefined}
+      onClick={() => {
+        if (id === undefined) return;
+        pressed.current = label;
+        void chat.conversations.selectResponse(id);
+      }}
+    >
+      <Icon name={icon} size={14} />
+    </button>
+  );
+  return (
+    <div ref={group} className="versions" role="group" aria-label="Response versions">
+      {step('Previous response', 'chevron-left', ids[at - 1])}
+      <span aria-live="polite" aria-atomic="true">
+        {at + 1}/{ids.length}
+      </span>
+      {step('Next response', 'chevron-right', ids[at + 1])}
+    </div>
+  );
+}
