@@ -3,6 +3,7 @@ import { measureBridge } from './bridge';
 import { measureCanvasEngine } from './canvas-engine';
 import { measureCanvasReviews } from './canvas-reviews';
 import { measureCanvasTools } from './canvas-tools';
+import { measureChatEvents, measureChatStart, measureDocument } from './chat-service';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
@@ -115,6 +116,16 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('Thread of another of 300 conversations, from its data', change, 100, 'ms'),
       atMost('Whole renders of the sidebar while ten sessions answer', sidebarRenders, 0, ''),
       atMost('A key press while ten sessions answer, beyond one while none does', more, FRAME, 'ms'),
+    ];
+  },
+  async 'chat-service'() {
+    const { chat, bare } = await measureChatEvents();
+    const { time, standstill } = await measureDocument();
+    return [
+      atMost('Longer start of the service with 10,000 chats', await measureChatStart(), 20, 'ms'),
+      atMost('A word of an answer in a chat of 300 messages, beyond a bare event, 95 of 100', chat - bare, 120, 'ms'),
+      atMost('Words of a PDF of 300 pages', time, 2000, 'ms'),
+      atMost('  longest time that the service stands still meanwhile', standstill, 20, 'ms'),
     ];
   },
   async 'picture-marks'() {

@@ -26,7 +26,7 @@ function written(value: number, unit: Unit): string {
   return `${Number(value.toFixed(digits)).toLocaleString('en')} ${unit}`.trim();
 }
 
-function percentile(values: readonly number[], share: number): number {
+export function percentile(values: readonly number[], share: number): number {
   const sorted = values.toSorted((a, b) => a - b);
   return sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))] ?? 0;
 }

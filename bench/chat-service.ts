@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer, type ServerResponse } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import type { ChatMessage, ChatSnapshot } from '@varnok/desktop/shared/service-records';
+import { type Database, openDatabase } from '@varnok/service/database';
+import { createDocumentReader } from '@varnok/service/files/document-text';
+import { openService } from '@varnok/service/service';
+import { chatsOf, message } from '../tests/support/chats';
+import { startService } from '../tests/support/service';
+import { median, percentile } from './measure';
+
+const programs = fileURLToPath(new URL('../dist/programs', import.meta.url));
+const ROUNDS = 9;
+
+function addChat(database: Database, account: string, messages: number, text: string): string {
+  const id = randomUUID();
+  const row = { id, account, title: 'A chat', title_state: 'done', temporary: 0, expires_at: null, selection: null };
+  database.insert('conversations', { ...row, updated_at: Date.now(), listed: 1 });
+  let parent: string | null = null;
+  for (let place = 0; place < messages; place++) {
+    const role: ChatMessage['role'] = place % 2 ? 'assistant' : 'user';
+    const record: ChatMessage = {
+      id: randomUUID(),
+      role,
+      parent_id: parent,
+      state: 'completed',
+      text,
+      attachments: [],
+      sources: [],
+    };
+    database.insert('messages', { id: record.id, conversation: id, pending: 0, record: JSON.stringify(record) });
+    parent = record.id;
+  }
+  return id;
+}
+
+/** How much longer the service takes to open with 10,000 chats, in milliseconds. */
+export async function measureChatStart(): Promise<number> {
+  const base = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
+  const folders = [join(base, 'new'), join(base, 'used')];
+  const open = async (folder: string) => {
+    const begun = performance.now();
+    const service = await openService({ folder, origin: 'http://127.0.0.1:9', programs });
+    const time = performance.now() - begun;
+    service.close();
+    return time;
+  };
+  for (const folder of folders) await open(folder);
+  const database = openDatabase(join(base, 'used', 'chats.db'));
+  database.together(() => {
+    for (let count = 0; count < 10_000; count++)
+      addChat(database, `a${count % 3}`, 20, 'A sentence or two of an answer.');
+  });
+  database.close();
+  const times: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const place of [0, 1] as const) times[place].push(await open(folders[place] ?? ''));
+  }
+  await rm(base, { recursive: true, force: true });
+  return median(times[1]) - median(times[0]);
+}
+
+const WORDS = 150;
+const WORD_MS = 25;
+
+/** From a word leaving the model server to its event, in a chat of 300 messages, and to that of a bare event source. */
+export async function measureChatEvents(): Promise<{ chat: number; bare: number }> {
+  const sentAt: number[] = [];
+  const sources = new Set<ServerResponse>();
+  const server = createServer(async (request, response) => {
+    if (request.url === '/v1/models') return response.end('{"data":[{"id":"m","context_length":1000000}]}');
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    if (request.method === 'GET') {
+      response.flushHeaders();
+      return void sources.add(response.on('close', () => sources.delete(response)));
+    }
+    for (let count = 0; count < WORDS; count++) {
+      sentAt[count] = performance.now();
+      response.write(`data: {"choices":[{"delta":{"content":"w${count} "}}]}\n\n`);
+      for (const source of sources) source.write(`data: w${count} \n\n`);
+      await wait(WORD_MS);
+    }
+    response.end('data: [DONE]\n\n');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  const origin = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  process.env.VARNOK_MODEL_URL = origin;
+  const service = await startService();
+  const { create, send, read } = chatsOf(service);
+  try {
+    // The first chat shows the account's id, under which the long one is put.
+    await create();
+    const { user } = await read('GET /api/auth/get-session');
+    const database = openDatabase(`${service.folder}/chats.db`);
+    const chat = addChat(database, user.id, 300, 'word '.repeat(400));
+    database.close();
+    const arrivals = async (response: Response, told: (event: string) => number) => {
+      const times: number[] = [];
+      let text = '';
+      for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+        const events = (text + piece).split('\n\n');
+        text = events.pop() ?? '';
+        for (const event of events) {
+          const last = told(event);
+          for (let word = times.length; word <= last; word++) times.push(performance.now() - (sentAt[word] ?? 0));
+        }
+        if (times.length === WORDS) break;
+      }
+      return times;
+    };
+    const lastWord = (text: string) => Number(/w(\d+) $/.exec(text)?.[1] ?? -1);
+    const bare = arrivals(await fetch(`${origin}/bare`), lastWord);
+    await send(chat, message('Go'));
+    const events = await service.ask(`GET /api/chat/conversations/${chat}/events`);
+    const own = arrivals(events, (event) => {
+      const snapshot: ChatSnapshot = JSON.parse(event.slice(6));
+      return lastWord(snapshot.messages.at(-1)?.text ?? '');
+    });
+    return { chat: percentile(await own, 0.95), bare: percentile(await bare, 0.95) };
+  } finally {
+    delete process.env.VARNOK_MODEL_URL;
+    await service.close();
+    server.close();
+    server.closeAllConnections();
+  }
+}
+
+const PAGES = 300;
+
+/** Time until the words of a long PDF are there, and the longest that nothing else went on meanwhile. */
+export async function measureDocument(): Promise<{ time: number; standstill: number }> {
+  const reader = createDocumentReader(programs);
+  const file = longPdf();
+  let standstill = 0;
+  let last = performance.now();
+  const timer = setInterval(() => {
+    standstill = Math.max(standstill, performance.now() - last);
+    last = performance.now();
+  }, 1);
+  const begun = performance.now();
+  await reader.read('pdf', file);
+  const time = performance.now() - begun;
+  clearInterval(timer);
+  reader.close();
+  return { time, standstill };
+}
+
+function longPdf(): Buffer {
+  const line = '0 -14 Td (The quick brown fox jumps over the lazy dog, again and again.) Tj ';
+  const page = `BT /F1 9 Tf 20 780 Td ${line.repeat(50)}ET`;
+  const first = 4;
+  const ids = Array.from({ length: PAGES }, (_, index) => first + index);
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    `<< /Type /Pages /Count ${PAGES} /Kids [${ids.map((id) => `${id} 0 R`).join(' ')}] >>`,
+    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    ...ids.map(
+      (id) =>
+        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${id + PAGES} 0 R /Resources << /Font << /F1 3 0 R >> >> >>`,
+    ),
+    ...ids.map(() => `<< /Length ${page.length} >> stream\n${page}\nendstream`),
+  ];
+  const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join('');
+  return Buffer.from(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`);
+}
