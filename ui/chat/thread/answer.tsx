@@ -23,14 +23,16 @@ interface AnswerProps {
 /** One answer: words, sources, pictures, videos and files, or why there are none. */
 export const Answer = memo(function Answer({ message, versions, introduces }: AnswerProps) {
   const { store } = useChat();
-  const { id, text, state, sources, files, generated, video, error } = message;
+  const { id, text, state, sources, files, generated, image, video, error } = message;
   const addresses = useMemo(() => sources.map(({ url }) => url), [sources]);
   const showSource = useCallback(
     (selected: number) => store.setState({ sources: { list: sources, selected } }),
     [store, sources],
   );
+  // What is being made already takes the room of what will stand there.
+  const ratio = (image?.aspectRatio ?? video?.aspect_ratio ?? '16:9').replace(':', ' / ');
   return (
-    <article data-role="assistant">
+    <article data-role="assistant" style={{ '--ratio': ratio } as CSSProperties}>
       {introduces && <ModelName message={message} />}
       {text && (
         <AnswerMarkdown

@@ -15,30 +15,35 @@ export const UserMessage = memo(function UserMessage({ message }: { message: Cha
   const open = ({ id }: ChatUpload, control: HTMLElement) =>
     void files.openChatFile({ id, kind: 'attachment' }, control);
   const images = attachments.filter(isImage);
+  // A picture shows below, and needs no name in the text.
+  const shown = parts?.filter((part) => part.type !== 'file' || !images.some(({ id }) => id === part.id));
   return (
     <article className="request" data-role="user">
       {file_context && <SentFile reference={file_context} />}
-      <p>
-        {parts?.map((part, at) => {
-          if (part.type === 'text') return part.text;
-          if (part.type === 'image')
-            return <FunctionToken key={at} label={imageActionLabel(part.options.references)} />;
-          if (part.type === 'video') return <FunctionToken key={at} label="Create video" />;
-          const file = attachments.find(({ id }) => id === part.id);
-          return (
-            <button
-              key={at}
-              type="button"
-              className="chat-inline-token"
-              disabled={!file}
-              onClick={({ currentTarget }) => file && open(file, currentTarget)}
-            >
-              <Icon name={file && isImage(file) ? 'image' : 'file'} />
-              <span className="cut">{file?.name ?? 'File'}</span>
-            </button>
-          );
-        }) ?? text}
-      </p>
+      {shown?.length !== 0 && (
+        <p>
+          {shown?.map((part, at) => {
+            if (part.type === 'text') return part.text;
+            if (part.type === 'image') {
+              return <FunctionToken key={at} label={imageActionLabel(part.options.references)} />;
+            }
+            if (part.type === 'video') return <FunctionToken key={at} label="Create video" />;
+            const file = attachments.find(({ id }) => id === part.id);
+            return (
+              <button
+                key={at}
+                type="button"
+                className="chat-inline-token sent-file"
+                disabled={!file}
+                onClick={({ currentTarget }) => file && open(file, currentTarget)}
+              >
+                <Icon name="file" />
+                <span className="cut">{file?.name ?? 'File'}</span>
+              </button>
+            );
+          }) ?? text}
+        </p>
+      )}
       {images.length > 0 && (
         <div className="pictures">
           {images.map((image) => (

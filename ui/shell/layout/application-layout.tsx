@@ -16,7 +16,7 @@ import { useTheme } from '../theme';
 import { clientRouter, currentRoute } from './client-router';
 import { type ApplicationLayoutContext, LayoutContext } from './layout-context';
 import { DiscardDialog, type NavigationGuard } from './navigation-guard';
-import { rememberChatRoute, rememberRoute, returnRoute } from './return-routes';
+import { rememberChatRoute, rememberRoute, returnRoute, storeLastRoute } from './return-routes';
 import { pathOf, type SettingsSectionId } from './routes';
 import type { SideControlsProps } from './side-controls';
 import './application-layout.css';
@@ -82,7 +82,10 @@ export function ApplicationLayout(props: ApplicationLayoutProps) {
   const created = useCallback((conversation: string) => {
     const chat = `/chat?c=${conversation}`;
     rememberChatRoute(chat);
-    if (stays.current && location.pathname === '/chat') clientRouter.replace(chat);
+    if (!stays.current || location.pathname !== '/chat') return;
+    clientRouter.replace(chat);
+    // A temporary chat that was saved had this address before.
+    storeLastRoute(chat);
   }, []);
 
   const leaving = target !== null && !target.startsWith('/chat');

@@ -1,14 +1,14 @@
 import type { AccountUser } from '@varnok/desktop/shared/service-records';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { desktop } from '../bridge';
-import { persistent, perWindow, storedKeys, windowKeys } from '../lib/storage';
+import { perWindow, windowKeys } from '../lib/storage';
 import { CodeApp, CreateCanvas, useLoadedRoute } from '../products';
 import { SettingsRouter } from '../settings/settings-frame';
 import { UpdateButton } from '../settings/update-button';
 import { ApplicationLayout } from './application-layout';
 import { clientRouter, useRoute } from './client-router';
 import { useNavigationGuard } from './navigation-guard';
-import { loadReturnRoutes, rememberRoute } from './return-routes';
+import { loadReturnRoutes, rememberRoute, storeLastRoute } from './return-routes';
 import { isAppRoute, type Product, pathOf, productOf, productRoutes, settingsSectionOf } from './routes';
 import { SideControls, type SideControlsProps } from './side-controls';
 
@@ -37,7 +37,7 @@ export function ProductRouter({ user }: { user: AccountUser }) {
     if (!isAppRoute(pathOf(address))) clientRouter.replace('/chat');
   }, [address]);
   useEffect(() => {
-    if (isAppRoute(pathOf(address))) persistent.write(storedKeys.route, address);
+    if (isAppRoute(pathOf(address))) storeLastRoute(address);
   }, [address]);
   useEffect(() => {
     void desktop.setTitleBarHeight(TITLE_BAR);

@@ -1,5 +1,5 @@
 import { readTemporaryChat } from '../lib/chat-session';
-import { perWindow, windowKeys } from '../lib/storage';
+import { persistent, perWindow, storedKeys, windowKeys } from '../lib/storage';
 import { normalizeChatRoute, pathOf } from './routes';
 
 /** Where Chat and Create are come back to. A temporary chat's route lives here alone, never in storage. */
@@ -14,14 +14,18 @@ export function loadReturnRoutes(user: string) {
   remembered.chat = chat ?? normalizeChatRoute(perWindow.read(windowKeys.chatReturn + user)) ?? '/chat';
 }
 
+const isTemporary = (route: string) => route === `/chat?c=${readTemporaryChat(remembered.user)?.id}`;
+
 export function rememberChatRoute(route: string) {
   const chat = normalizeChatRoute(route);
   if (!chat) return;
   remembered.chat = chat;
-  const { user } = remembered;
-  const temporary = readTemporaryChat(user);
-  if (chat !== `/chat?c=${temporary?.id}`) perWindow.write(windowKeys.chatReturn + user, chat);
+  if (!isTemporary(chat)) perWindow.write(windowKeys.chatReturn + remembered.user, chat);
 }
+
+/** For the next start, when a temporary chat will be over. */
+export const storeLastRoute = (route: string) =>
+  persistent.write(storedKeys.route, isTemporary(route) ? '/chat' : route);
 
 /** Notes a route that is shown or being left, path and query. */
 export function rememberRoute(route: string) {
