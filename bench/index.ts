@@ -14,6 +14,7 @@ import { measurePictureMarks } from './picture-marks';
 import { measureSearch } from './search';
 import { measureStartUp } from './start-up';
 import { measureTerminal } from './terminal';
+import { measureFiles, measureSheets } from './viewers';
 import { measureWorkingShape } from './working-shape';
 import { measureWorkspace } from './workspace';
 
@@ -135,6 +136,25 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atLeast('Moves of a pen, the same', 100 * pen, 95, '%'),
       atMost('A flood fill on it, by copying its pixels', fill, 4, '×'),
       atMost('Longest time that the page stands still for eight such pictures', standstill, 50, 'ms'),
+    ];
+  },
+  async files() {
+    const { firstPage, singlePage, longText, archive, archiveMemory } = await measureFiles();
+    return [
+      atMost('First page of a PDF of 1,000 pages, by that of a single page', firstPage, 2, '×'),
+      note('  the single page', singlePage, 'ms'),
+      atMost('A key press in a log of 20 MB, beyond one in an empty file', longText, KEY, 'ms'),
+      atMost('The files of an archive of 500 MB, until they are listed', archive, 100, 'ms'),
+      atMost('  memory of the page for them', archiveMemory, 20, 'MB'),
+    ];
+  },
+  async sheets() {
+    const [workbook, text] = [await measureSheets('xlsx'), await measureSheets('csv')];
+    return [
+      atMost('Longest time the page stands still for a workbook of 200,000 rows', workbook.standstill, 50, 'ms'),
+      atMost('  its first rows, by the reader alone', workbook.ratio, 1.3, '×'),
+      atMost('The same for 50 MB of text', text.standstill, 50, 'ms'),
+      atMost('  its first rows', text.ratio, 1.3, '×'),
     ];
   },
   async 'canvas-engine'() {

@@ -2,6 +2,7 @@ import { type CellObject, read, set_cptable, utils, type WorkBook, type WorkShee
 import { isZip, plainArchive } from '@varnok/desktop/shared/bounded-archive';
 import { extensionOf } from '../files/file-paths';
 import type { CellPlace, MergedRange } from './sheet-grid';
+import { readTextTable, type TextTable } from './text-table';
 
 export interface SheetInfo {
   name: string;
@@ -38,7 +39,10 @@ export interface SheetBook {
 type Rows = (CellObject[] | undefined)[];
 
 export async function readSheetBook(bytes: Uint8Array, name: string): Promise<SheetBook> {
-  const book = await readBook(bytes, extensionOf(name));
+  const extension = extensionOf(name);
+  if (extension === 'csv') return textBook(readTextTable(decodeText(bytes)));
+  if (extension === 'tsv') return textBook(readTextTable(decodeText(bytes), '\t'));
+  const book = await readBook(bytes, extension);
   const rowsOf = (sheet: number): Rows => {
     const worksheet = book.Sheets[book.SheetNames[sheet] ?? ''];
     return (worksheet?.['!data'] as Rows | undefined) ?? [];
@@ -73,16 +77,42 @@ export async function readSheetBook(bytes: Uint8Array, name: string): Promise<Sh
   };
 }
 
+/** Values of a text table stay the text that they are: nothing is taken for a number, a date or a formula. */
+function textBook({ rows, columns, row }: TextTable): SheetBook {
+  const lengths = Array.from({ length: columns }, () => 0);
+  for (let at = 0; at < Math.min(rows, MEASURED_ROWS); at += 1) {
+    row(at).forEach((text, column) => {
+      lengths[column] = Math.max(lengths[column] ?? 0, text.length);
+    });
+  }
+  return {
+    sheets: [{ name: 'Table', isHidden: false, rows, columns, merges: [], lengths }],
+    cells: (_, { from, to }) =>
+      Array.from({ length: to.row - from.row }, (__, at) => {
+        const cells = row(from.row + at);
+        return Array.from({ length: to.column - from.column }, (___, column) => cells[from.column + column] ?? '');
+      }),
+    detail: (_, place) => {
+      const text = row(place.row)[place.column] ?? '';
+      return { text, hasValue: text !== '' };
+    },
+    find(_, text) {
+      const wanted = text.toLowerCase();
+      for (let at = 0; at < rows; at += 1) {
+        const column = row(at).findIndex((cell) => cell.toLowerCase().includes(wanted));
+        if (column >= 0) return { row: at, column };
+      }
+      return undefined;
+    },
+  };
+}
+
 function textOf(cell: CellObject | undefined): string {
   if (!cell) return '';
   return cell.w ?? (cell.v === undefined && cell.t !== 'd' ? '' : utils.format_cell(cell));
 }
 
-const PLAIN = { type: 'string', raw: true, dense: true } as const;
-
 async function readBook(bytes: Uint8Array, extension: string): Promise<WorkBook> {
-  if (extension === 'csv') return read(decodeText(bytes), PLAIN);
-  if (extension === 'tsv') return read(decodeText(bytes), { ...PLAIN, FS: '\t' });
   if (isZip(bytes)) return read(plainArchive(bytes), { type: 'array', dense: true, cellDates: true, cellHTML: false });
   // Old files name their code page, whose letters are a megabyte of tables.
   if (extension === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
