@@ -119,14 +119,15 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
   const wheel = (event: WheelEvent) => {
     event.preventDefault();
     const { x, y, zoom } = live.current;
+    const { width = 0, height = 0 } = live.stageRect() ?? {};
     if (event.ctrlKey || event.metaKey) {
-      const wanted = wheelZoom(zoom, wheelDistance(event, stage.clientHeight), { factor: WHEEL_ZOOM });
+      const wanted = wheelZoom(zoom, wheelDistance(event, height), { factor: WHEEL_ZOOM });
       const point = live.toStage(event.clientX, event.clientY);
       live.set(zoomAtPoint(live.current, clampZoom(wanted), point.x, point.y));
     } else {
       const { deltaX, deltaMode } = event;
-      const dx = wheelDistance({ deltaY: deltaX, deltaMode }, stage.clientWidth);
-      live.set({ x: x - dx, y: y - wheelDistance(event, stage.clientHeight), zoom });
+      const dx = wheelDistance({ deltaY: deltaX, deltaMode }, width);
+      live.set({ x: x - dx, y: y - wheelDistance(event, height), zoom });
     }
     live.noteZoomChange(live.current.zoom, false);
   };

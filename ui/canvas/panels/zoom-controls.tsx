@@ -4,15 +4,20 @@ import { useCanvas } from '../state/canvas-state';
 import './zoom-controls.css';
 
 const STEP = 1.2;
+/** Milliseconds between two figures while one zooms. A changed text makes the browser paint the whole world again. */
+const FIGURE_PACE = 200;
 
 export function ZoomControls() {
   const { live, zoomBy, fitView } = useCanvas();
-  const figure = useRef<HTMLButtonElement>(null);
-  // Written by hand: it changes with every step of the wheel.
+  const figure = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
+    let written = 0;
     const write = () => {
       const text = `${Math.round(live.current.zoom * 100)}%`;
-      if (figure.current && figure.current.textContent !== text) figure.current.textContent = text;
+      const isSoon = live.isGesturing && performance.now() - written < FIGURE_PACE;
+      if (!figure.current || figure.current.textContent === text || isSoon) return;
+      written = performance.now();
+      figure.current.textContent = text;
     };
     write();
     return live.subscribe(write);
@@ -23,13 +28,14 @@ export function ZoomControls() {
         <Icon name="minus" size={14} />
       </button>
       <button
-        ref={figure}
         type="button"
         className="chip cv-zoom-btn"
         aria-label="Fit canvas"
         data-tooltip="Fit all (Shift+1)"
         onClick={() => fitView()}
-      />
+      >
+        <span ref={figure} className="cv-zoom-figure" />
+      </button>
       <button type="button" className="icon-button" aria-label="Zoom in" onClick={() => zoomBy(STEP)}>
         <Icon name="plus" size={14} />
       </button>

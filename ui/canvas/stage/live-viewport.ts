@@ -26,6 +26,7 @@ export class LiveViewport {
   #stageRect: DOMRect | undefined;
   readonly #listeners = new Set<(view: Viewport) => void>();
   readonly #sized = new Set<HTMLElement>();
+  readonly #settled = new Set<HTMLElement>();
 
   /** Always the newest, for whatever calculates with it. */
   get current(): Viewport {
@@ -35,6 +36,10 @@ export class LiveViewport {
   /** The view as it is drawn: at rest on whole pixels. */
   get shown(): Viewport {
     return shownView(this.#view, this.#gesturing);
+  }
+
+  get isGesturing(): boolean {
+    return this.#gesturing;
   }
 
   get stage(): HTMLElement | undefined {
@@ -77,6 +82,14 @@ export class LiveViewport {
     return () => this.#sized.delete(element);
   };
 
+  /** The same for what may wait until the zooming ends, as hairlines can: every change of them costs a repaint. */
+  readonly keepSizeAtRest = (element: HTMLElement | null): (() => void) | undefined => {
+    if (!element) return undefined;
+    this.#settled.add(element);
+    element.style.setProperty('--zoom', String(this.#view.zoom));
+    return () => this.#settled.delete(element);
+  };
+
   /** The stage may have moved without changing its size. */
   forgetPlace(): void {
     this.#stageRect = undefined;
@@ -95,7 +108,7 @@ export class LiveViewport {
   set(view: Viewport): void {
     const isZoomed = view.zoom !== this.#view.zoom;
     this.#view = view;
-    if (isZoomed) for (const element of this.#sized) element.style.setProperty('--zoom', String(view.zoom));
+    if (isZoomed) this.#resize(this.#sized);
     this.#draw();
     this.#tell();
   }
@@ -116,10 +129,18 @@ export class LiveViewport {
   }
 
   #setGesturing(gesturing: boolean): void {
+    if (!gesturing) this.#resize(this.#settled);
     if (gesturing === this.#gesturing) return;
     this.#gesturing = gesturing;
     this.#draw();
     this.#tell();
+  }
+
+  #resize(elements: ReadonlySet<HTMLElement>): void {
+    const zoom = String(this.#view.zoom);
+    for (const { style } of elements) {
+      if (style.getPropertyValue('--zoom') !== zoom) style.setProperty('--zoom', zoom);
+    }
   }
 
   #draw(): void {

@@ -14,19 +14,25 @@ import { drawLayers, forget } from './layer';
 
 type FrameState = 'drawing' | 'queued' | 'failed' | undefined;
 
-const STATE_WORDS = { drawing: 'Drawing', queued: 'Queued', failed: 'Failed' };
+/** What agents do with a frame, if anything. */
+export function useFrameState(id: string): FrameState {
+  return useCanvasState(({ previews, batch }) => {
+    const status = batch?.items.find(({ frameId }) => frameId === id)?.status;
+    if (previews.has(id) || status === 'drawing') return 'drawing';
+    return status === 'queued' || status === 'failed' ? status : undefined;
+  });
+}
 
 /** An artboard with its name. Its layers stand in a shadow root, so that their styles and the page's never meet. */
 export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame }) {
   const canvas = useCanvas();
-  const variant = useCanvasState(({ batch }) => batch?.items.find(({ frameId }) => frameId === frame.id));
+  const state = useFrameState(frame.id);
+  const error = useCanvasState(({ batch }) => batch?.items.find(({ frameId }) => frameId === frame.id)?.error);
   const preview = useCanvasState(({ previews }) => previews.get(frame.id));
-  const { status } = variant ?? {};
-  const isDrawing = preview !== undefined || status === 'drawing';
-  const state: FrameState = isDrawing ? 'drawing' : status === 'queued' || status === 'failed' ? status : undefined;
+  const isDrawing = state === 'drawing';
   const isEmpty = state === 'queued' || state === 'failed';
   const wrap = useRef<HTMLDivElement>(null);
-  const { id, name, x, y, width, height } = frame;
+  const { id, x, y, width, height } = frame;
   usePlace(canvas, wrap, id, `left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`);
   // What is being drawn has no marks.
   useLayoutEffect(() => {
@@ -36,25 +42,12 @@ export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame
 
   return (
     <div ref={wrap} className="cv-frame-wrap" data-frame-id={id} data-drawing={isDrawing || undefined}>
-      <div ref={canvas.live.keepSize} className="cv-frame-label">
-        <b>{name}</b>
-        {(isDrawing || frame.locked) && (
-          <span className="cv-frame-lock" data-tooltip={isDrawing ? 'Locked while drawing' : 'Locked'}>
-            <Icon name="lock" />
-          </span>
-        )}
-        {state && (
-          <span className="cv-frame-state" data-state={state === 'failed' ? 'failed' : undefined}>
-            {STATE_WORDS[state]}
-          </span>
-        )}
-      </div>
       <div className="cv-artboard cv-frame-scope" data-state={state}>
         {isEmpty ? (
-          <div ref={canvas.live.keepSize} className={state === 'failed' ? 'cv-failed-body' : 'cv-queued-ghost'}>
+          <div ref={canvas.live.keepSizeAtRest} className={state === 'failed' ? 'cv-failed-body' : 'cv-queued-ghost'}>
             {state === 'failed' ? (
               <div>
-                <p className="cv-failed-msg">{variant?.error ?? 'Generation failed'}</p>
+                <p className="cv-failed-msg">{error ?? 'Generation failed'}</p>
                 <button
                   type="button"
                   className="button low cv-retry-btn"
@@ -73,7 +66,7 @@ export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame
         )}
         {preview && <FramePreview frame={frame} preview={preview} />}
       </div>
-      <div ref={canvas.live.keepSize} className="cv-frame-edge" />
+      <div ref={canvas.live.keepSizeAtRest} className="cv-frame-edge" />
     </div>
   );
 });

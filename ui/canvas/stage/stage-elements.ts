@@ -36,6 +36,8 @@ const CONTROLS =
 export class StageElements {
   readonly #live: LiveViewport;
   readonly #frames = new Map<string, DrawnFrame>();
+  /** The frames' names, which stand over the world in screen pixels. */
+  readonly #labels = new Map<string, HTMLElement>();
   readonly #layers = new Map<string, Element>();
   /** What a loose layer stands in; it is moved by this, since the layer itself has no place. */
   readonly #wraps = new Map<string, HTMLElement>();
@@ -52,6 +54,11 @@ export class StageElements {
     return () => {
       if (this.#frames.get(id) === frame) this.#frames.delete(id);
     };
+  }
+
+  addLabel(frameId: string, label: HTMLElement): () => void {
+    this.#labels.set(frameId, label);
+    return () => this.#labels.delete(frameId);
   }
 
   addPageLayer(id: string, wrap: HTMLElement): () => void {
@@ -146,6 +153,12 @@ export class StageElements {
     this.#keepStyle(mover);
     const [across, down = '0px'] = this.#ownTranslate(mover);
     mover.style.translate = `calc(${across || '0px'} + ${dx}px) calc(${down} + ${dy}px)`;
+    const label = this.#labels.get(id);
+    if (label) {
+      const { zoom } = this.#live.shown;
+      this.#keepStyle(label);
+      label.style.translate = `${dx * zoom}px ${dy * zoom}px`;
+    }
     if (width === undefined && height === undefined && opacity === undefined) return;
     this.#keepStyle(sized);
     if (width !== undefined) sized.style.width = `${width}px`;
@@ -180,6 +193,7 @@ export class StageElements {
       if (!(target instanceof HTMLElement || target instanceof SVGElement)) continue;
       if (target.matches(CONTROLS)) return undefined;
       layer ??= target.dataset.layerId ?? target.dataset.pageLayerId;
+      if (target.dataset.labelOf) return target.dataset.labelOf;
       if (target.classList.contains('cv-frame-wrap')) {
         return target.dataset.drawing ? undefined : (layer ?? target.dataset.frameId);
       }

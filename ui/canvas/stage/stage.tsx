@@ -6,6 +6,7 @@ import { followPointer } from '../gestures/gestures';
 import { ZoomControls } from '../panels/zoom-controls';
 import { type Canvas, type CanvasState, useCanvas, useCanvasState } from '../state/canvas-state';
 import { DraftText } from './draft-text';
+import { FrameLabels } from './frame-labels';
 import { redrawIcons } from './layer';
 import { FrameItem, PageLayerItem } from './page-item';
 import { isEditedLayerGone } from './text-editing';
@@ -59,9 +60,10 @@ export function Stage({ children }: { children: ReactNode }) {
         <DraftText />
         {children}
       </div>
+      <FrameLabels />
       <ToolCursor />
       <div ref={marks} className="cv-stage-overlay" aria-hidden="true" />
-      {isEmpty && (
+      {isEmpty && tool === 'select' && (
         <div className="blank">
           <Icon name="square-dashed" />
           <p>Draw a frame with F, or ask for a screen.</p>

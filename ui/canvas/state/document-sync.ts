@@ -36,15 +36,14 @@ export function createDocumentSync(
     });
   const noteHistory = ({ canUndo, canRedo }: History) =>
     store.setState((last) => ({ canUndo: canUndo ?? last.canUndo, canRedo: canRedo ?? last.canRedo }));
-  /** When the first things come, and whenever an agent adds some; never under somebody's hands. */
+  /** On opening, and whenever an agent adds something; never under somebody's hands, and not for what the user draws. */
   const fitWhenNew = (doc: CanvasDocument, isAgent: boolean) => {
     const { total } = countCanvasItems(doc);
-    const isNew = !hasFitted || (isAgent && total > itemCount);
+    const hasNew = !hasFitted || (isAgent && total > itemCount);
     itemCount = total;
-    if (total === 0 || !isNew) return;
-    const isFirst = !hasFitted;
+    if (total === 0 || !hasNew) return;
     hasFitted = true;
-    requestAnimationFrame(() => (isFirst || !isBusy()) && fitView());
+    requestAnimationFrame(() => !isBusy() && fitView());
   };
 
   const open = () => {
@@ -85,6 +84,7 @@ export function createDocumentSync(
         noteHistory(event);
         show(opened.syncConfirmed(event.doc));
         props().onRenameTab(event.doc.name);
+        if (event.actor === 'user') hasFitted = true;
         fitWhenNew(event.doc, event.actor === 'agent');
       }),
       desktop.canvas.onReview((review) => {
