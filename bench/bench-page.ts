@@ -16,13 +16,13 @@ export async function closeBenchBrowser(): Promise<void> {
   browser = undefined;
 }
 
-/** Builds a page of the folder `pages` as the product is built, and opens it. */
-export async function withBenchPage<T>(name: string, work: (page: Page) => Promise<T>): Promise<T> {
+/** Builds a page of the folder `pages`, or of another one, as the product is built, and opens it. */
+export async function withBenchPage<T>(name: string, work: (page: Page) => Promise<T>, folder = 'pages'): Promise<T> {
   const outDir = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
   const config = {
     configFile: false as const,
     logLevel: 'error' as const,
-    root: join(import.meta.dirname, 'pages'),
+    root: join(import.meta.dirname, folder),
     publicDir: join(import.meta.dirname, '../ui/shell/public'),
     resolve: { alias: aliases },
     plugins: [react()],
@@ -30,7 +30,7 @@ export async function withBenchPage<T>(name: string, work: (page: Page) => Promi
     build: {
       outDir,
       emptyOutDir: true,
-      rolldownOptions: { input: join(import.meta.dirname, `pages/${name}.html`) },
+      rolldownOptions: { input: join(import.meta.dirname, `${folder}/${name}.html`) },
     },
   };
   // Whatever loaded this file may have asked for React's slow development build.

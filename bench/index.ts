@@ -2,6 +2,7 @@ import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
 import { measureCanvasEngine } from './canvas-engine';
 import { measureCanvasReviews } from './canvas-reviews';
+import { type GestureName, measureCanvasStage } from './canvas-stage';
 import { measureCanvasTools } from './canvas-tools';
 import { measureChatEvents, measureChatStart, measureDocument } from './chat-service';
 import { interruptSessions, openLongSession, streamText } from './code-host';
@@ -22,6 +23,17 @@ import { measureWorkspace } from './workspace';
 const FRAME = 1000 / 60;
 /** What a key press may cost to be seen in the next frame: the browser needs the other half. */
 const KEY = FRAME / 2;
+
+/** Event to picture, by the same gesture on a whiteboard that people know. */
+const STAGE_LIMITS: Readonly<Record<GestureName, number>> = {
+  'pan, all in view': 0.6,
+  'pan at 100 %': 1.4,
+  'zoom, all in view': 1.7,
+  'zoom at 100 %': 1,
+  'drag of one': 1.2,
+  'drag of 200': 1.5,
+  marquee: 0.5,
+};
 
 /** What the application promises, by the names under which each part can be measured alone. */
 const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
@@ -185,6 +197,21 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('The layers of a screen, by a bare request with the same bytes', tree, 2, '×'),
       atMost('What an agent reads first, among 40 canvases by one', context, 1.5, '×'),
       atMost('A user’s edit while five agents write without pause, by one save', edit, 2.5, '×'),
+    ];
+  },
+  async 'canvas-stage'() {
+    const { ratios, own, rendered, changed } = await measureCanvasStage();
+    return [
+      ...Object.entries(STAGE_LIMITS).flatMap(([name, limit]) => {
+        const gesture = name as GestureName;
+        const time = note(`  ${gesture}`, own[gesture], 'ms');
+        const ratio = ratios[gesture];
+        return ratio === undefined
+          ? [time]
+          : [atMost(`3,000 layers, ${name}, by a whiteboard`, ratio, limit, '×'), time];
+      }),
+      atMost('Renders while one pans, zooms and drags', rendered, 0, ''),
+      atMost('Drawn things that an edit of one layer changes: it and its frame', changed, 2, ''),
     ];
   },
 };
