@@ -26,7 +26,7 @@ export interface CodeWorkspace {
 export async function openCodeWorkspace(
   service: TestService,
   turns: readonly ScriptedTurn[],
-  { folder, application }: { folder?: string; application?: string } = {},
+  { folder, application, env }: { folder?: string; application?: string; env?: Record<string, string> } = {},
 ): Promise<CodeWorkspace> {
   const project = folder ?? (await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-'))));
   const git = (...args: string[]) =>
@@ -40,7 +40,8 @@ export async function openCodeWorkspace(
     await writeFile(script, JSON.stringify({ turns } as ModelScript));
   }
 
-  const running = await startApplication({ service, folder: application, env: { VARNOK_MODEL_SCRIPT: script } });
+  const variables = env ?? { VARNOK_MODEL_SCRIPT: script };
+  const running = await startApplication({ service, folder: application, env: variables });
   const { page } = running;
   const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
   if (!folder) {
@@ -69,7 +70,7 @@ export async function openCodeWorkspace(
     git,
     async restart() {
       await running.close({ keep: true });
-      return openCodeWorkspace(service, turns, { folder: project, application: running.folder });
+      return openCodeWorkspace(service, turns, { folder: project, application: running.folder, env });
     },
     async close() {
       await running.close();

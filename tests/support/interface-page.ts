@@ -23,6 +23,14 @@ export function questionText(page: Page): Promise<string> {
   });
 }
 
+/** Waits until something of this role and name is there. */
+export function appears(page: Page, role: string, name: string): Promise<void> {
+  return withSession(page, async (session) => {
+    const nodes = await readNodes(session);
+    return nodes.some((node) => node.role === role && node.name === name) ? null : undefined;
+  }).then(() => {});
+}
+
 /** Presses a button by its label, also inside the application's own dialogs. */
 export function press(page: Page, label: string): Promise<void> {
   return withSession(page, async (session) => {

@@ -24,7 +24,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const [problem, setProblem] = useState<string>();
   const [isPicking, setPicking] = useState(false);
   const [picked, setPicked] = useState<PickedElement>();
-  const session = useAgentSession(id);
+  const [session, forget] = useAgentSession(id);
   const error = problem ?? state?.error;
   const fail = (reason: unknown) => setProblem(failure(reason));
 
@@ -113,7 +113,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           <button
             type="button"
             className="button low"
-            onClick={() => void code.call('session.interrupt', { directory: folder, session }).catch(() => undefined)}
+            onClick={() => void code.call('session.interrupt', { directory: folder, session }).then(forget, () => {})}
           >
             Stop
           </button>
@@ -181,8 +181,8 @@ function AddressField({ shown, go }: { shown: string; go: (address: string) => v
 /** After its last step the agent is likely to take another. */
 const REST_MS = 2500;
 
-/** The session whose agent uses the page now. */
-function useAgentSession(id: string): string | undefined {
+/** The session whose agent uses the page now; forgotten once it was stopped, though a last step may still wait. */
+function useAgentSession(id: string): [session: string | undefined, forget: () => void] {
   const [session, setSession] = useState<string>();
   useEffect(() => {
     const timers = new Map<string, number>();
@@ -199,5 +199,5 @@ function useAgentSession(id: string): string | undefined {
       setSession(undefined);
     };
   }, [id]);
-  return session;
+  return [session, () => setSession(undefined)];
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { freePort } from '../../../../../tests/support/application';
-import { press } from '../../../../../tests/support/interface-page';
+import { appears, press } from '../../../../../tests/support/interface-page';
 import type { ContextMenu, WebView } from '../application-host';
 import { openTestWindow, type TestWindow } from '../test-window';
 
@@ -162,7 +162,7 @@ test('several files are chosen in the interface', async () => {
   await click(AT.files);
   await press(page, 'Parent folder');
   await page.keyboard.type(`${folder}/`);
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await appears(page, 'option', 'a.txt');
   for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Enter']) await page.keyboard.press(key);
   await expect
     .poll(() => inSite('Array.from(document.querySelector("#files").files, (file) => file.name).join()'))
@@ -177,6 +177,8 @@ test('when its browser dies a tab says so, and comes back where it was', async (
   const back = new Promise<void>((resolve) => view.onNewDocument(resolve));
   view.reload();
   await back;
+  // Until it has loaded there is nothing to click on.
+  await expect.poll(() => view.loading).toBe(false);
   expect(view.url).toBe(`${site}/`);
   await click(AT.name);
   await page.keyboard.type('x');

@@ -1,0 +1,124 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
+import { call, type ModelServer, say, startModelServer } from './support/model-server';
+import { runningPrograms } from './support/running-programs';
+import { startService, type TestService } from './support/service';
+
+const PAGE = `<!doctype html><title>Orders</title><style>body { margin: 0; font: 16px sans-serif }
+  form > * { display: block; width: 200px; height: 40px; margin: 0 0 10px; box-sizing: border-box }</style>
+  <form><input aria-label="Name"><button type="button" id="send" onclick="document.title = confirm('Really?')">Send</button></form>`;
+
+let server: Server;
+let site: string;
+let service: TestService;
+let model: ModelServer;
+let code: CodeWorkspace | undefined;
+/** What the site was sent, cookie by cookie. */
+const cookies: (string | undefined)[] = [];
+
+beforeAll(async () => {
+  server = createServer((request, answer) => {
+    cookies.push(request.headers.cookie);
+    answer.setHeader('set-cookie', 'signed=in; Max-Age=1000').setHeader('content-type', 'text/html').end(PAGE);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  site = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  [service, model] = await Promise.all([startService(), startModelServer()]);
+});
+afterEach(async () => {
+  await code?.close();
+  code = undefined;
+});
+afterAll(async () => {
+  server.closeAllConnections();
+  server.close();
+  model.close();
+  await service.close();
+});
+
+/** Presses in the tab, in pixels of its page. */
+async function press(page: Page, x: number, y: number): Promise<void> {
+  const box = await page.locator('[data-view]').boundingBox();
+  await page.mouse.click((box?.x ?? 0) + x, (box?.y ?? 0) + y);
+}
+const pageOf = (page: Page) => page.getByRole('tab', { name: 'Orders' });
+const browsers = ({ application }: CodeWorkspace) =>
+  runningPrograms().filter(({ command }) => command.join(' ').includes(application.folder)).length;
+
+test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', async () => {
+  code = await openCodeWorkspace(service, [{ steps: [{ text: `It runs at ${site} now.` }] }]);
+  const { page, say: write } = code;
+  await write('Where?');
+  await page.getByRole('link', { name: site }).click();
+  await pageOf(page).waitFor();
+  await press(page, 20, 20);
+  await page.keyboard.type('Half');
+
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await page.locator('[data-view]').waitFor({ state: 'detached' });
+  await page.evaluate(() => history.pushState(null, '', '/code'));
+  await pageOf(page).waitFor();
+  const asked = cookies.length;
+
+  await page.getByRole('button', { name: 'Comment on the page' }).click();
+  await page.getByText('Click an element to comment on it.').waitFor();
+  await press(page, 20, 70);
+  const form = page.getByRole('form', { name: 'Comment' });
+  await form.getByText('button#send · 200 × 40 · “Send”').waitFor();
+  await form.getByRole('textbox').fill('Say “Keep”');
+  await page.keyboard.press('Enter');
+  await page.getByRole('group', { name: 'Browser comments' }).getByText('Say “Keep”').waitFor();
+  // Nothing was loaded anew meanwhile.
+  expect(cookies.length).toBe(asked);
+
+  code = await code.restart();
+  await code.page.getByRole('link', { name: site }).click();
+  await pageOf(code.page).waitFor();
+  expect(cookies.at(-1)).toBe('signed=in');
+  const left = code;
+  await code.close();
+  code = undefined;
+  expect(browsers(left)).toBe(0);
+});
+
+test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', async () => {
+  const execute = (...actions: [string, object][]) => ({
+    description: 'Try the page',
+    actions: actions.map(([tool, input]) => ({ tool: `browser.${tool}`, input })),
+  });
+  /** Tab and refs, as the model reads them in the answers. */
+  const read = (results: string[]) => {
+    const all = results.join('\n');
+    const tabID = /tab_[a-f\d-]{36}/.exec(all)?.[0];
+    return { tabID, ref: (name: string) => new RegExp(`(@e\\d+) \\[\\w+\\] "${name}"`).exec(all)?.[1] };
+  };
+  model.about('Try it', [
+    call('execute', execute(['tabs.open', { url: site }])),
+    call('execute', (results) => execute(['snapshot', { tabID: read(results).tabID }])),
+    call('execute', (results) => {
+      const { tabID, ref } = read(results);
+      return execute(['fill', { tabID, ref: ref('Name'), text: 'Ada' }], ['click', { tabID, ref: ref('Send') }]);
+    }),
+    call('execute', (results) => {
+      const { tabID } = read(results);
+      return execute(['dialog', { tabID, action: 'accept' }], ['screenshot', { tabID }]);
+    }),
+    call('execute', (results) => execute(['wait', { tabID: read(results).tabID, condition: 'text', text: 'Never' }])),
+    say('Not reached.'),
+  ]);
+  code = await openCodeWorkspace(service, [], { env: model.env });
+  const { page } = code;
+  await code.say('Try it');
+  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await page.getByRole('tab', { name: 'true' }).waitFor();
+  const told = () => model.requests.at(-1)?.body ?? '';
+  await expect.poll(told).toContain('data:image/png;base64,');
+  expect(told()).toContain('Really?');
+  const banner = page.getByRole('status').filter({ hasText: 'Varnok is using this page' });
+  await banner.getByRole('button', { name: 'Stop' }).click();
+  await banner.waitFor({ state: 'detached' });
+  await page.getByText('Stopped', { exact: true }).waitFor();
+});
