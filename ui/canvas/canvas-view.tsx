@@ -1,7 +1,7 @@
 import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
@@ -30,6 +30,8 @@ export function CanvasView(props: CanvasViewProps) {
   // oxlint-disable-next-line exhaustive-deps -- opens what the inputs name
   useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
+  // oxlint-disable-next-line exhaustive-deps -- the stage gets its new size by it
+  useLayoutEffect(() => canvas.keepView(), [canvas, expanded]);
   useSelectionReport(canvas, props);
   useEffect(
     () =>

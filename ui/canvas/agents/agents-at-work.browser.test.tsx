@@ -3,7 +3,7 @@ import type { CanvasDocument } from '@varnok/canvas-core/interface';
 import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { CanvasView } from '../canvas-view';
 import type { CanvasViewProps } from '../state/canvas-state';
@@ -43,7 +43,7 @@ async function show(change: Partial<CanvasViewProps> = {}) {
     root = createRoot(place);
   }
   root.render(<CanvasView {...PROPS} {...change} />);
-  await vi.waitFor(() => expect(document.querySelectorAll('.cv-frame-wrap')).toHaveLength(2));
+  await expect.poll(() => document.querySelectorAll('.cv-frame-wrap')).toHaveLength(2);
 }
 
 const write = (delta: string, more: Partial<CanvasToolDelta> = {}) =>
@@ -64,7 +64,7 @@ test('finished parts of a write are seen before the rest has come, with the agen
   const shell = canvasBridge(DOC);
   await show();
   await userEvent.click(page.getByText('frm_menu', { exact: true }));
-  await vi.waitFor(() => expect(document.querySelector('.cv-select-box')).not.toBeNull());
+  await expect.poll(() => document.querySelector('.cv-select-box')).not.toBeNull();
 
   write('{"canvas_id": "cvs_1", "frame_id": "frm_menu", "sections": [{"id": "head", "html": "<h1>Soups</h1>"}');
   await expect.element(page.getByText('Drawing 1 section')).toBeVisible();
@@ -72,7 +72,7 @@ test('finished parts of a write are seen before the rest has come, with the agen
   const first = provisional()?.querySelector('h1');
   // It can be watched, not grabbed.
   expect(document.querySelector('.cv-select-box')).toBeNull();
-  await vi.waitFor(() => expect(cursor('ses_owl')?.style.opacity).toBe('1'));
+  await expect.poll(() => cursor('ses_owl')?.style.opacity).toBe('1');
 
   write(', {"id": "list", "html": "<p>Lentil');
   expect(provisional()?.querySelector('h1')).toBe(first);
@@ -87,8 +87,8 @@ test('finished parts of a write are seen before the rest has come, with the agen
     agentId: 'ses_owl',
     ok: true,
   });
-  await vi.waitFor(() => expect(provisional()).toBeUndefined());
-  await vi.waitFor(() => expect(document.querySelector('.cv-select-box')).not.toBeNull());
+  await expect.poll(() => provisional()).toBeUndefined();
+  await expect.poll(() => document.querySelector('.cv-select-box')).not.toBeNull();
   write('', { phase: 'ended' });
   expect(frameElement('frm_menu')?.dataset.drawing).toBeUndefined();
 });
@@ -106,7 +106,7 @@ test('pointers go where agents are, tell whose they are, and go with them', asyn
     });
   arrive('ses_owl', 'frm_order');
   arrive('primary', 'frm_menu');
-  await vi.waitFor(() => expect(cursor('ses_owl')?.style.translate).toBe('428px 2px'));
+  await expect.poll(() => cursor('ses_owl')?.style.translate).toBe('428px 2px');
   const arrow = cursor('ses_owl')?.querySelector('svg');
   expect(cursor('primary')?.querySelector('span')).toBeNull();
   await expect.element(page.getByText('Check the contrast')).not.toBeVisible();
@@ -117,10 +117,10 @@ test('pointers go where agents are, tell whose they are, and go with them', asyn
   await expect.element(page.getByText('Check the contrast')).toBeVisible();
 
   await show({ agents: [{ id: 'ses_owl', title: 'Check the contrast', running: false }] });
-  await vi.waitFor(() => expect(cursor('ses_owl')).toBeNull());
+  await expect.poll(() => cursor('ses_owl')).toBeNull();
   expect(cursor('primary')).not.toBeNull();
   await show({ working: false, agents: [] });
-  await vi.waitFor(() => expect(cursor('primary')).toBeNull());
+  await expect.poll(() => cursor('primary')).toBeNull();
 });
 
 test('alternatives can be stopped and drawn again, and a waiting layout check be retried', async () => {

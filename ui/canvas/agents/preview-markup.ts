@@ -25,7 +25,8 @@ export interface ShadowFrameMarkupInput {
   readonly resolveIconSvg?: ResolveIconSvg;
 }
 
-const HOST_CSS = ':host { all: initial; display: block; width: 100%; height: 100%; user-select: none; }';
+const HOST_CSS =
+  ':host { all: initial; display: block; color-scheme: light; width: 100%; height: 100%; user-select: none; }';
 
 /** What a shadow root shows of a frame that an agent is still writing. */
 export function buildShadowFrameMarkup(input: ShadowFrameMarkupInput): string {

@@ -24,6 +24,8 @@ export class LiveViewport {
   #world: HTMLElement | undefined;
   /** Client rectangle of the stage; read again when it may have changed. */
   #stageRect: DOMRect | undefined;
+  /** What the stage measured when it was last drawn. */
+  #size: Pick<DOMRect, 'width' | 'height'> | undefined;
   readonly #listeners = new Set<(view: Viewport) => void>();
   readonly #sized = new Set<HTMLElement>();
   readonly #settled = new Set<HTMLElement>();
@@ -52,6 +54,7 @@ export class LiveViewport {
     this.#world = world;
     const observer = new ResizeObserver(() => {
       this.#stageRect = undefined;
+      this.#size = this.stageRect();
       this.#tell();
     });
     observer.observe(stage);
@@ -62,7 +65,18 @@ export class LiveViewport {
       this.#stage = undefined;
       this.#world = undefined;
       this.#stageRect = undefined;
+      this.#size = undefined;
     };
+  }
+
+  /** The stage has another size at once: what stood in its middle does so again. */
+  keepMiddle(): void {
+    const last = this.#size;
+    this.forgetPlace();
+    const now = this.stageRect();
+    if (!last || !now || last.width * now.width === 0) return;
+    const { x, y, zoom } = this.#view;
+    this.set({ x: x + (now.width - last.width) / 2, y: y + (now.height - last.height) / 2, zoom });
   }
 
   /** Told after each change of the view or of the stage's size. */

@@ -16,7 +16,14 @@ import { readDraftText } from '../stage/draft-text';
 import { localRect } from '../stage/stage-elements';
 import { endTextEdit } from '../stage/text-editing';
 import { isLayerLocked, isParentLocked, nameOf } from '../stage/tree-queries';
-import { contentBounds, fitViewportToBounds, selectionBounds, unionBounds, zoomAtPoint } from '../stage/viewport';
+import {
+  contentBounds,
+  fitViewportToBounds,
+  selectionBounds,
+  unionBounds,
+  type Viewport,
+  zoomAtPoint,
+} from '../stage/viewport';
 import type { CanvasCommands, CanvasParts, CanvasState } from './canvas-state';
 import { createDocumentSync, type DocumentSync } from './document-sync';
 
@@ -37,6 +44,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     noticeTimer = window.setTimeout(() => store.setState({ notice: undefined }), NOTICE_TIME);
   };
 
+  /** The last view of everything. */
+  let wholeView: Viewport | undefined;
   const fitView = (ids?: readonly string[]) => {
     live.forgetPlace();
     const { width = 0, height = 0 } = live.stageRect() ?? {};
@@ -48,9 +57,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       : ids
         ? selectionBounds(doc, ids)
         : contentBounds(doc);
-    const view = fitViewportToBounds(bounds, width, height);
+    const view = fitViewportToBounds(bounds, width, height - heightUnderComposer(parts));
     live.set(view);
     live.settleZoom(view.zoom);
+    wholeView = ids ? undefined : view;
+  };
+  const keepView = () => {
+    if (wholeView && live.current === wholeView) fitView();
+    else live.keepMiddle();
   };
   const zoomBy = (factor: number) => {
     const { width = 0, height = 0 } = live.stageRect() ?? {};
@@ -178,6 +192,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     sync,
     showNotice,
     fitView,
+    keepView,
     zoomBy,
     applyEdits,
     select,
@@ -313,6 +328,12 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       }
     },
   };
+}
+
+/** Of an expanded canvas the composer covers the lower edge. */
+function heightUnderComposer({ live, props }: CanvasParts): number {
+  if (!live.stage || !props().expanded) return 0;
+  return Number.parseFloat(getComputedStyle(live.stage).getPropertyValue('--dock-height')) || 0;
 }
 
 /** Where layers are drawn in their container; the shell can only estimate it. */

@@ -60,8 +60,11 @@ function press(canvas: Canvas, event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing || isEditable(element)) return false;
 
   const { activeElement, body } = document;
-  const root = live.stage?.closest('.cv-root');
-  const isOurs = !activeElement || activeElement === body || Boolean(root?.contains(activeElement));
+  const isInside = Boolean(live.stage?.closest('.cv-root')?.contains(activeElement));
+  // A conversation over the canvas hides what the keys would change, and Escape closes it.
+  const isBehind = document.querySelector('[data-canvas-chat-open]') !== null;
+  if (isBehind && (!isInside || event.key === 'Escape')) return false;
+  const isOurs = !activeElement || activeElement === body || isInside;
   const command = event.ctrlKey || event.metaKey;
   // Elsewhere a key belongs to what has the focus.
   if (!command && !isOurs) return false;

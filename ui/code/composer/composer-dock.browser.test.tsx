@@ -36,6 +36,7 @@ beforeEach(() => {
     session: 'ses_1',
     // Pictures of a draft outlive a test, so each test has its own.
     draftDirectory: crypto.randomUUID(),
+    canvasFolder: '/shop',
     draftPending: false,
     standaloneDraft: false,
     opening: false,
@@ -51,7 +52,7 @@ beforeEach(() => {
     notes: [],
     removeNote: vi.fn(),
     activeCanvas: undefined,
-    canvasAtSend: null,
+    canvasAtSend: undefined,
     openFiles: ['/work/shop/src/cart.ts'],
     restore: undefined,
     taskSlot: undefined,

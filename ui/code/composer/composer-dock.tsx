@@ -59,6 +59,8 @@ export type PendingRestore = RestoreDraft & {
 export interface ComposerDockProps {
   /** Of the conversation, absolute. */
   folder: string;
+  /** Whose canvases the conversation draws on. */
+  canvasFolder: string;
   /** Absent for a new conversation. */
   session: string | undefined;
   /** Names the draft in storage; the dock is mounted anew when it changes. */
@@ -84,7 +86,7 @@ export interface ComposerDockProps {
   /** Of the side panel, when its active tab is a canvas. */
   activeCanvas: NamedCanvas | undefined;
   /** The canvas that is shown expanded. */
-  canvasAtSend: string | null | undefined;
+  canvasAtSend: string | undefined;
   /** Absolute paths of the open file tabs, the active one first. */
   openFiles: readonly string[];
   restore: PendingRestore | undefined;
@@ -176,6 +178,7 @@ export function ComposerDock(props: ComposerDockProps) {
 
   const submitting = useNewest({
     folder,
+    canvasFolder: props.canvasFolder,
     session,
     draftKey: draftDirectory,
     hasProject: !standaloneDraft,
@@ -210,6 +213,7 @@ export function ComposerDock(props: ComposerDockProps) {
   );
   const mentions = useMentions({
     folder,
+    canvasFolder: props.canvasFolder,
     hasProject: !standaloneDraft,
     hasCanvases: props.onOpenCanvas !== undefined,
     activeCanvas: props.activeCanvas,
@@ -243,7 +247,8 @@ export function ComposerDock(props: ComposerDockProps) {
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
-    else if (event.key === 'Escape' && working) stop();
+    // Over a canvas it leads back there, where the agent may be drawing.
+    else if (event.key === 'Escape' && working && props.canvasAtSend === undefined) stop();
     else return;
     event.preventDefault();
   };

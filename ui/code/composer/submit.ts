@@ -31,11 +31,12 @@ export interface BusyFolder {
 /** The dock as it is at the moment of a submit. */
 interface SubmittingDock {
   folder: string;
+  canvasFolder: string;
   session: string | undefined;
   draftKey: string;
   hasProject: boolean;
   working: boolean;
-  canvasAtSend: string | null | undefined;
+  canvasAtSend: string | undefined;
   choice: ModelChoice;
   commands: readonly SlashCommand[];
   draft: Pick<Draft, 'editor' | 'read' | 'set' | 'leave' | 'arrive' | 'comeBack' | 'giveAway'>;
@@ -128,7 +129,7 @@ async function deliver(
   dock: () => SubmittingDock,
   { value, taken, mode, id }: Outgoing,
 ): Promise<SendPayload | undefined> {
-  const { folder, session, hasProject, working, canvasAtSend, choice, setBusyFolder } = dock();
+  const { folder, canvasFolder, session, hasProject, working, canvasAtSend, choice, setBusyFolder } = dock();
   if (!mode && !working && hasProject) {
     const answer: unknown = await code.call('project.execution', { directory: folder, session });
     if (isPlainObject(answer) && answer.blocked === true) {
@@ -137,7 +138,7 @@ async function deliver(
     }
   }
   const pinned = await injectCanvasBlocks(value, canvasAtSend, (canvasId, layerIds) =>
-    desktop.canvas.captureReference(folder, canvasId, layerIds),
+    desktop.canvas.captureReference(canvasFolder, canvasId, layerIds),
   );
   const { draft, send } = dock();
   // Messages go to the open conversation, and by now that is another one.

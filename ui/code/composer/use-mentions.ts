@@ -20,6 +20,7 @@ import type { TokenBlock } from './value/composer-value';
 
 interface MentionScope {
   folder: string;
+  canvasFolder: string;
   hasProject: boolean;
   /** The draft can hold canvases. */
   hasCanvases: boolean;
@@ -122,7 +123,7 @@ interface Offer {
 const NOTHING: Offer = { sections: [], options: [], hasHint: false, isWaiting: false };
 
 function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
-  const { folder, hasProject, hasCanvases, activeCanvas, openFiles, blocks, commands, computer } = scope;
+  const { folder, canvasFolder, hasProject, hasCanvases, activeCanvas, openFiles, blocks, commands, computer } = scope;
   const trigger = query?.trigger;
   const text = query?.text ?? '';
   const search = text.toLowerCase();
@@ -133,7 +134,7 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
   const files = useFileAnswer(folder, fileQuery);
   const skills = useSkills(folder, trigger === '$');
   const apps = useConnectedApps(folder, isMention && !canvasOnly);
-  const listed = useCanvasList(folder, isMention && hasProject);
+  const listed = useCanvasList(canvasFolder, isMention && hasProject);
   const isWaiting = files.query !== fileQuery || (trigger === '$' && skills === undefined);
 
   return useMemo(() => {

@@ -2,6 +2,8 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { ComposerDock } from '../composer/composer-dock';
 import { openFilePaths } from '../side-panel/panel-tabs';
 import { planFromTodos } from '../turns/plan-and-context';
+import { canvasFolder } from '../workspace/current-session';
+import { expandedCanvas, frontCanvas } from '../workspace/expanded-canvas';
 import { isBuilt } from '../workspace/panels';
 import { resolveModelChoice } from '../workspace/session-models';
 import type { OpenSession } from '../workspace/use-open-session';
@@ -60,17 +62,15 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
 
 /** The composer with all that it asks of the workspace. */
 function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot: HTMLDivElement | null }) {
-  const { store, models, history, sending, captures, panels, conversations, projects } = useWorkspace();
+  const { store, models, history, sending, captures, panels, canvas, conversations, projects } = useWorkspace();
   const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
   const active = useWorkspaceState((state) => state.active);
   const creating = useWorkspaceState((state) => state.creating);
   const panel = useWorkspaceState((state) => state.panels.get(folder));
   const openFiles = useMemo(() => (panel ? openFilePaths(panel) : NONE), [panel]);
-  const front = panel?.open ? panel.tabs.find(({ id }) => id === panel.active) : undefined;
-  const activeCanvas = useMemo(
-    () => (front?.kind === 'canvas' ? { canvasId: front.canvasId, name: front.name } : undefined),
-    [front],
-  );
+  const activeCanvas = useWorkspaceState(frontCanvas);
+  const canvasAtSend = useWorkspaceState(expandedCanvas);
+  const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
   const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
   const shots = useWorkspaceState((state) => state.shots.get(draftKey)) ?? NONE;
   const notes = useWorkspaceState((state) => state.comments.get(draftKey)) ?? NONE;
@@ -91,6 +91,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
     <ComposerDock
       key={draftKey}
       folder={folder}
+      canvasFolder={canvases}
       session={composerSession}
       draftDirectory={draftKey}
       draftPending={isPending}
@@ -108,11 +109,14 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       notes={notes}
       removeNote={captures.removeComment}
       activeCanvas={activeCanvas}
-      canvasAtSend={undefined}
+      canvasAtSend={canvasAtSend}
       openFiles={openFiles}
       restore={restore}
       taskSlot={taskSlot}
-      send={sending.send}
+      send={(...message) => {
+        canvas.closeChat();
+        return sending.send(...message);
+      }}
       run={store.run}
       notify={store.notify}
       openProject={projects.openProject}
@@ -128,6 +132,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       undo={(isEmpty) => void history.undo(isEmpty)}
       redo={() => void history.redo()}
       onDraft={history.draftChanged}
+      onCanvasRefs={(canvasRefs) => store.setState({ canvasRefs })}
       onOpenCanvas={isLoose || !isBuilt('canvas') ? undefined : panels.openCanvas}
     />
   );
@@ -137,15 +142,16 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
 function useDockHeight(dock: React.RefObject<HTMLDivElement | null>) {
   useEffect(() => {
     const element = dock.current;
-    const pane = element?.parentElement;
-    if (!element || !pane) return;
-    const measure = () => pane.style.setProperty('--dock-height', `${element.offsetHeight}px`);
+    // A canvas beside the pane, or under it, keeps its controls clear of the dock too.
+    const body = element?.closest<HTMLElement>('.body');
+    if (!element || !body) return;
+    const measure = () => body.style.setProperty('--dock-height', `${element.offsetHeight}px`);
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(element);
     return () => {
       sizes.disconnect();
-      pane.style.removeProperty('--dock-height');
+      body.style.removeProperty('--dock-height');
     };
   }, [dock]);
 }

@@ -7,7 +7,7 @@ import { type Ref, useCallback, useEffect, useMemo, useState } from 'react';
 import type { SessionSource } from '../summary/summary-data';
 import { SummaryPanel } from '../summary/summary-panel';
 import type { Branch } from '../thread/steps/branch-context';
-import { ThreadList } from '../thread/thread-list';
+import { ThreadList, type ThreadPlace } from '../thread/thread-list';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { ProjectSwitcher } from './project-switcher';
@@ -17,6 +17,7 @@ import type { SummaryPlacement } from './use-summary-placement';
 
 interface SessionPaneProps {
   ref: Ref<HTMLDivElement>;
+  thread: Ref<ThreadPlace>;
   session: OpenSession;
   activity: SessionActivity;
   summary: SummaryPlacement;
@@ -25,7 +26,7 @@ interface SessionPaneProps {
 const NO_CHANGES: never[] = [];
 
 /** Greeting or thread, and the dock below it. */
-export function SessionPane({ ref, session, activity, summary }: SessionPaneProps) {
+export function SessionPane({ ref, thread, session, activity, summary }: SessionPaneProps) {
   const { history, panels, projects, reopen } = useWorkspace();
   const { folder, key, live, turns, pending, viewSession, opening, projectState, project } = session;
   const starting = useWorkspaceState((state) => state.starting);
@@ -72,6 +73,7 @@ export function SessionPane({ ref, session, activity, summary }: SessionPaneProp
       ) : showsThread ? (
         <ThreadList
           key={key}
+          ref={thread}
           turns={turns}
           pending={pending}
           working={live?.working ?? false}

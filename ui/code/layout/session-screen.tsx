@@ -1,7 +1,7 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useEffect, useRef } from 'react';
-import { isCovered } from '../side-panel/covering';
+import type { ThreadPlace } from '../thread/thread-list';
 import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -9,6 +9,7 @@ import { useSessionActivity } from './session-activity';
 import { displayTitle } from './session-labels';
 import { SessionPane } from './session-pane';
 import { SidePanels } from './side-panels';
+import { useCanvasChat } from './use-canvas-chat';
 import { useSummaryPlacement } from './use-summary-placement';
 import { useUncovering } from './use-uncovering';
 
@@ -34,11 +35,13 @@ export function SessionScreen() {
   const pane = useRef<HTMLDivElement>(null);
   const summary = useSummaryPlacement(pane, session);
   useUncovering(pane);
+  const thread = useRef<ThreadPlace>(null);
+  useCanvasChat(pane, thread);
   return (
     <main className="code-main">
       <SessionHeader session={session} summary={summary} />
       <div className="body">
-        <SessionPane ref={pane} session={session} activity={activity} summary={summary} />
+        <SessionPane ref={pane} thread={thread} session={session} activity={activity} summary={summary} />
         <SidePanels session={session} activity={activity} />
       </div>
     </main>
@@ -57,8 +60,7 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
   const isPanelOpen = useWorkspaceState((state) => Boolean(folder && state.panels.get(folder)?.open));
   const title = headerTitle(session);
   const toggleSummary = () => {
-    const wasCovered = isCovered();
-    panels.uncover();
+    const wasCovered = panels.uncover();
     if (!wasCovered || !summary.visible) summary.toggle();
   };
   return (

@@ -1,7 +1,9 @@
 import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
 import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../side-panel/panel-tabs';
 import { type PanelSession, SidePanel } from '../side-panel/side-panel';
+import { frontCanvas } from '../workspace/expanded-canvas';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, readWidth, storeWidth } from '../workspace/workspace-storage';
@@ -16,11 +18,10 @@ interface SidePanelsProps {
 export function SidePanels({ session, activity }: SidePanelsProps) {
   const { folder } = session;
   const panels = useWorkspaceState((state) => state.panels);
+  const front = useWorkspaceState(frontCanvas);
   const [width, setWidth] = useState(() => readWidth('panelWidth'));
   const shown = usePanelSession(session, activity);
-  const current = folder ? panels.get(folder) : undefined;
-  const front = current?.open ? current.tabs.find(({ id }) => id === current.active) : undefined;
-  useRoomForCanvas(front?.kind === 'canvas' ? front.id : undefined, setWidth);
+  useRoomForCanvas(front?.id, setWidth);
   return [...panels]
     .filter(([, { tabs }]) => tabs.length > 0)
     .map(([owner, state]) => (
@@ -109,6 +110,8 @@ const NO_SESSION: PanelSession = {
   },
   side: { items: NOTHING, session: undefined, suggestionTurn: undefined, ask: ignore },
   agents: NOTHING,
+  canvasAgents: NOTHING,
+  working: false,
   avatars: new Map(),
   outcomes: new Map(),
   background: NOTHING,
@@ -118,11 +121,20 @@ const NO_SESSION: PanelSession = {
 function usePanelSession(session: OpenSession, activity: SessionActivity): PanelSession {
   const { history, views } = useWorkspace();
   const { folder, key, live, turns, viewSession } = session;
-  const { firstMessage, lastMessage, revision, changes: result, subagents, animals, outcomes } = activity;
+  const { firstMessage, lastMessage, revision, changes: result, subagents, animals, outcomes, isWorking } = activity;
   const hasUndone = live?.view.session?.revert !== undefined;
   const suggestionTurn = turns.findLast(({ text }) => text.trim() !== '')?.id;
   const asked = useWorkspaceState((state) => state.sideQuestions);
   const background = useBackground(folder, activity);
+  const canvasAgents = useMemo(
+    () =>
+      subagents.map((agent) => ({
+        id: agent.id,
+        title: agent.title?.trim() || 'Subagent',
+        running: isSummaryBusy(agent),
+      })),
+    [subagents],
+  );
 
   return useMemo(
     () => ({
@@ -143,6 +155,8 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
         ask: (question: string) => void history.ask(question),
       },
       agents: subagents,
+      canvasAgents,
+      working: isWorking,
       avatars: animals,
       outcomes,
       background,
@@ -160,6 +174,8 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
       asked,
       suggestionTurn,
       subagents,
+      canvasAgents,
+      isWorking,
       animals,
       outcomes,
       background,

@@ -6,6 +6,7 @@ import { SideControls } from '@varnok/shell/layout/side-controls';
 import { useTheme } from '@varnok/shell/theme';
 import { type CSSProperties, useCallback, useState } from 'react';
 import { AppFolderContext } from '../apps/app-catalog';
+import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
 import { usePlace } from '../workspace/use-open-session';
 import { useVisitedPlaces } from '../workspace/use-visited-places';
 import { useWorkspaceKeys } from '../workspace/use-workspace-keys';
@@ -20,6 +21,7 @@ import {
 import { SessionScreen } from './session-screen';
 import { WorkspaceSidebar } from './workspace-sidebar';
 import './workspace-layout.css';
+import './expanded-canvas.css';
 
 /** Left of the thread, beside the sidebar. */
 const MARGINS = 40;
@@ -36,7 +38,12 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
     setSideHidden(hidden);
     storeSidebarHidden(hidden);
   }, []);
-  const toggleSide = () => hideSide(!isSideHidden);
+  const canvas = useExpandedCanvas();
+  // An expanded canvas has the whole window, until the sidebar is asked for.
+  const [isSideOverCanvas, setSideOverCanvas] = useState(false);
+  const isHidden = canvas ? !isSideOverCanvas : isSideHidden;
+  const hide = canvas ? (hidden: boolean) => setSideOverCanvas(!hidden) : hideSide;
+  const toggleSide = () => hide(!isHidden);
   const history = useVisitedPlaces();
   useWorkspaceKeys({ toggleSidebar: toggleSide, navigate: history.navigate });
 
@@ -45,14 +52,16 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
       <div
         className="code varnok-theme"
         data-theme={theme}
-        data-side-hidden={isSideHidden ? '' : undefined}
+        data-side-hidden={isHidden ? '' : undefined}
+        data-canvas-expanded={canvas ? '' : undefined}
+        data-canvas-chat-open={canvas?.hasChat ? '' : undefined}
         style={{ '--side-width': `${sideWidth}px` } as CSSProperties}
         onPointerDownCapture={markUsed}
         onKeyDownCapture={markUsed}
       >
         <SideControls
           product="Code"
-          hidden={isSideHidden}
+          hidden={isHidden}
           toggle={toggleSide}
           switchProduct={switchProduct}
           history={{ back: () => history.navigate(-1), forward: () => history.navigate(1), canGo: history.canGo }}
@@ -68,8 +77,8 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
           direction={1}
           set={setSideWidth}
           save={(width) => storeWidth('sideWidth', width)}
-          hidden={isSideHidden}
-          setHidden={hideSide}
+          hidden={isHidden}
+          setHidden={hide}
         />
         <SessionScreen />
       </div>

@@ -1,10 +1,16 @@
-/** In a narrow window side panels lie over the conversation instead of beside it. */
+const isCanvasExpanded = () => document.querySelector('[data-canvas-expanded]') !== null;
+
+/**
+ * In a narrow window side panels lie over the conversation instead of beside it,
+ * and go away for it. An expanded canvas stays: the conversation comes over it.
+ */
 export function doPanelsCover(): boolean {
   const panel = document.querySelector('.side-panel');
-  return panel !== null && getComputedStyle(panel).position === 'absolute';
+  return panel !== null && getComputedStyle(panel).position === 'absolute' && !isCanvasExpanded();
 }
 
-/** An open side panel lies over the conversation: nothing there takes the keyboard by itself. */
+/** The side panel lies over the conversation: nothing there takes the keyboard by itself. */
 export function isCovered(): boolean {
-  return document.querySelector('.side-panel[data-open]:not([hidden])') !== null && doPanelsCover();
+  const isOpen = document.querySelector('.side-panel[data-open]:not([hidden])') !== null;
+  return isCanvasExpanded() || (isOpen && doPanelsCover());
 }

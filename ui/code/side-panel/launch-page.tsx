@@ -25,6 +25,7 @@ export interface BackgroundItem {
 
 interface LaunchPageProps {
   folder: string;
+  canvasFolder: string;
   open: (tab: TabContent) => void;
   openURL: (url: string) => void;
   openFile: (uri: string) => void;
@@ -45,9 +46,9 @@ const TILES: readonly {
 const RECENT = 4;
 
 /** What a new tab can become. */
-export function LaunchPage({ folder, open, openURL, openFile, background }: LaunchPageProps) {
+export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, background }: LaunchPageProps) {
   const [query, setQuery] = useState('');
-  const canvases = useCanvases(folder);
+  const canvases = useCanvases(canvasFolder);
   const words = query.trim();
   const findsFiles = isBuilt('file');
   const isUrl = isBuilt('browser') && normalizeAddress(words) !== undefined;
@@ -66,7 +67,7 @@ export function LaunchPage({ folder, open, openURL, openFile, background }: Laun
     else if (files[0]) openFile(files[0].uri);
   };
   const createCanvas = () => {
-    desktop.canvas.create(folder, 'Untitled canvas').then(
+    desktop.canvas.create(canvasFolder, 'Untitled canvas').then(
       ({ id, name }) => open({ kind: 'canvas', canvasId: id, name }),
       () => undefined,
     );

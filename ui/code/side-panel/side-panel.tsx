@@ -1,9 +1,12 @@
+import type { CanvasAgent } from '@varnok/canvas/state/canvas-state';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { focusComposer } from '../composer/dock-place';
 import type { SubagentAnimal } from '../records/subagents';
+import { expandedCanvas } from '../workspace/expanded-canvas';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
 import type { ReviewedSession } from './changes-review';
 import { isCovered } from './covering';
@@ -25,6 +28,9 @@ export interface PanelSession {
   changes: ReviewedSession;
   side: SideQuestions;
   agents: readonly SubagentSummary[];
+  /** The same for canvases, which show who draws. */
+  canvasAgents: readonly CanvasAgent[];
+  working: boolean;
   avatars: ReadonlyMap<string, SubagentAnimal>;
   /** How the latest turn's subagents ended, by id. */
   outcomes: ReadonlyMap<string, string>;
@@ -139,6 +145,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
             <Icon name="plus" />
           </button>
           <span className="panel-space" />
+          {tabs.some(({ id: tab, kind }) => tab === active && kind === 'canvas') && <ExpandCanvasButton />}
           <button
             type="button"
             className="icon-button"
@@ -177,3 +184,21 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
     </aside>
   );
 });
+
+function ExpandCanvasButton() {
+  const { canvas } = useWorkspace();
+  const isExpanded = useWorkspaceState((state) => expandedCanvas(state) !== undefined);
+  const name = isExpanded ? 'Show chat' : 'Expand canvas';
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={name}
+      data-tooltip={name}
+      data-tooltip-shortcut="Mod+Shift+F"
+      onClick={canvas.toggle}
+    >
+      <Icon name={isExpanded ? 'message-square' : 'maximize-2'} />
+    </button>
+  );
+}

@@ -3,7 +3,9 @@ import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { lazy, type ReactNode, Suspense } from 'react';
 import { FileTab } from '../files/file-tab';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
-import { useWorkspace } from '../workspace/workspace';
+import { canvasFolder } from '../workspace/current-session';
+import { expandedCanvas } from '../workspace/expanded-canvas';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { BrowserTab } from './browser-tab';
 import { ChangesReview } from './changes-review';
 import { FilesTab } from './files-tab';
@@ -16,8 +18,6 @@ import { SourceViewer } from './source-viewer';
 /** Larger than all other pages together. */
 const TerminalTab = lazy(async () => ({ default: (await import('./terminal-tab')).TerminalTab }));
 const CanvasView = lazy(async () => ({ default: (await import('@varnok/canvas/canvas-view')).CanvasView }));
-
-const NO_AGENTS: never[] = [];
 
 interface TabPageProps {
   tab: SidePanelTab;
@@ -35,8 +35,10 @@ const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 
 /** What a tab shows. Kinds that aren't built have no tabs. */
 export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
-  const { changes, side, agents, avatars, outcomes, background } = session;
+  const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
   const { store, captures } = useWorkspace();
+  const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
+  const isExpanded = useWorkspaceState((state) => expandedCanvas(state) !== undefined);
   const openFile = (uri: string) => {
     const path = fileUrlToPath(uri);
     if (path) sendWindowEvent('varnok:open-file', path);
@@ -46,6 +48,7 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
       return (
         <LaunchPage
           folder={folder}
+          canvasFolder={canvases}
           open={open}
           openURL={(url) => open({ kind: 'browser', url })}
           openFile={openFile}
@@ -91,13 +94,13 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
       return (
         <Suspense fallback={<p className="panel-note">Loading canvas…</p>}>
           <CanvasView
-            folder={folder}
+            folder={canvases}
             canvasId={tab.canvasId}
             active={active}
-            working={false}
+            working={working}
             sessionId={changes.session}
-            agents={NO_AGENTS}
-            expanded={false}
+            agents={canvasAgents}
+            expanded={isExpanded && active}
             onRenameTab={(name) => name !== tab.name && change({ name })}
             onAddToComposer={(selection) => sendWindowEvent('varnok:attach-canvas', selection)}
           />

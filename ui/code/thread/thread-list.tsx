@@ -9,9 +9,20 @@ import {
   scrollToEnd,
   setFollowing,
 } from '@varnok/shell/thread/following';
-import { HoldPlace } from '@varnok/shell/thread/hold-place';
+import { HoldPlace, readingPlace, returnTo } from '@varnok/shell/thread/hold-place';
 import { useShownTurns } from '@varnok/shell/thread/shown-turns';
-import { memo, startTransition, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  memo,
+  type Ref,
+  startTransition,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
@@ -22,7 +33,15 @@ import { TurnView, type TurnViewProps } from './turn-view';
 import '@varnok/shell/thread/thread.css';
 import './thread-list.css';
 
+/** For whoever shows the thread in another form for a while. */
+export interface ThreadPlace {
+  /** Remembers what the user reads; answers what leads back there. */
+  keep: () => () => void;
+  toEnd: () => void;
+}
+
 interface ThreadListProps {
+  ref?: Ref<ThreadPlace>;
   /** Oldest first. */
   turns: readonly Turn[];
   /** The message that is being sent. */
@@ -45,7 +64,7 @@ const JUMP_THRESHOLD = 80;
 
 /** A session as a list of turns. Mount it anew for each conversation. */
 export function ThreadList(props: ThreadListProps) {
-  const { turns, pending, working, view, models, openReview, actions, branch, currentChanges } = props;
+  const { ref, turns, pending, working, view, models, openReview, actions, branch, currentChanges } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const jumpShape = useRef<HTMLCanvasElement>(null);
@@ -110,6 +129,24 @@ export function ThreadList(props: ThreadListProps) {
   useLayoutEffect(() => {
     if (sent !== undefined && scroller.current) scrollToEnd(following, scroller.current);
   }, [following, sent]);
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      keep() {
+        const area = scroller.current;
+        const place = area && distanceFromBottom(area) > 1 && readingPlace(area);
+        return () => {
+          if (!place || !place.element.isConnected) return;
+          setFollowing(following, area, false);
+          returnTo(area, place);
+          following.top = area.scrollTop;
+        };
+      },
+      toEnd: () => scroller.current && scrollToEnd(following, scroller.current),
+    }),
+    [following],
+  );
 
   const jump = () => {
     setShowsJump(false);

@@ -64,6 +64,12 @@ function reachableFolder(folder: string, { active, folders, conversations }: Pla
   return isKnown ? folder : undefined;
 }
 
+/** The folder whose canvases belong to a conversation's folder: a worktree has those of its project. */
+export function canvasFolder(folder: string, { active, conversations }: PlaceFacts): string {
+  const project = active.folder === folder ? active.project : undefined;
+  return project ?? conversations.find(({ directory }) => directory === folder)?.project ?? folder;
+}
+
 /** What a conversation's row adds to its folder and session. */
 export function placeOf(
   folder: string,

@@ -1,3 +1,4 @@
+import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
@@ -12,6 +13,8 @@ import {
   type SidePanelTab,
 } from '../side-panel/panel-tabs';
 import { rememberBrowserPage } from '../side-panel/web-addresses';
+import { buildTurns } from '../turns/build-turns';
+import { stepsOf } from '../turns/turn';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
 import { isBuilt, type PanelActions } from './panels';
@@ -87,9 +90,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
   }
   if (isBuilt('canvas')) {
     stops.push(
-      canvas.onUpdated(({ actor, projectDir, canvasId, background, doc: { name } }) => {
+      canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
         if (actor !== 'agent') return;
-        panels.update(projectDir, (panel) => {
+        // Beside the conversation that draws; the project's own panel may be out of sight.
+        const folder = agentId && folderOfAgent(agentId, store, views);
+        panels.update(folder || projectDir, (panel) => {
           const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
           if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
           if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
@@ -99,6 +104,16 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     );
   }
   return () => stops.forEach((stop) => stop());
+}
+
+/** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */
+function folderOfAgent(id: string, store: WorkspaceStore, views: LiveViews): string | undefined {
+  const entry = store.getState().conversations.find((conversation) => conversation.id === id);
+  if (entry) return entry.directory;
+  const isOf = ({ directory, view }: CodeViewEvent) =>
+    view.session?.id === id ||
+    buildTurns(view, directory).some(({ blocks }) => stepsOf(blocks).some(({ child }) => child === id));
+  return [...views.store.getState().values()].find(isOf)?.directory;
 }
 
 function mailAddress(url: string): string {

@@ -13,7 +13,7 @@ import {
   type TabContent,
   type TabKind,
 } from '../side-panel/panel-tabs';
-import { currentPlace } from './current-session';
+import { canvasFolder, currentPlace } from './current-session';
 import { type WorkspaceStore } from './workspace-state';
 
 /** Where the workspace can lead: a tab of the side panel, or the Plugins page. */
@@ -113,10 +113,12 @@ export function createPanels(store: WorkspaceStore) {
       if (panel.open || panel.tabs.length > 0) update(folder, (last) => ({ ...last, open: !last.open }));
       else openTab({ kind: 'new' });
     },
-    /** Brings the conversation forward when the panel lies over it. */
-    uncover: () => {
+    /** Brings the conversation forward; answers whether the panel lay over it. */
+    uncover: (): boolean => {
       const { folder, panel } = current();
-      if (folder && panel.open && doPanelsCover()) update(folder, (last) => ({ ...last, open: false }));
+      if (!folder || !panel.open || !doPanelsCover()) return false;
+      update(folder, (last) => ({ ...last, open: false }));
+      return true;
     },
     toggleTerminal: () => {
       const { folder, panel } = current();
@@ -137,7 +139,8 @@ export function createPanels(store: WorkspaceStore) {
       const { folder, panel } = current();
       const known = mode === 'reuse' ? panelCanvas(panel) : undefined;
       if (!folder) return null;
-      const { id, name } = known ?? (await desktop.canvas.create(folder, 'Untitled canvas'));
+      const { id, name } =
+        known ?? (await desktop.canvas.create(canvasFolder(folder, store.getState()), 'Untitled canvas'));
       update(folder, (last) => openSidePanelTab(last, { kind: 'canvas', canvasId: id, name }));
       return { canvasId: id, canvasName: name };
     },

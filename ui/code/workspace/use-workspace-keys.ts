@@ -1,11 +1,12 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect } from 'react';
 import { currentPlace } from './current-session';
+import { frontCanvas } from './expanded-canvas';
 import { useWorkspace } from './workspace';
 import { handleWorkspaceKeys, type WorkspaceKeys } from './workspace-keys';
 
 export function useWorkspaceKeys(own: Pick<WorkspaceKeys, 'toggleSidebar' | 'navigate'>) {
-  const { store, panels } = useWorkspace();
+  const { store, panels, canvas } = useWorkspace();
   const newest = useNewest(own);
   useEffect(() => {
     const pressed = (event: KeyboardEvent) => {
@@ -16,9 +17,11 @@ export function useWorkspaceKeys(own: Pick<WorkspaceKeys, 'toggleSidebar' | 'nav
         ...newest(),
         closeTab: panel?.open && panel.active ? panels.closeActiveTab : undefined,
         toggleTerminal: folder && !isLoose ? panels.toggleTerminal : undefined,
+        toggleCanvas: state.page || !frontCanvas(state) ? undefined : canvas.toggle,
+        closeChat: state.canvasChatOpen ? canvas.closeChat : undefined,
       });
     };
     window.addEventListener('keydown', pressed);
     return () => window.removeEventListener('keydown', pressed);
-  }, [store, panels, newest]);
+  }, [store, panels, canvas, newest]);
 }

@@ -6,6 +6,10 @@ export interface WorkspaceKeys {
   closeTab?: () => void;
   /** Absent while no folder is open. */
   toggleTerminal?: () => void;
+  /** Absent while no canvas is in front. */
+  toggleCanvas?: () => void;
+  /** Absent while no conversation lies over a canvas. */
+  closeChat?: () => void;
   toggleSidebar: () => void;
   navigate: (step: -1 | 1) => void;
 }
@@ -28,12 +32,21 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
     keys.toggleTerminal();
     return;
   }
+  if (event.key === 'Escape' && keys.closeChat && !hasModal()) {
+    keys.closeChat();
+    return;
+  }
   if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;
   const step = stepOf(event);
-  if (action !== 'toggleSidebar' && !step) return;
+  const act =
+    action === 'toggleCanvas'
+      ? keys.toggleCanvas
+      : action === 'toggleSidebar'
+        ? keys.toggleSidebar
+        : step && (() => keys.navigate(step));
+  if (!act) return;
   event.preventDefault();
-  if (step) keys.navigate(step);
-  else keys.toggleSidebar();
+  act();
 }
 
 function stepOf({ altKey, ctrlKey, metaKey, key }: KeyboardEvent): -1 | 1 | undefined {

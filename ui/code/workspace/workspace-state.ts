@@ -21,6 +21,11 @@ export interface SideQuestion {
   failed?: boolean;
 }
 
+export interface CanvasRef {
+  readonly canvasId: string;
+  readonly layerIds: readonly string[];
+}
+
 /** All that the workspace knows, except for the live views, which change with every word. */
 export interface WorkspaceState extends PlaceFacts {
   projects: ReadonlyMap<string, ProjectState>;
@@ -61,6 +66,13 @@ export interface WorkspaceState extends PlaceFacts {
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;
+
+  /** The user wants a canvas that is in front to lie over the workspace. */
+  canvasExpanded: boolean;
+  /** The user has turned to the conversation over it. */
+  canvasChatOpen: boolean;
+  /** Layers that the draft names. */
+  canvasRefs: readonly CanvasRef[];
 }
 
 export interface WorkspaceStore extends StoreApi<WorkspaceState> {
@@ -99,6 +111,9 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     rewound: undefined,
     sideQuestions: [],
     panels,
+    canvasExpanded: false,
+    canvasChatOpen: false,
+    canvasRefs: [],
   }));
   const notify = (notice: string) => store.setState({ notice });
   return {

@@ -11,6 +11,7 @@ import { createSending } from '../send/send-message';
 import { followAppshots } from '../send/take-appshots';
 import { createConversations } from './conversations';
 import { currentPlace } from './current-session';
+import { createExpandedCanvas } from './expanded-canvas';
 import { createHistoryActions } from './history-actions';
 import { readQueuedSends, readTexts } from './host-records';
 import { createLiveViews } from './live-views';
@@ -38,6 +39,7 @@ export function createWorkspace() {
   const projects = createProjects(store);
   const models = createModelChoices(store);
   const panels = createPanels(store);
+  const canvas = createExpandedCanvas(store);
   const conversations = createConversations({
     store,
     projects,
@@ -111,6 +113,7 @@ export function createWorkspace() {
       watch(store, ({ active }) => active, storeActiveConversation),
       models.follow(),
       panels.follow(),
+      canvas.follow(),
       projects.followCurrent(),
       views.followKeys(),
       sending.followViews(),
@@ -134,7 +137,21 @@ export function createWorkspace() {
     };
   };
 
-  return { store, views, projects, conversations, models, history, sending, captures, prepared, panels, reopen, start };
+  return {
+    store,
+    views,
+    projects,
+    conversations,
+    models,
+    history,
+    sending,
+    captures,
+    prepared,
+    panels,
+    canvas,
+    reopen,
+    start,
+  };
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;

@@ -40,8 +40,7 @@ export class HoldPlace extends Component<HoldPlaceProps> {
     const { following } = this.props;
     if (following.current) scrollToEnd(following, scroller);
     else if (place?.element.isConnected) {
-      const moved = topIn(scroller, place.element) - place.top;
-      if (moved !== 0) scroller.scrollTop += moved;
+      returnTo(scroller, place);
       following.top = scroller.scrollTop;
     }
     this.props.settled();
@@ -56,7 +55,14 @@ function topIn(scroller: Element, element: Element): number {
   return element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
 }
 
-function readingPlace(scroller: Element): Place | null {
+/** Scrolls so that the element stands where it stood. */
+export function returnTo(scroller: Element, { element, top }: Place) {
+  const moved = topIn(scroller, element) - top;
+  if (moved !== 0) scroller.scrollTop += moved;
+}
+
+/** What the user reads; nothing while that can't be seen. */
+export function readingPlace(scroller: Element): Place | null {
   const area = scroller.getBoundingClientRect();
   const middle = area.left + area.width / 2;
   // Between two turns there is nothing to hold on to, so look a little further down.

@@ -44,5 +44,5 @@ test('the canvas beside the conversation is added when the message names none', 
   expect((await injectCanvasBlocks(value, 'cnv_9', capture)).text).toBe(
     'Make it blue [@Canvas](varnok://canvas/cnv_9/lyr_1?page_id=pg_1&sent_revision=7)',
   );
-  expect(await injectCanvasBlocks(value, null, capture)).toBe(value);
+  expect(await injectCanvasBlocks(value, undefined, capture)).toBe(value);
 });

@@ -41,7 +41,7 @@ type CaptureCanvas = (canvasId: string, layerIds?: string[]) => Promise<CanvasRe
  */
 export async function injectCanvasBlocks(
   value: ComposerValue,
-  canvasAtSend: string | null | undefined,
+  canvasAtSend: string | undefined,
   capture: CaptureCanvas,
 ): Promise<ComposerValue> {
   const segments = valueToSegments(value);

@@ -1,0 +1,174 @@
+import { canvasBridge } from '@varnok/canvas/testing/canvas-bridge';
+import type { CanvasDocument } from '@varnok/canvas-core/interface';
+import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
+import type { Message } from '@varnok/desktop/shared/session-records';
+import { persistent, perWindow } from '@varnok/shell/lib/storage';
+import { show } from '@varnok/shell/testing/show';
+import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { stubHost, userMessage } from '../testing/stub-host';
+import CodeApp from '../workspace/code-app';
+
+const rows: ConversationEntry[] = [
+  { id: 'a', directory: '/projects/shop', title: 'Design the order screens' },
+  { id: 'b', directory: '/trees/shop-2', project: '/projects/shop', title: 'Try it in green' },
+];
+const DOC = {
+  id: 'cvs_1',
+  name: 'Orders',
+  revision: 1,
+  tokens: { colors: {}, fonts: {}, spacing: {}, radii: {}, shadows: {} },
+  pages: [
+    {
+      id: 'page_1',
+      name: 'Page 1',
+      frames: [
+        {
+          id: 'frm_1',
+          name: 'Order form',
+          x: 0,
+          y: 0,
+          width: 300,
+          height: 400,
+          background: '#ffffff',
+          children: [
+            {
+              id: 'lyr_total',
+              name: 'Total',
+              kind: 'text',
+              tag: 'p',
+              content: 'Total',
+              style: { width: '200px', height: '40px', radius: '8px' },
+            },
+          ],
+        },
+      ],
+    },
+  ],
+} as unknown as CanvasDocument;
+
+const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const workspace = () => document.querySelector<HTMLElement>('.code')?.dataset ?? {};
+const pane = () => document.querySelector<HTMLElement>('.pane') as HTMLElement;
+const thread = () => pane().querySelector<HTMLElement>(':scope > .thread') as HTMLElement;
+const hasChat = () => workspace().canvasChatOpen !== undefined;
+
+beforeEach(async () => {
+  localStorage.clear();
+  sessionStorage.clear();
+  await page.viewport(1280, 800);
+});
+
+async function open(active: object, canvas = true) {
+  const host = stubHost({ folders: ['/projects/shop'], rows });
+  const shell = canvasBridge(DOC);
+  const { folder } = active as { folder: string };
+  const tab = { id: 'tab_1', kind: 'canvas', canvasId: 'cvs_1', name: 'Orders' };
+  if (canvas) perWindow.writeJson('varnok-code-panels-v1', { [folder]: { open: true, tabs: [tab], active: 'tab_1' } });
+  persistent.writeJson('varnok-code-active', active);
+  const place = await show(<CodeApp user={{ name: 'Ines Falk', image: null }} />);
+  place.style.height = '100vh';
+  await expect.element(composer).toBeVisible();
+  if (canvas) await expect.poll(() => document.querySelector('.cv-frame-wrap')).not.toBeNull();
+  return { host, shell };
+}
+
+const messages: Message[] = Array.from({ length: 30 }, (_, at) =>
+  userMessage(`msg_${30 - at}`, `Request ${30 - at}. ${'More words. '.repeat(60)}`),
+);
+
+test('the conversation comes over an expanded canvas when it is needed, and stands where it was afterwards', async () => {
+  const { host } = await open({ folder: '/projects/shop', session: 'a' });
+  host.show('a', '/projects/shop', { messages });
+  await expect.element(page.getByText('Request 30.')).toBeVisible();
+  await userEvent.click(thread());
+  thread().scrollTop -= 900;
+  await expect.element(button('Jump to latest')).toBeVisible();
+  const read = () => {
+    const { left, top, width } = thread().getBoundingClientRect();
+    const turn = document.elementFromPoint(left + width / 2, top + 60)?.closest('.turn');
+    return [turn?.id, Math.round((turn?.getBoundingClientRect().top ?? 0) - top)];
+  };
+  const before = read();
+
+  await userEvent.keyboard('{Control>}{Shift>}f{/Shift}{/Control}');
+  await expect.poll(() => workspace().canvasExpanded).toBe('');
+  expect(hasChat()).toBe(false);
+  const stage = document.querySelector('.cv-stage') as HTMLElement;
+  expect(stage.clientWidth).toBeGreaterThan(900);
+  // The stage has the pointer, except on the composer.
+  await userEvent.click(page.getByText('Total', { exact: true }));
+  await expect.poll(() => document.querySelector('[data-selected-id]')).not.toBeNull();
+
+  await composer.click();
+  await expect.poll(hasChat).toBe(true);
+  await expect.element(page.getByText('Request 30.')).toBeVisible();
+  await userEvent.keyboard('{Control>}{Shift>}f{/Shift}{/Control}');
+  expect(workspace().canvasExpanded).toBe('');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(hasChat).toBe(false);
+  expect(document.querySelector('[data-selected-id]')).not.toBeNull();
+  await expect.element(composer).not.toHaveFocus();
+
+  await composer.click();
+  await expect.poll(hasChat).toBe(true);
+  pane().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await expect.poll(hasChat).toBe(false);
+
+  await button('Show chat').click();
+  await expect.poll(() => workspace().canvasExpanded).toBeUndefined();
+  await expect.poll(read).toEqual(before);
+});
+
+test('layers that the draft names stay clear, and a question of the agent comes by itself', async () => {
+  const { host } = await open({ folder: '/projects/shop', session: 'a' });
+  const captured: unknown[] = [];
+  bridge.canvas.captureReference = async (...args) => {
+    captured.push(args);
+    return { canvasId: 'cvs_1', canvasName: 'Orders', layerIds: args[2] ?? [] } as never;
+  };
+  host.answers['session.send'] = { id: 'a' };
+  await button('Expand canvas').click();
+  await userEvent.click(page.getByText('Total', { exact: true }));
+  await expect.poll(() => document.querySelector('[data-selected-id]')).not.toBeNull();
+  await userEvent.keyboard('{Control>}l{/Control}');
+  await expect.poll(hasChat).toBe(true);
+  await expect.poll(() => decodeURIComponent(pane().style.getPropertyValue('--cv-spotlight-mask'))).toContain('black');
+  await composer.click();
+  await userEvent.keyboard('Split it{Enter}');
+  await expect.poll(() => host.asked('session.send')).toHaveLength(1);
+  expect(captured).toEqual([['/projects/shop', 'cvs_1', expect.any(Array)]]);
+  expect(hasChat()).toBe(false);
+  await expect.poll(() => pane().style.getPropertyValue('--cv-spotlight-mask')).toBe('none');
+
+  const permission = { id: 'per_1', action: 'shell', resources: ['npm test'] };
+  host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });
+  await expect.poll(hasChat).toBe(true);
+  host.show('a', '/projects/shop', {}, { working: true });
+  await expect.poll(hasChat).toBe(false);
+  await expect.element(composer).not.toHaveFocus();
+});
+
+test('a worktree shows the canvases of its project, and an agent’s canvas opens beside its conversation', async () => {
+  const { shell } = await open({ folder: '/trees/shop-2', session: 'b', project: '/projects/shop' }, false);
+  const asked: unknown[] = [];
+  bridge.canvas.openSession = async (folder) => {
+    asked.push(folder);
+    return { doc: shell.doc(), canUndo: false, canRedo: false };
+  };
+  raise(bridge.canvas.onUpdated, {
+    canUndo: true,
+    canRedo: false,
+    projectDir: '/projects/shop',
+    canvasId: 'cvs_1',
+    revision: 2,
+    changedIds: [],
+    actor: 'agent',
+    agentId: 'b',
+    doc: shell.doc(),
+  });
+  await expect.element(page.getByRole('tab', { name: 'Orders' })).toBeVisible();
+  await expect.poll(() => asked).toEqual(['/projects/shop']);
+});

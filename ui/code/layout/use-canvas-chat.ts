@@ -1,0 +1,99 @@
+import { desktop } from '@varnok/shell/bridge';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import type { ThreadPlace } from '../thread/thread-list';
+import { expandedCanvas } from '../workspace/expanded-canvas';
+import { NO_SPOTLIGHT, type Spotlight, spotlightCutouts } from '../workspace/spotlight-mask';
+import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+
+const WRITTEN_IN = '.dock :is([contenteditable="true"], .composer-editor, textarea)';
+
+/** Over an expanded canvas the conversation comes when it is needed, and goes when the user turns back. */
+export function useCanvasChat(pane: RefObject<HTMLElement | null>, thread: RefObject<ThreadPlace | null>) {
+  const { canvas } = useWorkspace();
+  const expanded = useExpandedCanvas();
+  const isExpanded = expanded !== undefined;
+  useThreadPlace(thread, isExpanded, expanded?.hasChat ?? false);
+  useSpotlight(pane);
+
+  useEffect(() => {
+    const element = pane.current;
+    if (!isExpanded || !element) return undefined;
+    const focused = ({ target }: Event) => {
+      if (target instanceof Element && target.closest(WRITTEN_IN)) canvas.openChat();
+    };
+    // The pane itself, beside thread and composer.
+    const pressed = ({ target }: Event) => {
+      if (target === element) canvas.closeChat();
+    };
+    element.addEventListener('focusin', focused);
+    element.addEventListener('pointerdown', pressed);
+    return () => {
+      element.removeEventListener('focusin', focused);
+      element.removeEventListener('pointerdown', pressed);
+    };
+  }, [pane, canvas, isExpanded]);
+}
+
+/** The chat over the canvas shows the newest words; beside it the thread stands where it was. */
+function useThreadPlace(thread: RefObject<ThreadPlace | null>, isExpanded: boolean, hasChat: boolean) {
+  const { store } = useWorkspace();
+  const back = useRef<() => void>(undefined);
+  // Before the page changes for it.
+  useEffect(
+    () =>
+      store.subscribe((state, last) => {
+        if (expandedCanvas(state) !== undefined && expandedCanvas(last) === undefined) {
+          back.current = thread.current?.keep();
+        }
+      }),
+    [store, thread],
+  );
+  useLayoutEffect(() => {
+    if (!isExpanded) back.current?.();
+  }, [isExpanded]);
+  useEffect(() => {
+    if (!hasChat) return undefined;
+    const frame = requestAnimationFrame(() => thread.current?.toEnd());
+    return () => cancelAnimationFrame(frame);
+  }, [hasChat, thread]);
+}
+
+/** Keeps the layers that the draft names clear while the conversation lies over them. */
+function useSpotlight(pane: RefObject<HTMLElement | null>) {
+  const expanded = useExpandedCanvas();
+  const refs = useWorkspaceState(({ canvasRefs }) => canvasRefs);
+  const canvasId = expanded?.hasChat ? expanded.canvasId : undefined;
+  useEffect(() => {
+    const element = pane.current;
+    const named = refs.filter((ref) => ref.canvasId === canvasId).flatMap(({ layerIds }) => layerIds);
+    if (!element || canvasId === undefined || named.length === 0) return undefined;
+    const layerIds = [...new Set(named)];
+    let shown: Spotlight | undefined;
+    const show = (spotlight: Spotlight) => {
+      if (spotlight.maskUrl === shown?.maskUrl && spotlight.overlapsThread === shown?.overlapsThread) return;
+      shown = spotlight;
+      element.style.setProperty('--cv-spotlight-mask', spotlight.maskUrl ?? 'none');
+      element.toggleAttribute('data-canvas-spotlight-overlap', spotlight.overlapsThread);
+    };
+    const measure = () => show(spotlightCutouts(element, canvasId, layerIds));
+    let frame = 0;
+    const measureSoon = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(measure);
+    };
+    measure();
+    measureSoon();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(element);
+    window.addEventListener('resize', measure);
+    const stop = desktop.canvas.onUpdated((event) => event.canvasId === canvasId && measureSoon());
+    return () => {
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      window.removeEventListener('resize', measure);
+      stop();
+      show(NO_SPOTLIGHT);
+    };
+  }, [pane, canvasId, refs]);
+}
