@@ -3,12 +3,13 @@ import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/se
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { code } from '@varnok/shell/bridge';
 import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
+import { useFileDrop } from '@varnok/shell/composer/file-drop';
 import { Icon } from '@varnok/shell/kit/icon';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
-import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { viewInbox } from '../records/messages';
 import { isCovered } from '../side-panel/covering';
@@ -448,26 +449,6 @@ const POPOVER_AREAS = {
 function placeholder(working: boolean, hasThread: boolean): string {
   if (working) return 'Add to the queue…';
   return `${hasThread ? 'Ask a follow-up' : 'Describe a task'}, @ for files, / for commands`;
-}
-
-/** Tells while files are held over it that they may be dropped. */
-function useFileDrop(drop: (event: DragEvent) => void) {
-  const [isOver, setIsOver] = useState(false);
-  return {
-    'data-drop': isOver ? '' : undefined,
-    onDragOver(event: DragEvent) {
-      if (!event.dataTransfer.types.includes('Files')) return;
-      event.preventDefault();
-      setIsOver(true);
-    },
-    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
-      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false);
-    },
-    onDrop(event: DragEvent) {
-      setIsOver(false);
-      drop(event);
-    },
-  };
 }
 
 /** Whoever opens a conversation or has answered a question goes on writing. */

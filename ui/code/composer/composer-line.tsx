@@ -1,8 +1,9 @@
 import { DictationButtons, SendButton, StopSign } from '@varnok/shell/composer/composer-buttons';
 import { useOneOrTwoRows } from '@varnok/shell/composer/one-or-two-rows';
+import { useRecordingKeys } from '@varnok/shell/composer/recording-keys';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import { Icon } from '@varnok/shell/kit/icon';
-import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useMemo, useRef } from 'react';
+import { type ReactNode, type Ref, useMemo, useRef } from 'react';
 import type { ComposerAttachments } from './attachments/use-attachments';
 import type { ComposerDictation } from './composer-dictation';
 import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
@@ -36,19 +37,11 @@ export function ComposerLine(props: ComposerLineProps) {
   const previews = useMemo(() => new Map(images.map(({ id, url }) => [id, url])), [images]);
   useOneOrTwoRows(line);
 
-  // The field takes no keys while it is covered, so the line does.
   const { isRecording, finish } = dictation;
-  useEffect(() => {
-    if (isRecording) line.current?.focus();
-  }, [isRecording]);
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (!isRecording || event.target !== event.currentTarget || event.key !== 'Enter' || event.shiftKey) return;
-    event.preventDefault();
-    void finish(true);
-  };
+  useRecordingKeys(line, isRecording, () => void finish(true));
 
   return (
-    <div className="composer-line" ref={line} tabIndex={-1} onKeyDown={onKeyDown}>
+    <div className="composer-line" ref={line} tabIndex={-1}>
       {props.addButton}
       <ComposerEditor
         ref={props.ref}

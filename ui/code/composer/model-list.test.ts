@@ -1,6 +1,7 @@
 import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
+import { searchModels } from '@varnok/shell/models/model-groups';
 import { expect, test } from 'vitest';
-import { fitModelChoice, modelEfforts, modelGroups, searchModels, tuningOf, unusableReason } from './model-list';
+import { fitModelChoice, modelEfforts, modelGroups, tuningOf, unusableReason } from './model-list';
 
 const model = (id: string, more: Partial<ModelEntry> = {}): ModelEntry => ({ id, name: id, tools: true, ...more });
 const tuned = model('qwen3', { efforts: ['high', 'odd', 'low'], defaultEffort: 'high' });

@@ -2,6 +2,7 @@ import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-record
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { EFFORT_LEVELS, PRIORITY_PROFILES } from '@varnok/shell/models/efforts';
 import { modelFamilyName } from '@varnok/shell/models/families';
+import type { ModelGroup } from '@varnok/shell/models/model-groups';
 
 const OTHER_MODELS = 'Other models';
 
@@ -21,11 +22,6 @@ const MODEL_FAMILIES = [
   OTHER_MODELS,
 ];
 
-interface ModelGroup {
-  family: string;
-  models: ModelEntry[];
-}
-
 export function modelGroups(models: readonly ModelEntry[]): ModelGroup[] {
   return MODEL_FAMILIES.map((family) => {
     const members = models.filter(({ id }) => modelFamilyName(id) === family);
@@ -39,17 +35,6 @@ const byVersion = onFirstUse(() => new Intl.Collator('en', { numeric: true }));
 function newestFirst(models: ModelEntry[]): ModelEntry[] {
   const isNumbered = ({ id }: ModelEntry) => id.startsWith('gpt-');
   return models.toSorted((a, b) => Number(isNumbered(b)) - Number(isNumbered(a)) || byVersion().compare(b.id, a.id));
-}
-
-/** Models whose name or family holds the query, of one family or all. */
-export function searchModels(groups: readonly ModelGroup[], query: string, family: string | undefined): ModelGroup[] {
-  return groups
-    .filter((group) => family === undefined || group.family === family)
-    .map((group) => ({
-      family: group.family,
-      models: group.models.filter(({ name }) => `${name} ${group.family}`.toLowerCase().includes(query)),
-    }))
-    .filter((group) => group.models.length > 0);
 }
 
 /** Why a model can't be chosen for this draft. */

@@ -6,8 +6,9 @@ import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { EffortRail } from '@varnok/shell/models/effort-rail';
 import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
+import { searchModels } from '@varnok/shell/models/model-groups';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { modelGroups, searchModels, type Tuning, unusableReason } from './model-list';
+import { modelGroups, type Tuning, unusableReason } from './model-list';
 
 interface ModelListProps {
   current: string;

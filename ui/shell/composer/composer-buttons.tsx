@@ -4,22 +4,26 @@ import { Icon } from '../kit/icon';
 
 interface SendButtonProps {
   label: string;
+  /** The label, unless there is more to say. */
+  tooltip?: string;
   icon: ReactNode;
   shortcut?: string;
   busy?: boolean;
   disabled?: boolean;
+  /** Without it the button submits its form. */
   onClick?: () => void;
 }
 
 /** The main button of a composer, whatever it does at the moment. */
-export function SendButton({ label, icon, shortcut, busy = false, disabled = busy, onClick }: SendButtonProps) {
+export function SendButton(props: SendButtonProps) {
+  const { label, tooltip = label, icon, shortcut, busy = false, disabled = busy, onClick } = props;
   return (
     <button
-      type="button"
+      type={onClick ? 'button' : 'submit'}
       className="icon-button composer-send"
       aria-label={label}
       aria-busy={busy}
-      data-tooltip={label}
+      data-tooltip={tooltip}
       data-tooltip-shortcut={shortcut}
       disabled={disabled}
       onClick={onClick}

@@ -5,18 +5,29 @@ import { prefersReducedMotion } from '../lib/use-reduced-motion';
 const SURELY_LONG = 400;
 const MOVE = { duration: 220, easing: 'cubic-bezier(.2, .8, .2, 1)' };
 
+interface RowOptions {
+  /** Up to this width, in pixels, the text always has its own row. */
+  stackedUpTo?: number;
+  motion?: { duration: number; easing: string };
+  /** The height of the composer goes along. */
+  movesFrame?: boolean;
+}
+
+const NO_OPTIONS: RowOptions = {};
+
 /**
  * Gives the text a row of its own as soon as it would wrap beside the buttons.
  * The answer stands in `data-multiline` of the composer line.
  */
-export function useOneOrTwoRows(line: RefObject<HTMLElement | null>) {
+export function useOneOrTwoRows(line: RefObject<HTMLElement | null>, options: RowOptions = NO_OPTIONS) {
   useEffect(() => {
     const element = line.current;
     const editor = element?.querySelector<HTMLElement>('.composer-editor');
     if (!element || !editor) return;
     const update = () => {
-      const wraps = needsOwnRow(element, editor);
-      if (wraps !== undefined) arrange(element, String(wraps));
+      const isNarrow = element.clientWidth <= (options.stackedUpTo ?? 0);
+      const wraps = isNarrow || needsOwnRow(element, editor);
+      if (wraps !== undefined) arrange(element, String(wraps), options);
     };
     const resized = new ResizeObserver(update);
     resized.observe(element);
@@ -26,7 +37,7 @@ export function useOneOrTwoRows(line: RefObject<HTMLElement | null>) {
       resized.disconnect();
       edited.disconnect();
     };
-  }, [line]);
+  }, [line, options]);
 }
 
 function needsOwnRow(line: HTMLElement, editor: HTMLElement): boolean | undefined {
@@ -76,12 +87,14 @@ function wrapsAt(editor: HTMLElement, width: number): boolean {
   return wraps;
 }
 
-function arrange(line: HTMLElement, multiline: string) {
+function arrange(line: HTMLElement, multiline: string, { motion = MOVE, movesFrame }: RowOptions) {
   const last = line.dataset.multiline;
   if (last === multiline) return;
   const children = Array.from(line.children);
-  for (const child of children) for (const move of child.getAnimations()) move.cancel();
+  const frame = movesFrame ? line.parentElement : null;
+  for (const moved of [frame, ...children]) for (const move of moved?.getAnimations() ?? []) move.cancel();
   const before = children.map((child) => child.getBoundingClientRect());
+  const height = frame?.offsetHeight;
   line.dataset.multiline = multiline;
   // The first answer only says how it is.
   if (last === undefined || prefersReducedMotion()) return;
@@ -90,6 +103,7 @@ function arrange(line: HTMLElement, multiline: string) {
     const to = child.getBoundingClientRect();
     if (!from || from.width === 0 || to.width === 0) return;
     const [x, y] = [from.left - to.left, from.top - to.top];
-    if (x !== 0 || y !== 0) child.animate([{ translate: `${x}px ${y}px` }, { translate: '0 0' }], MOVE);
+    if (x !== 0 || y !== 0) child.animate([{ translate: `${x}px ${y}px` }, { translate: '0 0' }], motion);
   });
+  if (frame) frame.animate([{ height: `${height}px` }, { height: `${frame.offsetHeight}px` }], motion);
 }

@@ -7,6 +7,10 @@ interface EffortRailProps {
   value: string;
   choose: (value: string) => void;
   name: string;
+  /** Nothing is chosen yet: `value` is only where the scale stands. */
+  isDefault?: boolean;
+  /** A drag chooses at every step, not only where it ends. */
+  eager?: boolean;
 }
 
 interface Drag {
@@ -18,8 +22,8 @@ interface Drag {
 /** Room for half of the widest thumb. */
 const RAIL_END = 40;
 
-/** A scale with one tick a level. A drag only chooses where it ends. */
-export function EffortRail({ values, value, choose, name }: EffortRailProps) {
+/** A scale with one tick a level. */
+export function EffortRail({ values, value, choose, name, isDefault = false, eager = false }: EffortRailProps) {
   const rail = useRef<HTMLDivElement>(null);
   const thumb = useRef<HTMLElement>(null);
   const [drag, setDrag] = useState<Drag>();
@@ -31,7 +35,7 @@ export function EffortRail({ values, value, choose, name }: EffortRailProps) {
 
   const chooseAt = (index: number) => {
     const next = values[index];
-    if (next !== undefined && next !== value) choose(next);
+    if (next !== undefined && (next !== value || isDefault)) choose(next);
   };
   const track = () => {
     const { left = 0, width = 0 } = rail.current?.getBoundingClientRect() ?? {};
@@ -54,15 +58,21 @@ export function EffortRail({ values, value, choose, name }: EffortRailProps) {
     setByPointer(true);
     setPosition(place(event.clientX + grip));
   };
+  /** Under the middle of the thumb. */
+  const chooseUnder = (x: number) => {
+    const { start, end } = track();
+    chooseAt(Math.round(((x - start) / Math.max(1, end - start)) * last));
+  };
   const follow = (event: PointerEvent) => {
-    if (event.pointerId === drag?.pointer) setPosition(place(event.clientX + drag.grip));
+    if (event.pointerId !== drag?.pointer) return;
+    const x = place(event.clientX + drag.grip);
+    setPosition(x);
+    if (eager) chooseUnder(x);
   };
   const release = (event: PointerEvent) => {
     if (event.pointerId !== drag?.pointer) return;
-    const { start, end } = track();
-    const share = (place(event.clientX + drag.grip) - start) / Math.max(1, end - start);
     setDrag(undefined);
-    chooseAt(Math.round(share * last));
+    chooseUnder(place(event.clientX + drag.grip));
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (!drag) {
@@ -84,6 +94,7 @@ export function EffortRail({ values, value, choose, name }: EffortRailProps) {
       className="effort-rail"
       data-dragging={drag ? '' : undefined}
       data-pointer={byPointer ? '' : undefined}
+      data-default={isDefault ? '' : undefined}
     >
       <span className="effort-ticks" aria-hidden="true" style={{ inset: `0 ${RAIL_END}px` }}>
         {values.map((level, index) => (
@@ -100,7 +111,7 @@ export function EffortRail({ values, value, choose, name }: EffortRailProps) {
         step={1}
         value={at}
         aria-label={name}
-        aria-valuetext={effortLabel(value)}
+        aria-valuetext={effortLabel(isDefault ? 'default' : value)}
         onChange={(event) => !drag && chooseAt(Number(event.target.value))}
         onPointerDown={grab}
         onPointerMove={follow}

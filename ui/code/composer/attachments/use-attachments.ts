@@ -1,5 +1,6 @@
 import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
+import { pastedFiles } from '@varnok/shell/composer/pasted-files';
 import { useNewest, useNewestState } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -139,8 +140,7 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert }: Att
   }, [owner, newestStandalone]);
 
   return useMemo(() => {
-    const takeFiles = (event: { preventDefault(): void }, data: DataTransfer | null) => {
-      const files = Array.from(data?.files ?? []);
+    const takeFiles = (event: { preventDefault(): void }, files: readonly File[]) => {
       if (files.length === 0) return;
       event.preventDefault();
       void add(files);
@@ -155,13 +155,13 @@ export function useComposerAttachments({ draftKey, notify, blocks, insert }: Att
       add,
       paste: (event: ClipboardEvent) => {
         const text = event.clipboardData?.getData('text/plain') ?? '';
-        if (text === '' || !isPictureOfText(event.clipboardData)) takeFiles(event, event.clipboardData);
+        takeFiles(event, pastedFiles(event.clipboardData));
         if (event.defaultPrevented || text.length <= MAX_PASTED_TEXT) return;
         event.preventDefault();
         void add([new File([text], 'Pasted text.txt', { type: 'text/plain' })]);
       },
       drop: (event: { preventDefault(): void; dataTransfer: DataTransfer | null }) =>
-        takeFiles(event, event.dataTransfer),
+        takeFiles(event, Array.from(event.dataTransfer?.files ?? [])),
       remove(id: string) {
         newestPictures()
           .filter((image) => image.id === id)
@@ -271,11 +271,6 @@ function leftOutNotice(count: number): string {
 
 function isPicture(file: File): boolean {
   return isInlineImageType(file.type) && file.size <= MAX_INLINE_IMAGE_BYTES;
-}
-
-/** Spreadsheets and word processors add a picture to the words they copy. */
-function isPictureOfText(data: DataTransfer | null): boolean {
-  return !!data?.types.includes('text/html') && Array.from(data.files).every(({ type }) => type.startsWith('image/'));
 }
 
 async function attachmentOf(

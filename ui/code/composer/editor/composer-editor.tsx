@@ -4,6 +4,7 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable';
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
 import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
+import { insertPlainText } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
@@ -30,14 +31,7 @@ import { readComposerClipboard, writeComposerClipboard } from '../value/clipboar
 import { type AttachmentBlock, isAttachmentBlock } from '../value/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../value/composer-value';
 import { ComposerBlockNode, isBlockNode } from './block-node';
-import {
-  deleteBeforeCaret,
-  insertBlockAt,
-  insertComposerValue,
-  insertPlainText,
-  insertSpacedText,
-  setEditorValue,
-} from './insertion';
+import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -54,7 +48,7 @@ import {
 import { AttachmentPreviewContext } from './token-view';
 import { wrapInlineText } from './token-wrapping';
 import { type ComposerTrigger, detectTrigger } from './trigger';
-import './composer-editor.css';
+import '@varnok/shell/composer/composer-editor.css';
 
 /** What the owner may do to the text; each call is one step of the undo history. */
 export interface ComposerEditorHandle {

@@ -1,3 +1,4 @@
+import { createLine, ensureSelection, insertPlainText } from '@varnok/shell/composer/plain-text';
 import {
   $createParagraphNode,
   $createTextNode,
@@ -7,19 +8,11 @@ import {
   $isParagraphNode,
   $isRangeSelection,
   $isTextNode,
-  type ParagraphNode,
 } from 'lexical';
 import { cleanBlock } from '../value/composer-tokens';
 import { type ComposerValue, type TokenBlock, valueToSegments } from '../value/composer-value';
 import { type ComposerBlockNode, createBlockNode } from './block-node';
-import {
-  currentEditorValue,
-  ensureSelection,
-  leadingGoalNode,
-  readComposerValue,
-  selectionOffsets,
-  selectTextRange,
-} from './selection';
+import { currentEditorValue, leadingGoalNode, readComposerValue, selectionOffsets, selectTextRange } from './selection';
 
 /* Everything here runs inside an update of the editor. */
 
@@ -45,24 +38,6 @@ export function setEditorValue(value: ComposerValue) {
   $getRoot()
     .clear()
     .append(...paragraphs);
-}
-
-function createLine(text: string): ParagraphNode {
-  const paragraph = $createParagraphNode();
-  return text === '' ? paragraph : paragraph.append($createTextNode(text));
-}
-
-/** Line feeds only, as the value holds them. */
-export function insertPlainText(text: string) {
-  const selection = ensureSelection();
-  const [first = '', ...rest] = text.replace(/\r\n?/g, '\n').split('\n');
-  if (first === '') selection?.removeText();
-  else selection?.insertText(first);
-  const last = rest.pop();
-  if (!selection || last === undefined) return;
-  const behind = selection.insertParagraph();
-  for (const line of rest) behind?.insertBefore(createLine(line));
-  if (last !== '') selection.insertText(last);
 }
 
 export function deleteBeforeCaret(offset: number, count: number) {

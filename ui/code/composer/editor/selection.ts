@@ -100,14 +100,6 @@ function setPoint(point: PointType, pieces: readonly Piece[], offset: number) {
   else point.set(piece.paragraph.getKey(), piece.index + (piece.node && at > piece.start ? 1 : 0), 'element');
 }
 
-/** The range selection, put at the end of the text when there is none. */
-export function ensureSelection(): RangeSelection | undefined {
-  const selection = $getSelection();
-  if ($isRangeSelection(selection)) return selection;
-  const end = $getRoot().selectEnd();
-  return $isRangeSelection(end) ? end : undefined;
-}
-
 /**
  * The last selection of each editor. A pop-up that takes the focus may leave the
  * editor without one, and what is chosen there still belongs at the caret.

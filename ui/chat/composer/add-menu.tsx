@@ -1,0 +1,76 @@
+import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { stepFocus } from '@varnok/shell/lib/step-focus';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import './add-menu.css';
+
+export interface AddMenuItem {
+  label: string;
+  icon: IconName;
+  disabled: boolean;
+  tooltip?: string | undefined;
+  run: () => void;
+}
+
+interface AddMenuProps {
+  isOpen: boolean;
+  setOpen: (isOpen: boolean) => void;
+  disabled: boolean;
+  items: readonly AddMenuItem[];
+  /** A letter was typed over the open menu; the caret may still go where it belongs. */
+  typeOn: () => void;
+}
+
+/** What a message can take along. */
+export function AddMenu({ isOpen, setOpen, disabled, items, typeOn }: AddMenuProps) {
+  const control = useRef<HTMLSpanElement>(null);
+  const menu = useRef<HTMLDivElement>(null);
+  useOutsidePress(control, isOpen, () => setOpen(false));
+  useEffect(() => {
+    if (isOpen) menu.current?.querySelector<HTMLElement>('.row:enabled')?.focus();
+  }, [isOpen]);
+
+  const keys = (event: KeyboardEvent) => {
+    const rows = [...(menu.current?.querySelectorAll<HTMLElement>('.row:enabled') ?? [])];
+    const isLetter = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (stepFocus(rows, event.key)) event.preventDefault();
+    else if (isLetter) typeOn();
+  };
+  return (
+    <span ref={control} className="add-control">
+      <button
+        type="button"
+        className="icon-button"
+        aria-label="Open add menu"
+        data-tooltip="Add files and tools"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        disabled={disabled}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Icon name="plus" />
+      </button>
+      {isOpen && (
+        <div ref={menu} className="menu add-menu" role="menu" aria-label="Add to message" onKeyDown={keys}>
+          {items.map((item) => (
+            <span key={item.label} data-tooltip={item.tooltip}>
+              <button
+                type="button"
+                className="row"
+                role="menuitem"
+                disabled={item.disabled}
+                onClick={() => {
+                  setOpen(false);
+                  item.run();
+                }}
+              >
+                <Icon name={item.icon} />
+                <span className="cut">{item.label}</span>
+              </button>
+            </span>
+          ))}
+        </div>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,113 @@
+import type { ChatUpload } from '@varnok/desktop/shared/service-records';
+import { Thumbnail } from '@varnok/shell/composer/thumbnail';
+import { FileIcon } from '@varnok/shell/files/file-icon';
+import { Icon } from '@varnok/shell/kit/icon';
+import { memo } from 'react';
+import { isImage } from './creation-options';
+import { DocumentThumbnail } from './document-thumbnail';
+import { ScrollingFileName } from './scrolling-name';
+import '@varnok/shell/composer/attached-files.css';
+import './attachment-cards.css';
+
+interface AttachmentCardsProps {
+  files: readonly ChatUpload[];
+  /** Names of those on their way. */
+  incoming: readonly string[];
+  /** A new value: the cards that were opened out are put away again. */
+  resetKey: string;
+  open: (file: ChatUpload, control: HTMLElement) => void;
+  remove: (file: ChatUpload) => void;
+  locked: boolean;
+}
+
+/** So many have a card of their own at once. */
+const SHOWN = 2;
+
+/** What the message takes along. */
+export const ChatAttachmentCards = memo(function ChatAttachmentCards(props: AttachmentCardsProps) {
+  const { files, incoming, resetKey, open, remove, locked } = props;
+  if (files.length === 0 && incoming.length === 0) return null;
+  const card = (file: ChatUpload) => <AttachmentCard key={file.id} {...{ file, open, remove, locked }} />;
+  const others = files.slice(SHOWN);
+  return (
+    <div className="attached-cards" role="group" aria-label="Attached files">
+      {files.slice(0, SHOWN).map(card)}
+      {others.length > 0 && (
+        <details key={resetKey}>
+          <summary>
+            +{others.length} {others.length === 1 ? 'file' : 'files'}
+          </summary>
+          {others.map(card)}
+        </details>
+      )}
+      {incoming.map((name, at) => (
+        <div key={at} className="attached-card" role="status">
+          <div>
+            <span className="attached-page">
+              <span className="spinner" />
+            </span>
+            <span className="attached-name">
+              <small>Uploading…</small>
+              <b className="cut">{name || 'Pasted image'}</b>
+            </span>
+          </div>
+        </div>
+      ))}
+    </div>
+  );
+});
+
+type CardProps = Pick<AttachmentCardsProps, 'open' | 'remove' | 'locked'> & { file: ChatUpload };
+
+function AttachmentCard({ file, open, remove, locked }: CardProps) {
+  const { id, name, kind = 'image', warning } = file;
+  const isPdf = kind === 'pdf';
+  return (
+    <div className="attached-card">
+      <button
+        type="button"
+        className={isImage(file) ? 'attached-picture' : undefined}
+        aria-label={`Open ${name}`}
+        data-tooltip={name}
+        data-tooltip-overflow={isImage(file) ? undefined : ''}
+        onClick={({ currentTarget }) => open(file, currentTarget)}
+      >
+        {isImage(file) ? (
+          <Thumbnail url={`/api/chat/images/${id}`} />
+        ) : (
+          <>
+            {isPdf ? (
+              <DocumentThumbnail id={id} />
+            ) : (
+              <span className="attached-page">
+                <FileIcon name={`document.${kind}`} />
+              </span>
+            )}
+            <span className="attached-name">
+              <small>{kind.toUpperCase()}</small>
+              {isPdf ? (
+                <b>
+                  <ScrollingFileName name={name} />
+                </b>
+              ) : (
+                <b className="cut" dir="auto" data-tooltip-label="">
+                  {name}
+                </b>
+              )}
+            </span>
+          </>
+        )}
+      </button>
+      <button
+        type="button"
+        className="attachment-remove"
+        aria-label={`Remove ${name}`}
+        disabled={locked}
+        onClick={() => remove(file)}
+      >
+        <Icon name="x" />
+      </button>
+      {!isPdf && !isImage(file) && warning && <p role="status">{warning}</p>}
+    </div>
+  );
+}

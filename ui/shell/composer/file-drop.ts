@@ -1,0 +1,21 @@
+import { type DragEvent, useState } from 'react';
+
+/** Tells while files are held over it that they may be dropped. */
+export function useFileDrop(drop: (event: DragEvent) => void) {
+  const [isOver, setIsOver] = useState(false);
+  return {
+    'data-drop': isOver ? '' : undefined,
+    onDragOver(event: DragEvent) {
+      if (!event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      setIsOver(true);
+    },
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false);
+    },
+    onDrop(event: DragEvent) {
+      setIsOver(false);
+      drop(event);
+    },
+  };
+}
