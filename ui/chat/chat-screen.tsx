@@ -2,11 +2,13 @@ import { useRoute } from '@varnok/shell/layout/client-router';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { pathOf } from '@varnok/shell/layout/routes';
 import { ChatSidebar } from '@varnok/shell/sidebar/chat-sidebar';
-import { useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { type Chat, ChatContext, chatOf, useChat, useChatState } from './conversation/chat';
 import { ChatFooter } from './conversation/chat-footer';
 import { ChatHeader } from './conversation/chat-header';
+import { FilePanel } from './files/file-panel';
+import { useFilePanelDock } from './files/use-file-panel-dock';
 import { SourcesDialog } from './thread/sources-dialog';
 import { ChatThread } from './thread/thread';
 import './chat-screen.css';
@@ -25,22 +27,80 @@ export default function ChatScreen({ user, name, image }: ChatScreenProps) {
   useOpenAddress(chat);
   return (
     <ChatContext value={chat}>
-      <div className="chat-shell">
-        <History name={name} image={image} />
-        <main className="chat-main">
-          <ChatHeader />
-          <ChatThread />
-          <footer className="chat-dock" id="file-viewer-composer">
-            <ChatFooter />
-          </footer>
-        </main>
-        <SourcesDialog />
-      </div>
+      <ChatPane name={name} image={image} />
     </ChatContext>
   );
 }
 
-function History({ name, image }: Omit<ChatScreenProps, 'user'>) {
+/* The pane is drawn anew with every step of a panel's edge; these are not. */
+const Sidebar = memo(History);
+const Header = memo(ChatHeader);
+const Thread = memo(ChatThread);
+const Footer = memo(ChatFooter);
+
+function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
+  const root = useRef<HTMLDivElement>(null);
+  const footer = useRef<HTMLElement>(null);
+  const isFileOpen = useChatState(({ file, id }) => file !== undefined && id !== null);
+  const dock = useFilePanelDock(
+    root,
+    useChatState(({ file }) => file?.wantsDock ?? false),
+  );
+  const isCovered = isFileOpen && !dock.docked;
+  useHeightForViewer(footer, isCovered);
+  useRestWhileHidden();
+  return (
+    <div ref={root} className="chat-shell" style={{ '--viewer-panel-width': `${dock.width}px` } as CSSProperties}>
+      <Sidebar name={name} image={image} inert={isCovered} />
+      <main className="chat-main">
+        <div className="chat-conversation" inert={isCovered}>
+          <Header />
+          <Thread />
+        </div>
+        <footer
+          ref={footer}
+          className={isCovered ? 'chat-dock viewer-composer' : 'chat-dock'}
+          id="file-viewer-composer"
+        >
+          <Footer docked={isFileOpen && dock.docked} />
+        </footer>
+      </main>
+      <FilePanel dock={dock} />
+      <SourcesDialog />
+    </div>
+  );
+}
+
+/** A file that covers the conversation ends above the composer. */
+function useHeightForViewer(footer: RefObject<HTMLElement | null>, isCovered: boolean) {
+  useLayoutEffect(() => {
+    const element = footer.current;
+    if (!element || !isCovered) return;
+    const { style } = document.documentElement;
+    const measure = () => style.setProperty('--viewer-composer-height', `${element.offsetHeight + 24}px`);
+    measure();
+    const resized = new ResizeObserver(measure);
+    resized.observe(element);
+    return () => {
+      resized.disconnect();
+      style.removeProperty('--viewer-composer-height');
+    };
+  }, [footer, isCovered]);
+}
+
+/** Nobody goes on speaking or reading a file in a pane that isn't there. */
+function useRestWhileHidden() {
+  const chat = useChat();
+  const { visible, leaving } = useApplicationLayout();
+  const isShown = visible && !leaving;
+  useEffect(() => {
+    if (isShown) return;
+    chat.surroundings?.dictation.leave();
+    chat.files.closeFileViewer();
+  }, [chat, isShown]);
+}
+
+function History({ name, image, inert }: Omit<ChatScreenProps, 'user'> & { inert: boolean }) {
   const { conversations } = useChat();
   const { navigate, switchProduct } = useApplicationLayout();
   const state = useChatState(
@@ -58,6 +118,7 @@ function History({ name, image }: Omit<ChatScreenProps, 'user'>) {
       {...state}
       name={name}
       image={image}
+      inert={inert}
       loadMore={() => void conversations.runExclusive(() => conversations.loadConversations(true))}
       open={(id) => void conversations.openConversation(id)}
       manage={manage}

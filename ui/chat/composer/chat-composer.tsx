@@ -326,7 +326,7 @@ function Notices(props: ChatComposerProps & { creation: CreationPart | undefined
   const isSearchMissing = searchAvailable === false && !loading;
   if (!incompatible && !isSearchMissing) return null;
   return (
-    <div className="notices">
+    <div className="chat-notices">
       {incompatible && (
         <div className="alert chat-error" role="alert">
           <Icon name="triangle-alert" />

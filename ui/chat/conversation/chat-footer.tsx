@@ -4,13 +4,14 @@ import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { ChatComposer } from '../composer/chat-composer';
+import { FileReferenceChip } from '../files/file-reference-chip';
 import { useChat, useChatState } from './chat';
-import { isRunning } from './chat-state';
+import { isRunning, type OpenFile } from './chat-state';
 import { createDelivery } from './deliver-dictation';
 import { hasImages, isIncompatible } from './model-fit';
 
 /** Below the thread: what the connection does, what went wrong, and the composer. */
-export function ChatFooter() {
+export function ChatFooter({ docked }: { docked: boolean }) {
   const { connection, error } = useChatState(useShallow(({ connection, error }) => ({ connection, error })));
   return (
     <>
@@ -33,10 +34,30 @@ export function ChatFooter() {
           </div>
         )}
       </div>
+      {docked && <DockedFile />}
       <Composer />
     </>
   );
 }
+
+/** What the composer's draft is about, while the file stands beside the conversation. */
+function DockedFile() {
+  const { focusComposer } = useChat();
+  const conversation = useChatState((state) => state.id);
+  const file = useChatState((state) => state.file);
+  if (!file || !conversation) return null;
+  return (
+    <FileReferenceChip
+      conversation={conversation}
+      reference={file.reference}
+      name={file.record?.name ?? 'Referenced file'}
+      image={isImageFile(file)}
+      open={focusComposer}
+    />
+  );
+}
+
+const isImageFile = ({ reference, record }: OpenFile) => reference.kind === 'generated' || record?.kind === 'image';
 
 function Composer() {
   const chat = useChat();
@@ -76,8 +97,7 @@ function Composer() {
     wasDictating.current = isDictating;
   }, [chat, isDictating]);
 
-  const isImage = file && (file.reference.kind === 'generated' || file.record?.kind === 'image');
-  const aboutFile = isImage ? 'Describe changes or ask about this image…' : 'Ask about this file…';
+  const aboutFile = file && isImageFile(file) ? 'Describe changes or ask about this image…' : 'Ask about this file…';
   return (
     <ChatComposer
       {...values}

@@ -1,5 +1,7 @@
 import type { ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
 import type { Chat } from '../conversation/chat';
+import { draftOf, fileContextKey } from '../conversation/drafts';
+import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */
 export interface ChatFiles {
@@ -7,15 +9,69 @@ export interface ChatFiles {
   uploadChatFiles: (files: readonly File[]) => Promise<ChatUpload[]>;
   /** Shows a file and gives the composer its draft. The control gets the focus back afterwards. */
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
+  /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
   closeFileViewer: () => void;
 }
 
-export function createFiles({ store }: Chat): ChatFiles {
-  return {
-    uploadChatFiles: async () => [],
-    openChatFile: async (reference) => store.setState({ file: { reference, wantsDock: false } }),
-    selectFileContext: (reference) => store.setState({ file: { reference, wantsDock: false } }),
-    closeFileViewer: () => store.setState({ file: undefined }),
+export function createFiles(chat: Chat): ChatFiles {
+  const { store, drafts, conversations } = chat;
+  const { uploadChatFiles, settled } = createUploads(chat);
+  let opener: Element | null = null;
+
+  /** Each file has a draft of its own; the first one begins with the file in it. */
+  const loadFileDraft = (reference: FileReference) => {
+    const { id, composer } = store.getState();
+    chat.surroundings?.dictation.leave();
+    drafts.storeDraft();
+    const attached = composer.attachments.filter((one) => reference.kind === 'attachment' && one.id === reference.id);
+    const draft = draftOf(drafts.readRecord(id), reference);
+    drafts.loadDraftIntoComposer(withUploads(draft, attached), reference);
+    drafts.storeDraft();
   };
+
+  const selectFileContext = (reference: FileReference) => {
+    const { id, composer, file } = store.getState();
+    if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
+    store.setState({ file: { reference, wantsDock: file?.wantsDock ?? false } });
+  };
+
+  const openChatFile = async (reference: FileReference, control?: HTMLElement): Promise<void> => {
+    if (store.getState().composer.pending) {
+      chat.showError('Resolve the pending message before changing its file context.');
+      return;
+    }
+    const asked = control ?? document.activeElement;
+    if (store.getState().id === null) {
+      const isHere = conversations.stay();
+      // The files on their way still belong to the chat without a name.
+      await settled();
+      if (!isHere()) return;
+      // Addresses of files name their conversation.
+      const isMade = await conversations.runExclusive(async () => {
+        await conversations.createFromNew(isHere);
+      });
+      if (!isMade || !isHere()) return;
+    }
+    opener = asked;
+    selectFileContext(reference);
+  };
+
+  const closeFileViewer = () => {
+    const { file, composer } = store.getState();
+    if (!file) return;
+    if (composer.context) {
+      chat.surroundings?.dictation.leave();
+      drafts.storeDraft();
+    }
+    drafts.changeRecord(store.getState().id, (record) => ({ ...record, activeFile: undefined }));
+    conversations.showMainDraft();
+    requestAnimationFrame(() => {
+      if (opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      opener = null;
+    });
+  };
+
+  return { uploadChatFiles, openChatFile, selectFileContext, closeFileViewer };
 }

@@ -21,6 +21,8 @@ interface PanelResizerProps {
   /** Given, the panel is put away when it is let go below half of `fallback`, or when keys make it narrower than `min`. */
   putAway?: () => void;
   label: string;
+  /** Id of the panel. */
+  controls?: string;
   className?: string;
   style?: CSSProperties;
 }
@@ -131,6 +133,7 @@ export function PanelResizer(props: PanelResizerProps) {
       tabIndex={0}
       aria-orientation="vertical"
       aria-label={label}
+      aria-controls={props.controls}
       aria-valuemin={setHidden ? 0 : min}
       aria-valuemax={Math.round(max())}
       aria-valuenow={hidden ? 0 : shownWidth(max())}

@@ -149,7 +149,9 @@ function ModelChoices({ current, models, hasImages, disabled, choose }: ModelCho
   const groups = searchModels(groupByFamily(models), query);
   const hasAuto = 'auto'.includes(query);
 
-  useEffect(() => list.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => {
+    void list.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, []);
 
   const option = (id: string, name: string, reason?: string) => (
     <button

@@ -1,0 +1,46 @@
+import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
+import { FileViewer } from '@varnok/shell/viewers/file-viewer';
+import { useChat, useChatState } from '../conversation/chat';
+import type { useFilePanelDock } from './use-file-panel-dock';
+import './file-panel.css';
+
+/** The open file, beside the conversation or over it. */
+export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> }) {
+  const { store, files } = useChat();
+  const conversation = useChatState((state) => state.id);
+  const file = useChatState((state) => state.file);
+  const locked = useChatState(({ composer, busy }) => composer.pending !== null || busy);
+  if (!file || !conversation) return null;
+  const { reference } = file;
+  const { docked, canDock, width, min, max, fallback, choose } = dock;
+  return (
+    <>
+      {docked && (
+        <PanelResizer
+          className="file-panel-resize"
+          value={width}
+          min={min}
+          max={() => max}
+          fallback={fallback}
+          direction={-1}
+          set={choose}
+          label="Resize file panel"
+          controls="file-viewer-panel"
+        />
+      )}
+      <FileViewer
+        conversation={conversation}
+        reference={reference}
+        docked={docked}
+        canDock={canDock}
+        locked={locked}
+        onDock={() => store.setState({ file: { ...file, wantsDock: !docked } })}
+        onSelect={files.selectFileContext}
+        onClose={files.closeFileViewer}
+        onMetadata={(record) =>
+          store.setState((now) => (now.file?.reference.id === reference.id ? { file: { ...now.file, record } } : {}))
+        }
+      />
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import type { ChatPart, ChatUpload } from '@varnok/desktop/shared/service-records';
+import { maxImageReferences } from '@varnok/shell/lib/chat-session';
+import { documentKindOf, sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
+import {
+  imageReferenceLimitText,
+  isCreation,
+  isImage,
+  mergeReferences,
+  referencesOf,
+  withReferences,
+} from '../composer/creation-options';
+import type { Chat } from '../conversation/chat';
+import { requestFailure } from '../conversation/chat-requests';
+import type { ComposerState } from '../conversation/chat-state';
+import type { ChatDraft } from '../conversation/drafts';
+
+/** A message takes no more. */
+export const mostAttachments = 4;
+
+/** Uploads one file after another; what is there before one fails, stays. */
+export function createUploads(chat: Chat) {
+  const { store, drafts } = chat;
+  let running: Promise<unknown> = Promise.resolve();
+
+  const uploadAll = async (files: readonly File[], conversation: string | undefined): Promise<ChatUpload[]> => {
+    const uploads: ChatUpload[] = [];
+    try {
+      for (const file of files) {
+        const problem = sizeProblem(file);
+        if (problem) throw new Error(problem);
+        uploads.push(await uploadFile(file, { conversation }));
+      }
+    } catch (error) {
+      chat.showError(requestFailure(error));
+    }
+    return uploads;
+  };
+
+  /** Answers those that the editor may now name. */
+  const uploadChatFiles = async (files: readonly File[]): Promise<ChatUpload[]> => {
+    const { busy, uploading, composer, id, snapshot } = store.getState();
+    if (busy || uploading || composer.pending || files.length === 0) return [];
+    const problem = countProblem(composer, files);
+    if (problem) {
+      chat.showError(problem);
+      return [];
+    }
+    chat.temporary.touchTemporaryChat();
+    store.setState({ uploading: true, error: '' });
+    const place = drafts.composerPlace();
+    const task = uploadAll(files, snapshot?.conversation.temporary && id ? id : undefined);
+    running = task;
+    const uploads = await task;
+    store.setState({ uploading: false });
+    if (drafts.isInComposer(place)) {
+      uploads.forEach(drafts.know);
+      return uploads;
+    }
+    // The user writes elsewhere by now; the files wait where they were dropped.
+    if (uploads.length > 0) drafts.changeDraft(place, (draft) => withUploads(draft, uploads));
+    return [];
+  };
+
+  return { uploadChatFiles, settled: () => running };
+}
+
+function countProblem({ attachments, parts }: ComposerState, files: readonly File[]): string | undefined {
+  if (attachments.length + files.length > mostAttachments) return 'Attach up to four files per message.';
+  const asked = parts.find(isCreation);
+  const pictures = files.filter(({ name }) => !documentKindOf(name)).length;
+  const slots = maxImageReferences - new Set(asked && referencesOf(asked)).size;
+  return asked?.type === 'image' && pictures > slots ? imageReferenceLimitText : undefined;
+}
+
+/** A draft that isn't in the editor, with more files; what it asks for refers to the pictures among them. */
+export function withUploads(draft: ChatDraft, uploads: readonly ChatUpload[]): ChatDraft {
+  const added = uploads.filter(({ id }) => !draft.attachments.some((one) => one.id === id));
+  const pictures = added.filter(isImage).map(({ id }) => id);
+  const parts = draft.parts.map((part): ChatPart => {
+    const references = isCreation(part) && mergeReferences(referencesOf(part), pictures);
+    return isCreation(part) && references ? withReferences(part, references) : part;
+  });
+  return {
+    ...draft,
+    attachments: [...draft.attachments, ...added],
+    parts: [...parts, ...added.map(({ id }): ChatPart => ({ type: 'file', id }))],
+  };
+}
