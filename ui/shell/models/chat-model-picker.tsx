@@ -150,7 +150,7 @@ function ModelChoices({ current, models, hasImages, disabled, choose }: ModelCho
   const hasAuto = 'auto'.includes(query);
 
   useEffect(() => {
-    void list.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
+    list.current?.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
   }, []);
 
   const option = (id: string, name: string, reason?: string) => (
