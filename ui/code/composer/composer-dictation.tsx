@@ -1,7 +1,7 @@
 import { checkDictationAvailable } from '@varnok/shell/dictation/check-available';
 import { useDictation } from '@varnok/shell/dictation/use-dictation';
 import { useCallback, useEffect, useRef } from 'react';
-import type { Draft } from './use-draft';
+import type { Draft } from '../drafts/draft';
 import { joinValues } from './value/composer-value';
 
 /** Dictation into the draft: what was said goes on a line of its own behind what is written. */

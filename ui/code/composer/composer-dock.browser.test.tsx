@@ -5,6 +5,7 @@ import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { draftOf } from '../drafts/drafts';
 import { readSessionView } from '../records/session-view';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
@@ -37,7 +38,6 @@ beforeEach(() => {
     // Pictures of a draft outlive a test, so each test has its own.
     draftDirectory: crypto.randomUUID(),
     canvasFolder: '/shop',
-    draftPending: false,
     standaloneDraft: false,
     opening: false,
     project: { models: [], mode: 'build', permissions, goal: false, current: null },
@@ -47,10 +47,6 @@ beforeEach(() => {
     rewinding: undefined,
     choice: auto,
     setChoice: vi.fn(),
-    shots: [],
-    removeShot: vi.fn(),
-    notes: [],
-    removeNote: vi.fn(),
     activeCanvas: undefined,
     canvasAtSend: undefined,
     openFiles: ['/work/shop/src/cart.ts'],
@@ -224,7 +220,7 @@ test('a draft outlives its dock, also in the middle of a send', async () => {
   const key = props.draftDirectory;
   await show({ draftDirectory: 'another' });
   await expect.element(field).toHaveTextContent('');
-  await show({ draftDirectory: key, draftPending: true });
+  await show({ draftDirectory: key });
   await expect.poll(() => field.element().textContent).toBe('firstsecond');
   await write('{Control>}{End}{/Control} third');
   settle(true);
@@ -260,13 +256,11 @@ test('what is typed during the first message follows the new conversation', asyn
   await write('first{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(1);
   await userEvent.keyboard('sec');
-  const [, , , , id = ''] = send.mock.calls[0] ?? [];
   const old = props.draftDirectory;
-  await show({ session: 'ses_2', draftDirectory: 'ses_2' });
+  const session = crypto.randomUUID();
+  draftOf(old).moveTo(draftOf(session));
+  await show({ session, draftDirectory: session });
   await userEvent.keyboard('ond');
-  await show({
-    lastTurn: { id, text: 'first', parts: [], pictures: [], files: [], documents: [], blocks: [] } as never,
-  });
   settle(true);
   await expect.element(field).toHaveTextContent(/^second$/);
   await expect.poll(() => localStorage.getItem(`varnok-code-draft:${old}`)).toBe('{"text":"","blocks":[]}');
@@ -376,7 +370,7 @@ test('an undo gives back the draft that a rewind replaced, with its picture', as
 
 test('a text that wraps gets a row of its own for as long as it is there', async () => {
   await show();
-  const line = field.element().closest<HTMLElement>('[data-multiline]');
+  const line = field.element().closest<HTMLElement>('.composer-line');
   await write('word '.repeat(60));
   await expect.poll(() => line?.dataset.multiline).toBe('true');
   await userEvent.keyboard('{Control>}a{/Control}{Backspace}');

@@ -1,6 +1,5 @@
 import type { ModelChoice, ProjectState, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/session-records';
-import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { code } from '@varnok/shell/bridge';
 import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
 import { useFileDrop } from '@varnok/shell/composer/file-drop';
@@ -11,6 +10,7 @@ import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { type ShownDraft, useDraft } from '../drafts/use-draft';
 import { viewInbox } from '../records/messages';
 import { isCovered } from '../side-panel/covering';
 import { MessageParts } from '../thread/message-parts';
@@ -18,7 +18,6 @@ import type { Turn } from '../turns/turn';
 import { AddToMessagePopover } from './attachments/add-popover';
 import { AppshotStrip } from './attachments/appshot-strip';
 import { AttachmentStrip } from './attachments/attachment-strip';
-import { useComposerAttachments } from './attachments/use-attachments';
 import { BusyFolderCard } from './busy-folder-card';
 import { CodeModelPicker } from './code-model-picker';
 import { ComposerBar } from './composer-bar';
@@ -26,7 +25,7 @@ import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
 import { useRoomAbove } from './dock-place';
-import { BrowserCommentChips, type DraftComment } from './editor/token-view';
+import { BrowserCommentChips } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
 import { type GoalAction, GoalPill } from './goal-pill';
@@ -40,7 +39,6 @@ import { draftFacts, maySend, type SendSituation } from './send-rule';
 import { slashCommands } from './slash-commands';
 import { useTypingWatch } from './stray-keys';
 import { type BusyFolder, createSubmit, type SendMessage } from './submit';
-import { type Draft, useDraft } from './use-draft';
 import { useDraftEvents } from './use-draft-events';
 import { useMentions } from './use-mentions';
 import type { ComposerValue, DraftDocument } from './value/composer-value';
@@ -66,8 +64,6 @@ export interface ComposerDockProps {
   session: string | undefined;
   /** Names the draft in storage; the dock is mounted anew when it changes. */
   draftDirectory: string;
-  /** The workspace is sending a message of this draft. */
-  draftPending: boolean;
   /** A new conversation without a project. */
   standaloneDraft: boolean;
   /** A session is being opened or created. */
@@ -80,10 +76,6 @@ export interface ComposerDockProps {
   rewinding: string | undefined;
   choice: ModelChoice;
   setChoice: (choice: ModelChoice) => void;
-  shots: readonly QueuedAppshot[];
-  removeShot: (id: string) => void;
-  notes: readonly DraftComment[];
-  removeNote: (id: string) => void;
   /** Of the side panel, when its active tab is a canvas. */
   activeCanvas: NamedCanvas | undefined;
   /** The canvas that is shown expanded. */
@@ -114,13 +106,12 @@ export interface ComposerDockProps {
 
 /** Where the user writes to the agent, and answers it. */
 export function ComposerDock(props: ComposerDockProps) {
-  const { folder, session, draftDirectory, draftPending, standaloneDraft, opening, project, live, working } = props;
-  const { rewinding, choice, setChoice, shots, notes, run, notify, openProject } = props;
+  const { folder, session, standaloneDraft, opening, project, live, working } = props;
+  const { rewinding, choice, setChoice, run, notify, openProject } = props;
   const mode = live?.mode ?? project?.mode ?? 'build';
   const permissions = live?.permissions ?? project?.permissions;
   const permissionSync = live?.view.permissionSync || undefined;
 
-  const [sending, setSending] = useState(false);
   const [busyFolder, setBusyFolder] = useState<BusyFolder & { place: string }>();
   // The question belongs to this folder, session and mode.
   const place = JSON.stringify([folder, session, mode]);
@@ -131,23 +122,21 @@ export function ComposerDock(props: ComposerDockProps) {
   const permissionsButton = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
 
-  const draft = useDraft(draftDirectory, notify);
-  const { editor, facts, blocks } = draft;
-  const attachments = useComposerAttachments({
-    draftKey: draftDirectory,
-    notify,
-    blocks,
-    insert: useCallback((tokens) => editor()?.insertAttachments(tokens), [editor]),
+  const draft = useDraft(props.draftDirectory, notify);
+  const { editor, facts, blocks, images, documents, shots, comments } = draft;
+  const fileDrop = useFileDrop((event) => {
+    const files = Array.from(event.dataTransfer.files);
+    if (files.length === 0) return;
+    event.preventDefault();
+    void draft.add(files);
   });
-  const { images, documents } = attachments;
-  const fileDrop = useFileDrop(attachments.drop);
 
   const computer = useComputerState();
   const recentApp = useRecentApp({ isMenuOpen: popover === 'add', closeMenu: () => setPopover(undefined), notify });
   const computerAvailable = isWindows() && mode === 'build' && !working && !live?.busy && !computer;
-  const hasAttachments = shots.length + notes.length + images.length + documents.length > 0;
+  const hasAttachments = shots.length + comments.length + images.length + documents.length > 0;
   const situation: SendSituation = {
-    pending: draftPending,
+    pending: draft.isSending,
     permissionSync: permissionSync !== undefined,
     rewinding: rewinding !== undefined,
     computerBusy: computer?.directory === folder && computer.session === session,
@@ -181,18 +170,15 @@ export function ComposerDock(props: ComposerDockProps) {
     folder,
     canvasFolder: props.canvasFolder,
     session,
-    draftKey: draftDirectory,
     hasProject: !standaloneDraft,
     working,
     canvasAtSend: props.canvasAtSend,
     choice,
     commands,
     draft,
-    attachments,
     maySend: (value: ComposerValue) => !isOpeningCanvas() && maySend(draftFacts(value), situation),
     send: props.send,
     notify,
-    setSending,
     setBusyFolder: (card: BusyFolder | undefined) => setBusyFolder(card && { ...card, place }),
     goalSent: () => setGoalRevision((revision) => revision + 1),
   });
@@ -227,7 +213,7 @@ export function ComposerDock(props: ComposerDockProps) {
   });
 
   const isEmpty = facts.isBlank && !hasAttachments;
-  useDraftEvents({ ...props, draft, attachments, mode, isInFlight, isEmpty });
+  useDraftEvents({ ...props, draft, mode, isInFlight, isEmpty });
   useTypingWatch();
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
@@ -293,14 +279,14 @@ export function ComposerDock(props: ComposerDockProps) {
   };
   const removeImage = (id: string) => {
     if (blocks.some((block) => block.kind === 'attachment-image' && block.id === id)) editor()?.removeAttachment(id);
-    else attachments.remove(id);
+    else draft.removeImage(id);
   };
   const removeDocument = (document: DraftDocument) => {
-    const isToken = blocks.some((block) => block.kind === 'attachment-file' && block.file === document);
+    const isToken = blocks.some((block) => block.kind === 'attachment-file' && block.file.path === document.path);
     if (isToken) editor()?.removeAttachment(document.path);
-    else attachments.removeDocument(document);
+    else draft.removeDocument(document);
   };
-  const hasImages = images.length + shots.length + notes.filter(({ image }) => image).length > 0;
+  const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
   if (busyFolder && busyFolder.place !== place) setBusyFolder(undefined);
 
   return (
@@ -371,29 +357,30 @@ export function ComposerDock(props: ComposerDockProps) {
             multiple
             hidden
             onChange={({ target }) => {
-              void attachments.add(Array.from(target.files ?? []));
+              void draft.add(Array.from(target.files ?? []));
               target.value = '';
             }}
           />
-          <AppshotStrip shots={shots} remove={props.removeShot} />
-          <BrowserCommentChips notes={notes} remove={props.removeNote} />
+          <AppshotStrip shots={shots} remove={draft.removeShot} />
+          <BrowserCommentChips notes={comments} remove={draft.removeComment} />
           <AttachmentStrip
             images={images}
             documents={documents}
             remove={removeImage}
             removeDocument={removeDocument}
-            mark={attachments.mark}
+            mark={draft.mark}
             insertText={(text) => editor()?.insertText(text)}
           />
           <ComposerLine
             ref={draft.attach}
             initial={draft.initial}
             placeholder={placeholder(working, opening || props.lastTurn !== undefined)}
-            attachments={attachments}
+            images={images}
+            attach={draft.add}
             dictation={dictation}
             working={working}
             rewinding={rewinding}
-            maySend={!sending && maySend(facts, situation)}
+            maySend={maySend(facts, situation)}
             activeOption={mentions.active && optionId(mentions.active)}
             onChange={draft.change}
             onQuery={mentions.report}
@@ -452,7 +439,7 @@ function placeholder(working: boolean, hasThread: boolean): string {
 }
 
 /** Whoever opens a conversation or has answered a question goes on writing. */
-function useComposerFocus(editor: Draft['editor'], isUsable: boolean) {
+function useComposerFocus(editor: ShownDraft['editor'], isUsable: boolean) {
   useEffect(() => {
     if (isUsable && isFocusFree() && !isCovered()) editor()?.focus();
   }, [editor, isUsable]);

@@ -4,7 +4,8 @@ import { useRecordingKeys } from '@varnok/shell/composer/recording-keys';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, type Ref, useMemo, useRef } from 'react';
-import type { ComposerAttachments } from './attachments/use-attachments';
+import { pastedAttachments } from '../drafts/attached-files';
+import type { DraftImage } from '../drafts/image-drafts';
 import type { ComposerDictation } from './composer-dictation';
 import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
 import type { ComposerTrigger } from './editor/trigger';
@@ -14,7 +15,8 @@ interface ComposerLineProps {
   ref: Ref<ComposerEditorHandle>;
   initial: ComposerValue;
   placeholder: string;
-  attachments: ComposerAttachments;
+  images: readonly DraftImage[];
+  attach: (files: readonly File[]) => Promise<void>;
   dictation: ComposerDictation;
   working: boolean;
   /** What is being taken back, while the text must stay as it is. */
@@ -31,9 +33,8 @@ interface ComposerLineProps {
 
 /** The text and the buttons beside or below it. */
 export function ComposerLine(props: ComposerLineProps) {
-  const { attachments, dictation, working, rewinding, submit, stop } = props;
+  const { images, attach, dictation, working, rewinding, submit, stop } = props;
   const line = useRef<HTMLDivElement>(null);
-  const { images, paste } = attachments;
   const previews = useMemo(() => new Map(images.map(({ id, url }) => [id, url])), [images]);
   useOneOrTwoRows(line);
 
@@ -55,7 +56,12 @@ export function ComposerLine(props: ComposerLineProps) {
         onChange={props.onChange}
         onQuery={props.onQuery}
         onKeyDown={props.onKeyDown}
-        onPaste={paste}
+        onPaste={(event) => {
+          const files = pastedAttachments(event.clipboardData);
+          if (files.length === 0) return;
+          event.preventDefault();
+          void attach(files);
+        }}
       />
       <span className="composer-space" />
       {dictation.isProcessing && (

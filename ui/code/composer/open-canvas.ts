@@ -1,7 +1,7 @@
 import { failure } from '@varnok/shell/bridge';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useMemo } from 'react';
-import type { Draft } from './use-draft';
+import type { Draft } from '../drafts/draft';
 
 export type OpenCanvas = (mode: 'reuse' | 'new') => Promise<{ canvasId: string; canvasName: string } | null>;
 

@@ -1,11 +1,9 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, desktop, failure } from '@varnok/shell/bridge';
-import { pruneDraftImages } from './attachments/image-drafts';
-import type { ComposerAttachments, TakenAttachments } from './attachments/use-attachments';
-import { leaveForSession, stayInDraft } from './following-draft';
+import type { Attachments } from '../drafts/draft-state';
+import type { ShownDraft } from '../drafts/use-draft';
 import { type SlashCommand, typedCommand } from './slash-commands';
-import type { Draft } from './use-draft';
 import { injectCanvasBlocks } from './value/canvas-blocks';
 import { type ComposerValue, EMPTY_COMPOSER_VALUE } from './value/composer-value';
 import { type SendPayload, valueToPayload } from './value/payload';
@@ -17,7 +15,7 @@ export type SendMode = 'normal' | 'wait' | 'worktree';
 export type SendMessage = (
   payload: SendPayload,
   choice: ModelChoice,
-  taken: TakenAttachments,
+  taken: Attachments,
   mode: SendMode,
   id: string,
 ) => Promise<boolean>;
@@ -33,18 +31,15 @@ interface SubmittingDock {
   folder: string;
   canvasFolder: string;
   session: string | undefined;
-  draftKey: string;
   hasProject: boolean;
   working: boolean;
   canvasAtSend: string | undefined;
   choice: ModelChoice;
   commands: readonly SlashCommand[];
-  draft: Pick<Draft, 'editor' | 'read' | 'set' | 'leave' | 'arrive' | 'comeBack' | 'giveAway'>;
-  attachments: Pick<ComposerAttachments, 'take' | 'detach' | 'reattach' | 'consume'>;
+  draft: Pick<ShownDraft, 'editor' | 'read' | 'set' | 'send' | 'arrived' | 'refused' | 'documents'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;
   notify: (text: string) => void;
-  setSending: (sending: boolean) => void;
   setBusyFolder: (card: BusyFolder | undefined) => void;
   /** The goal is new, so what is shown of it is out of date. */
   goalSent: () => void;
@@ -52,49 +47,26 @@ interface SubmittingDock {
 
 const MAX_FILES = 50;
 
-export function newMessageId(): string {
-  return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
-}
-
-/** Sends the draft, one message at a time. The draft stays stored until the message has arrived. */
+/** Sends the draft, one message at a time. */
 export function createSubmit(dock: () => SubmittingDock) {
   let inFlight = false;
-  /** A refused message that is sent again unchanged keeps its id, so that it can't arrive twice. */
-  let last: { id: string; value: ComposerValue } | undefined;
 
   const send = async (value: ComposerValue, mode: SendMode | undefined) => {
-    const { draft, draftKey, attachments, session, notify, setSending, setBusyFolder, goalSent } = dock();
-    const taken = attachments.take();
-    const named = value.blocks.filter(({ kind }) => kind === 'file' || kind === 'attachment-file');
-    if (named.length + taken.documents.length > MAX_FILES) {
+    const { draft, notify, setBusyFolder, goalSent } = dock();
+    const named = value.blocks.filter(({ kind }) => kind === 'file');
+    if (named.length + draft.documents.length > MAX_FILES) {
       notify(`Attach up to ${MAX_FILES} files per message.`);
       return;
     }
-
-    const id = last?.value === value ? last.id : newMessageId();
-    last = { id, value };
     setBusyFolder(undefined);
-    setSending(true);
-    // At once: whatever is typed from now on is the next message.
-    attachments.detach(taken);
-    draft.leave(value);
-    if (!session) leaveForSession(id, { draft, attachments });
+    const { id, ...taken } = draft.send();
     const sent = await deliver(dock, { value, taken, mode, id }).catch((error: unknown) => {
       notify(failure(error));
       return undefined;
     });
-    if (sent) {
-      last = undefined;
-      const images = taken.images.map((image) => image.id);
-      if (draft.arrive(images)) void pruneDraftImages(draftKey, new Set(images)).catch(() => undefined);
-      if (sent.kind === 'goal') goalSent();
-      attachments.consume(taken);
-    } else {
-      stayInDraft(id);
-      attachments.reattach(taken);
-      draft.comeBack();
-    }
-    setSending(false);
+    if (sent) draft.arrived();
+    else draft.refused();
+    if (sent?.kind === 'goal') goalSent();
   };
 
   const submit = async (mode?: SendMode) => {
@@ -119,7 +91,7 @@ export function createSubmit(dock: () => SubmittingDock) {
 
 interface Outgoing {
   value: ComposerValue;
-  taken: TakenAttachments;
+  taken: Attachments;
   mode: SendMode | undefined;
   id: string;
 }

@@ -1,19 +1,14 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
-import type { ComposerAttachments } from './attachments/use-attachments';
+import { holdsRestored } from '../drafts/restored-draft';
+import type { ShownDraft } from '../drafts/use-draft';
 import type { ComposerDockProps } from './composer-dock';
-import { takeFollowing } from './following-draft';
-import { holdsRestored, restoredValue } from './restored-draft';
-import type { Draft } from './use-draft';
-import { joinValues, readStoredValue, withoutBlocks, withoutSent } from './value/composer-value';
+import { canvasSelectionBlocks } from './value/canvas-blocks';
+import { withoutBlocks } from './value/composer-value';
 
-type DraftEvents = Pick<
-  ComposerDockProps,
-  'draftDirectory' | 'session' | 'lastTurn' | 'restore' | 'onDraft' | 'onCanvasRefs'
-> & {
-  draft: Draft;
-  attachments: ComposerAttachments;
+type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onDraft' | 'onCanvasRefs'> & {
+  draft: ShownDraft;
   mode: string;
   /** A message is being prepared or sent. */
   isInFlight: () => boolean;
@@ -22,22 +17,22 @@ type DraftEvents = Pick<
 
 /** What happens to a draft from outside, and what others learn of it. */
 export function useDraftEvents(events: DraftEvents) {
-  const { draftDirectory, session, restore, draft, mode, isInFlight, isEmpty } = events;
-  const { read, set, editor, blocks } = draft;
+  const { session, restore, draft, mode, isInFlight, isEmpty } = events;
+  const { read, set, editor, attachRead, blocks } = draft;
   const newest = useNewest(events);
 
-  // A dock that was left during a send tells the one that shows the same draft by now.
-  useEffect(
-    () =>
-      onWindowEvent('varnok:draft-settled', ({ key, sent, remaining, images }) => {
-        if (key !== draftDirectory) return;
-        const left = withoutSent(read(), readStoredValue(sent), readStoredValue(remaining));
-        if (!left) return;
-        set(left);
-        for (const id of images) newest().attachments.remove(id);
-      }),
-    [draftDirectory, read, set, newest],
-  );
+  useEffect(() => {
+    const stopFiles = onWindowEvent('varnok:attach-file', (file) => {
+      if (file.path) attachRead([file], 0);
+    });
+    const stopCanvases = onWindowEvent('varnok:attach-canvas', (selection) => {
+      if (selection.canvasId) editor()?.insertAttachments(canvasSelectionBlocks(selection));
+    });
+    return () => {
+      stopFiles();
+      stopCanvases();
+    };
+  }, [attachRead, editor]);
 
   // The Computer is asked for anew in each session and mode. Comes before a restore, which may bring it back.
   useEffect(() => {
@@ -49,27 +44,15 @@ export function useDraftEvents(events: DraftEvents) {
 
   const stamp = restore?.n;
   useEffect(() => {
-    const { restore: draftToRestore, attachments } = newest();
+    const { restore: draftToRestore, draft: shown } = newest();
     if (stamp === undefined || !draftToRestore) return;
     const { instead, onRestore } = draftToRestore;
-    if (instead && !holdsRestored(instead, read(), attachments)) {
-      onRestore();
-      return;
+    if (!instead || holdsRestored(instead, shown.read(), shown)) {
+      shown.restore(draftToRestore);
+      shown.editor()?.focus();
     }
-    set(restoredValue(draftToRestore));
-    attachments.restore(draftToRestore);
-    editor()?.focus();
     onRestore();
-  }, [stamp, newest, read, set, editor]);
-
-  const lastMessage = events.lastTurn?.id;
-  useEffect(() => {
-    const following = lastMessage === undefined ? undefined : takeFollowing(lastMessage);
-    if (!following) return;
-    newest().attachments.reattach(following);
-    // The user may be in the middle of a word.
-    set(joinValues(following.value, read(), ''));
-  }, [lastMessage, read, set, newest]);
+  }, [stamp, newest]);
 
   useEffect(() => {
     newest().onDraft(isEmpty);

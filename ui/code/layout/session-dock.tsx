@@ -62,7 +62,7 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
 
 /** The composer with all that it asks of the workspace. */
 function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot: HTMLDivElement | null }) {
-  const { store, models, history, sending, captures, panels, canvas, conversations, projects } = useWorkspace();
+  const { store, models, history, sending, panels, canvas, conversations, projects } = useWorkspace();
   const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
   const active = useWorkspaceState((state) => state.active);
   const creating = useWorkspaceState((state) => state.creating);
@@ -71,9 +71,6 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   const activeCanvas = useWorkspaceState(frontCanvas);
   const canvasAtSend = useWorkspaceState(expandedCanvas);
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
-  const isPending = useWorkspaceState((state) => state.sendingDrafts.has(draftKey));
-  const shots = useWorkspaceState((state) => state.shots.get(draftKey)) ?? NONE;
-  const notes = useWorkspaceState((state) => state.comments.get(draftKey)) ?? NONE;
   const restore = useWorkspaceState((state) => state.restores.get(draftKey));
   const rewinding = useWorkspaceState((state) => state.rewinding.get(key));
   const own = useWorkspaceState((state) => (composerSession ? state.sessionModels.get(composerSession) : undefined));
@@ -87,6 +84,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
     lastModel: session.entry?.lastModel,
     models: session.projectState?.models,
   });
+  // After a reload the draft may show a message whose view came first.
+  useEffect(() => sending.settle(), [sending, draftKey]);
   return (
     <ComposerDock
       key={draftKey}
@@ -94,7 +93,6 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       canvasFolder={canvases}
       session={composerSession}
       draftDirectory={draftKey}
-      draftPending={isPending}
       standaloneDraft={isLoose}
       opening={opening || creating}
       project={session.projectState}
@@ -104,10 +102,6 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       rewinding={rewinding}
       choice={choice}
       setChoice={(next) => models.choose(viewSession, next)}
-      shots={shots}
-      removeShot={captures.removeShot}
-      notes={notes}
-      removeNote={captures.removeComment}
       activeCanvas={activeCanvas}
       canvasAtSend={canvasAtSend}
       openFiles={openFiles}

@@ -1,19 +1,12 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
 import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
-import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
-import type { TakenAttachments } from '../composer/attachments/use-attachments';
 import type { SendPayload } from '../composer/value/payload';
+import type { Attachments } from '../drafts/draft-state';
 import { buildVisualParts } from '../images/visual-parts';
 import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
-import { type BrowserComment, browserCommentText } from './comment-text';
-
-/** What goes with a draft beside its text, pictures and files. */
-export interface DraftCaptures {
-  shots: readonly QueuedAppshot[];
-  comments: readonly BrowserComment[];
-}
+import { browserCommentText } from './comment-text';
 
 interface MessageParts {
   images: SentImage[];
@@ -30,12 +23,8 @@ export interface MessageContent extends MessageParts {
 const MAX_FILES = 50;
 
 /** Fails with a sentence for the user when the message can't carry all of it. */
-export async function messageContent(
-  payload: SendPayload,
-  taken: TakenAttachments,
-  captures: DraftCaptures,
-): Promise<MessageContent> {
-  const captured = captureParts(captures);
+export async function messageContent(payload: SendPayload, taken: Attachments): Promise<MessageContent> {
+  const captured = captureParts(taken);
   const pictures = await buildVisualParts(taken.images, captured.images.length, payload.imageMentions);
   const files = [
     ...payload.files,
@@ -54,7 +43,7 @@ export async function messageContent(
 }
 
 /** Appshots, then comments: each as a text file, and as a picture where there is one. */
-function captureParts({ shots, comments }: DraftCaptures): MessageParts {
+function captureParts({ shots, comments }: Attachments): MessageParts {
   return {
     images: [
       ...shots.map(({ app, image }) => pngImage(app, image)),

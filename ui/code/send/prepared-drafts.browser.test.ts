@@ -1,5 +1,6 @@
 import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
 import { expect, test } from 'vitest';
+import { draftOf } from '../drafts/drafts';
 import { startWorkspace } from '../testing/start-workspace';
 import { stubHost, userMessage } from '../testing/stub-host';
 
@@ -15,10 +16,9 @@ test('appshots wait for the start, go into the draft and begin anew when that is
   appshotQueue.push(capture('Mail', 'current'));
   const { store } = await startWorkspace({ folder: '/shop', session: 'a' });
   const apps = (key: string) =>
-    store
-      .getState()
-      .shots.get(key)
-      ?.map(({ app }) => app);
+    draftOf(key)
+      .outline.getState()
+      .shots.map(({ app }) => app);
   await expect.poll(() => apps('a')).toEqual(['Mail']);
   for (const app of ['One', 'Two', 'Three', 'Four']) appshotQueue.push(capture(app, 'current'));
   expect(apps('a')).toEqual(['One', 'Two', 'Three', 'Four']);

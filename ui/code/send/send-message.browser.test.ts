@@ -5,7 +5,7 @@ import { startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 
 const auto: ModelChoice = { kind: 'auto', profile: 'balanced' };
-const nothing = { images: [], documents: [] };
+const nothing = { images: [], documents: [], shots: [], comments: [] };
 const payload = (text: string, more: Partial<SendPayload> = {}): SendPayload => ({
   kind: 'message',
   text,
@@ -47,21 +47,17 @@ test('a first message shows at once and becomes the first turn of its session', 
   await expect.poll(() => store.getState().pending.size).toBe(0);
 });
 
-test('a refused message gives everything back, in front of what came meanwhile', async () => {
+test('a message that fails leaves the thread and says why', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending, captures } = await startWorkspace({ folder: '/shop', session: 'a' });
-  captures.addShots([shot('1', 'Mail')]);
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
-  const sent = sending.send(payload(''), auto, nothing, 'normal', 'msg_1');
+  const sent = sending.send(payload(''), auto, { ...nothing, shots: [shot('1', 'Mail')] }, 'normal', 'msg_1');
   await expect.poll(() => store.getState().pending.get('a')?.text).toBe('Mail');
-  expect(store.getState().shots.get('a')).toBeUndefined();
-  captures.addShots([shot('2', 'Notes')]);
   slow.give(new Error('The worker has left.'));
   expect(await sent).toBe(false);
-  const { shots, pending, notice, sendingDrafts } = store.getState();
-  expect(shots.get('a')?.map(({ app }) => app)).toEqual(['Mail', 'Notes']);
-  expect([pending.size, notice, sendingDrafts.size]).toEqual([0, 'The worker has left.', 0]);
+  const { pending, notice } = store.getState();
+  expect([pending.size, notice]).toEqual([0, 'The worker has left.']);
 
   // Failures of a known kind read like everywhere else.
   host.answers['session.send'] = new Error('fetch failed');
@@ -94,16 +90,16 @@ test('a message goes although its conversation is left while its pictures are ma
 
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  const { store, sending, captures } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.answers['session.send'] = { session: 'a' };
   const files = (count: number) => Array.from({ length: count }, (_, at) => ({ uri: `file:///${at}`, name: `${at}` }));
-  captures.addShots([shot('1', 'Mail'), shot('2', 'Notes')]);
-  expect(await sending.send(payload('See', { files: files(49) }), auto, nothing, 'normal', 'msg_1')).toBe(false);
+  const taken = { ...nothing, shots: [shot('1', 'Mail'), shot('2', 'Notes')] };
+  expect(await sending.send(payload('See', { files: files(49) }), auto, taken, 'normal', 'msg_1')).toBe(false);
   expect([store.getState().notice, host.asked('session.send')]).toEqual([
     'Too many attachments. Remove a file or split the message.',
     [],
   ]);
-  expect(await sending.send(payload('See', { files: files(48) }), auto, nothing, 'normal', 'msg_1')).toBe(true);
+  expect(await sending.send(payload('See', { files: files(48) }), auto, taken, 'normal', 'msg_1')).toBe(true);
   const [{ images, files: sentFiles } = {}] = host.asked('session.send');
   expect(images).toMatchObject([{ name: 'Mail.png' }, { name: 'Notes.png' }]);
   expect((sentFiles as { name: string }[]).slice(-2).map(({ name }) => name)).toEqual([

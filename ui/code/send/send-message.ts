@@ -1,6 +1,6 @@
 import type { AppIssue } from '@varnok/desktop/shared/code-records';
 import type { NamedApps } from '@varnok/desktop/shared/code-requests';
-import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
+import type { AttachedFile, CodeViewEvent, SkillRef } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
@@ -11,6 +11,9 @@ import type { SendMessage } from '../composer/submit';
 import { segmentsToText } from '../composer/value/composer-value';
 import type { SendPayload } from '../composer/value/payload';
 import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
+import type { Attachments } from '../drafts/draft-state';
+import { draftOf, settleDrafts } from '../drafts/drafts';
+import { viewInbox } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
 import { type ActiveConversation, conversationKey, currentPlace } from '../workspace/current-session';
 import { readSendReply } from '../workspace/host-records';
@@ -18,7 +21,7 @@ import type { LiveViews } from '../workspace/live-views';
 import type { Projects } from '../workspace/projects';
 import type { ModelChoices } from '../workspace/session-models';
 import { type WorkspaceStore } from '../workspace/workspace-state';
-import { type DraftCaptures, type MessageContent, messageContent } from './message-attachments';
+import { type MessageContent, messageContent } from './message-attachments';
 
 interface SendingOptions {
   store: WorkspaceStore;
@@ -34,6 +37,7 @@ interface Delivery {
   session: string | null;
   /** Of the conversation, for what is shown of it meanwhile. */
   key: string;
+  draftKey: string;
   /** Begun without a project. */
   isLoose: boolean;
   /** Answers whether the user has left the conversation since. */
@@ -59,8 +63,8 @@ export function createSending({ store, views, projects, conversations, models }:
   };
 
   /** Has the task run in a checkout of its own. The paths in the message move there. */
-  const toWorktree = async (delivery: Delivery, content: MessageContent, draftKey: string): Promise<void> => {
-    const { directory, session, hasMovedOn, moveTo } = delivery;
+  const toWorktree = async (delivery: Delivery, content: MessageContent): Promise<void> => {
+    const { directory, session, draftKey, hasMovedOn, moveTo } = delivery;
     const { files, skills } = content;
     const answer = await code.call('project.worktree', { directory, session, files, skills });
     const worktree = readWorktree(answer);
@@ -96,9 +100,14 @@ export function createSending({ store, views, projects, conversations, models }:
 
   /** The message was taken; a new conversation has its session now. */
   const arrive = (delivery: Delivery, answered: string | undefined, choice: Parameters<SendMessage>[1]) => {
-    const { session, directory, isLoose, hasMovedOn, moveTo } = delivery;
+    const { session, directory, draftKey, isLoose, hasMovedOn, moveTo } = delivery;
     models.remember(answered, choice);
     if (answered !== undefined && conversations.madeFolder.get() === directory) conversations.madeFolder.set(undefined);
+    const draft = draftOf(draftKey);
+    // Whoever has begun another conversation here writes for that one.
+    if (session === null && answered !== undefined && !(hasMovedOn() && draft.editor())) {
+      draft.moveTo(draftOf(answered));
+    }
     if (session === null && answered !== undefined && !hasMovedOn()) {
       const { standalone, project } = store.getState().active;
       moveTo({
@@ -114,13 +123,11 @@ export function createSending({ store, views, projects, conversations, models }:
 
   const sendMessage = async (
     delivery: Delivery,
-    captures: DraftCaptures,
     [payload, choice, taken, mode, id]: Parameters<SendMessage>,
   ): Promise<boolean> => {
-    const { draftKey } = currentPlace(store.getState());
-    const content = await messageContent(payload, taken, captures);
+    const content = await messageContent(payload, taken);
     const apps: NamedApps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
-    if (mode === 'worktree') await toWorktree(delivery, content, draftKey);
+    if (mode === 'worktree') await toWorktree(delivery, content);
     if (delivery.isLoose && !(await toOwnFolder(delivery, payload.text, apps))) return false;
 
     const { directory, session, key } = delivery;
@@ -137,11 +144,11 @@ export function createSending({ store, views, projects, conversations, models }:
     const live = views.newest(key);
     if (session && (live?.working || live?.busy)) {
       if (payload.computer) throw new Error('Wait for the current response before using Computer.');
-      await code.call('session.queue', { directory, session, ...content });
+      await code.call('session.queue', { directory, session, id, ...content });
       return true;
     }
 
-    setPending(key, { id, text: pendingText(payload, captures) });
+    setPending(key, { id, text: pendingText(payload, taken) });
     try {
       const reply = readSendReply(await code.call('session.send', { ...request, id }));
       if (reply.appIssue) {
@@ -171,6 +178,7 @@ export function createSending({ store, views, projects, conversations, models }:
       directory: folder,
       session: target.session,
       key,
+      draftKey,
       isLoose,
       hasMovedOn: () => store.getState().active !== target,
       moveTo(next) {
@@ -179,58 +187,36 @@ export function createSending({ store, views, projects, conversations, models }:
       },
     };
 
-    const captures = { shots: state.shots.get(draftKey) ?? [], comments: state.comments.get(draftKey) ?? [] };
-    store.setState({
-      notice: undefined,
-      rewound: undefined,
-      appIssue: undefined,
-      sendingDrafts: new Set([...state.sendingDrafts, draftKey]),
-      shots: withEntry(state.shots, draftKey, undefined),
-      comments: withEntry(state.comments, draftKey, undefined),
-    });
-    const accepted = await sendMessage(delivery, captures, message).catch((error: unknown) => {
+    store.setState({ notice: undefined, rewound: undefined, appIssue: undefined });
+    const accepted = await sendMessage(delivery, message).catch((error: unknown) => {
       // Also to somebody who has left the conversation: nothing there would tell that the message didn't go.
       store.notify(failure(error));
       return false;
     });
-    if (accepted) captures.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
-    store.setState(({ sendingDrafts, shots, comments }) => ({
-      sendingDrafts: new Set([...sendingDrafts].filter((other) => other !== draftKey)),
-      ...(!accepted && {
-        shots: putBack(shots, draftKey, captures.shots),
-        comments: putBack(comments, draftKey, captures.comments),
-      }),
-    }));
+    const [, , { shots }] = message;
+    if (accepted) shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
     return accepted;
   };
 
-  return {
-    send,
-    /** A message that a view holds needs no copy of ours any more. */
-    followViews: () =>
-      views.store.subscribe((shown) => {
-        for (const [key, { id }] of store.getState().pending) {
-          if (shown.get(key)?.view.messages.some((message) => message.id === id)) setPending(key, undefined);
-        }
-      }),
+  const holds = ({ view }: CodeViewEvent, id: string) =>
+    [...view.messages, ...viewInbox(view)].some((message) => message.id === id);
+  /** A message that a view holds needs no copy of ours any more. */
+  const settle = () => {
+    const shown = views.store.getState();
+    for (const [key, { id }] of store.getState().pending) {
+      const live = shown.get(key);
+      if (live && holds(live, id)) setPending(key, undefined);
+    }
+    settleDrafts((id) => [...shown.values()].some((live) => holds(live, id)));
   };
+
+  return { send, settle, followViews: () => views.store.subscribe(settle) };
 }
 
 export type Sending = ReturnType<typeof createSending>;
 
-/** In front of what came meanwhile. */
-function putBack<T extends { id: string }>(
-  all: ReadonlyMap<string, readonly T[]>,
-  key: string,
-  taken: readonly T[],
-): ReadonlyMap<string, readonly T[]> {
-  if (taken.length === 0) return all;
-  const present = all.get(key) ?? [];
-  return withEntry(all, key, [...taken.filter(({ id }) => !present.some((other) => other.id === id)), ...present]);
-}
-
 /** What the thread shows of a message that no view holds yet. */
-function pendingText({ text, skills }: SendPayload, { shots, comments }: DraftCaptures): string {
+function pendingText({ text, skills }: SendPayload, { shots, comments }: Attachments): string {
   return (
     segmentsToText(segmentMentions(text, messageBlocks(skills, undefined))) ||
     comments.map(({ comment }) => comment).join('\n') ||

@@ -1,24 +1,24 @@
 import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
 import { playAppshotChime } from '@varnok/shell/appshots/chime';
 import { watch } from '@varnok/shell/lib/watch';
+import type { Draft } from '../drafts/draft';
 import type { Conversations } from '../workspace/conversations';
 import { currentPlace } from '../workspace/current-session';
 import type { LiveViews } from '../workspace/live-views';
 import { type WorkspaceStore } from '../workspace/workspace-state';
-import type { DraftCaptureActions } from './draft-captures';
 
 interface AppshotsOptions {
   store: WorkspaceStore;
   views: LiveViews;
   conversations: Conversations;
-  captures: DraftCaptureActions;
+  currentDraft: () => Draft;
 }
 
 /**
  * Moves the appshots that wait into the draft, in a new conversation when that
  * is what the user means. Answers the function that ends it.
  */
-export function followAppshots({ store, views, conversations, captures }: AppshotsOptions): () => void {
+export function followAppshots({ store, views, conversations, currentDraft }: AppshotsOptions): () => void {
   const take = async () => {
     const state = store.getState();
     if (state.starting) return;
@@ -38,7 +38,7 @@ export function followAppshots({ store, views, conversations, captures }: Appsho
     store.setState({ page: undefined });
     if (wantsNew && (view?.session || view?.messages.length)) await conversations.create(project);
     else if (!folder && firstFolder) conversations.setActive({ folder: firstFolder, session: null });
-    captures.addShots(taken);
+    currentDraft().addShots(taken);
   };
 
   const stops = [

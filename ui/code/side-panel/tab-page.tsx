@@ -36,7 +36,7 @@ const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 /** What a tab shows. Kinds that aren't built have no tabs. */
 export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
   const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
-  const { store, captures } = useWorkspace();
+  const { store, currentDraft } = useWorkspace();
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
   const isExpanded = useWorkspaceState((state) => expandedCanvas(state) !== undefined);
   const openFile = (uri: string) => {
@@ -122,7 +122,14 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
         />
       );
     case 'browser':
-      return <BrowserTab tab={tab} folder={folder} active={active} comment={captures.addComment} />;
+      return (
+        <BrowserTab
+          tab={tab}
+          folder={folder}
+          active={active}
+          comment={(comment) => currentDraft().addComment(comment)}
+        />
+      );
     default:
       return null;
   }

@@ -1,6 +1,6 @@
 import { persistent } from '@varnok/shell/lib/storage';
-import { readDraftImages, writeDraftImages } from '../composer/attachments/image-drafts';
-import { DRAFT_KEY } from '../composer/use-draft';
+import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
+import { DRAFT_KEY } from '../drafts/stored-draft';
 import type { ActiveConversation } from './current-session';
 
 const DONE_KEY = 'varnok-code-thread-drafts';

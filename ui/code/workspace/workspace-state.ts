@@ -1,11 +1,9 @@
 import type { AppIssue, ModelChoice, ProjectState, QueuedSend } from '@varnok/desktop/shared/code-records';
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
-import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { failure } from '@varnok/shell/bridge';
 import { storedModelChoice } from '@varnok/shell/models/model-choice';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { PendingRestore } from '../composer/composer-dock';
-import type { BrowserComment } from '../send/comment-text';
 import type { SidePanelState } from '../side-panel/panel-tabs';
 import type { ActiveConversation, PlaceFacts } from './current-session';
 import type { SessionMark } from './live-views';
@@ -49,10 +47,7 @@ export interface WorkspaceState extends PlaceFacts {
   sessionModels: ReadonlyMap<string, ModelChoice>;
 
   /* By draft key. */
-  shots: ReadonlyMap<string, readonly QueuedAppshot[]>;
-  comments: ReadonlyMap<string, readonly BrowserComment[]>;
   restores: ReadonlyMap<string, PendingRestore>;
-  sendingDrafts: ReadonlySet<string>;
 
   /* By conversation key. */
   /** Sent messages that no view holds yet. */
@@ -101,10 +96,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     usage: undefined,
     model: storedModelChoice(),
     sessionModels: readSessionModels(),
-    shots: new Map(),
-    comments: new Map(),
     restores: new Map(),
-    sendingDrafts: new Set(),
     pending: new Map(),
     rewinding: new Map(),
     appIssue: undefined,

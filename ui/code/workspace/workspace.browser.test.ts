@@ -3,7 +3,7 @@ import type { Message } from '@varnok/desktop/shared/session-records';
 import { persistent } from '@varnok/shell/lib/storage';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
-import { readDraftImages, writeDraftImages } from '../composer/attachments/image-drafts';
+import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
 import { startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { conversationKey } from './current-session';

@@ -5,7 +5,7 @@ import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
-import { createDraftCaptures } from '../send/draft-captures';
+import { draftOf } from '../drafts/drafts';
 import { createPreparedSessions } from '../send/prepared-sessions';
 import { createSending } from '../send/send-message';
 import { followAppshots } from '../send/take-appshots';
@@ -47,9 +47,9 @@ export function createWorkspace() {
     showViews: views.show,
     uncover: panels.uncover,
   });
+  const currentDraft = () => draftOf(currentPlace(store.getState()).draftKey);
   const history = createHistoryActions({ store, views, conversations, models });
   const sending = createSending({ store, views, projects, conversations, models });
-  const captures = createDraftCaptures(store);
   const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {
@@ -117,7 +117,7 @@ export function createWorkspace() {
       projects.followCurrent(),
       views.followKeys(),
       sending.followViews(),
-      followAppshots({ store, views, conversations, captures }),
+      followAppshots({ store, views, conversations, currentDraft }),
       followPanelEvents({ store, views, panels }),
       watch(
         store,
@@ -145,7 +145,7 @@ export function createWorkspace() {
     models,
     history,
     sending,
-    captures,
+    currentDraft,
     prepared,
     panels,
     canvas,

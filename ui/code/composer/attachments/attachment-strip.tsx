@@ -2,11 +2,11 @@ import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
+import type { DraftImage } from '../../drafts/image-drafts';
 import { ImageLightbox } from '../../images/image-lightbox';
 import { type ImageMarks, zoneLetter } from '../../images/marks-record';
 import type { DraftDocument } from '../value/composer-value';
 import { AttachedFileCard } from './file-card';
-import type { DraftImage } from './image-drafts';
 import '@varnok/shell/composer/attached-files.css';
 
 interface AttachmentStripProps {

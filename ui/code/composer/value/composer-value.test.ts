@@ -152,11 +152,12 @@ test('only words outside blocks count as text', () => {
 });
 
 test.each([
-  ['go', 'go', '', ''],
-  ['go and test', 'go', '', 'and test'],
-  ['go\nnext word', 'go\nnext', 'next', 'next word'],
-  ['going', 'go', '', undefined],
-  ['please go', 'go', '', undefined],
-])('the draft %j after %j was sent and left %j is %j', (draft, sent, remaining, left) => {
-  expect(withoutSent(written(draft), written(sent), written(remaining))?.text).toBe(left);
+  ['go', 'go', ''],
+  ['go and test', 'go', 'and test'],
+  ['go\nnext word', 'go', 'next word'],
+  ['going', 'go', undefined],
+  ['please go', 'go', undefined],
+  [' of pictures alone', '', ' of pictures alone'],
+])('the draft %j after %j was sent is %j', (draft, sent, left) => {
+  expect(withoutSent(written(draft), written(sent))?.text).toBe(left);
 });

@@ -109,19 +109,12 @@ export function joinValues(first: ComposerValue, second: ComposerValue, between 
   return { text: first.text + between + second.text, blocks: [...first.blocks, ...moved] };
 }
 
-/**
- * A draft that begins with `sent` once that has gone out and left `remaining`;
- * nothing when those words were changed.
- */
-export function withoutSent(
-  draft: ComposerValue,
-  sent: ComposerValue,
-  remaining: ComposerValue,
-): ComposerValue | undefined {
+/** What is left of a draft that begins with `sent` once that has gone out; nothing when those words were changed. */
+export function withoutSent(draft: ComposerValue, sent: ComposerValue): ComposerValue | undefined {
   const { length } = sent.text;
+  if (length === 0) return draft;
   if (!sameValue(sliceComposerValue(draft, 0, length), sent)) return undefined;
   const added = sliceComposerValue(draft, length);
-  if (remaining.text !== '') return joinValues(remaining, added, '');
   // A longer last word is a changed one.
   return /\S$/.test(sent.text) && /^\S/.test(added.text) ? undefined : trimStart(added);
 }

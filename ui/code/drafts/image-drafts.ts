@@ -1,5 +1,5 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
-import { type ImageMarks, isValidImageMarks } from '../../images/marks-record';
+import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
 
 /** Pictures that a message carries as pictures; all other files go by their path. */
 const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
@@ -125,22 +125,6 @@ export function writeDraftMarks(key: string, images: readonly DraftImage[]): Pro
     store.put(new Map(images.map(({ id, marks }) => [id, marks])), marksKey(key));
     // By itself it would wait for an answer, and the page may be about to go.
     store.transaction.commit();
-  });
-}
-
-/** Takes the pictures of a sent message out of its stored draft. */
-export function pruneDraftImages(key: string, ids: ReadonlySet<string>): Promise<void> {
-  return change((store) => {
-    const request = store.get(key);
-    request.onsuccess = () => {
-      const stored: unknown = request.result;
-      if (!Array.isArray(stored)) return;
-      put(
-        store,
-        key,
-        stored.filter((image) => !isPlainObject(image) || !ids.has(String(image.id))),
-      );
-    };
   });
 }
 

@@ -1,0 +1,80 @@
+import { type DraftDocument, joinValues, segmentsToValue, type TokenBlock } from '../composer/value/composer-value';
+import { isPicture, readAttachment } from './attached-files';
+import { type DraftState, MAX_IMAGES, type Receiver, release } from './draft-state';
+
+/** Puts files into a draft, each as a token of its text. */
+export function createAttaching(state: DraftState) {
+  const free = () => {
+    const shown = new Set([...state.outline.getState().images.map(({ id }) => id), ...state.arriving]);
+    return Math.max(0, MAX_IMAGES - shown.size);
+  };
+  const insert = (tokens: readonly TokenBlock[]) => {
+    if (tokens.length === 0) return;
+    if (state.editor) {
+      state.editor.insertAttachments(tokens);
+      return;
+    }
+    const text = tokens.flatMap((block) => [
+      { kind: 'block' as const, block },
+      { kind: 'text' as const, text: ' ' },
+    ]);
+    state.hold({ value: joinValues(state.held.value, segmentsToValue(text), ' ') });
+  };
+
+  const own: Receiver = {
+    attachRead(items, tooMany) {
+      state.load();
+      const images = items.filter((item) => 'data' in item);
+      const accepted = images.slice(0, free());
+      const refused = images.slice(accepted.length);
+      refused.forEach(release);
+      for (const { id } of accepted) state.arriving.add(id);
+      state.held = { ...state.held, images: [...state.held.images, ...accepted] };
+
+      const paths = new Set(state.outline.getState().documents.map(pathKey));
+      const tokens = items.flatMap((item): TokenBlock[] => {
+        if ('data' in item) {
+          return accepted.includes(item) ? [{ kind: 'attachment-image', id: item.id, name: item.name }] : [];
+        }
+        if (paths.has(pathKey(item))) return [];
+        paths.add(pathKey(item));
+        return [{ kind: 'attachment-file', file: item }];
+      });
+      insert(tokens);
+      const leftOut = tooMany + refused.length;
+      if (leftOut > 0) state.notify(leftOutNotice(leftOut));
+      state.rest();
+    },
+  };
+
+  return {
+    ...own,
+    async add(files: readonly File[]) {
+      // Judged before anything is read: a folder of photos must not fill the memory.
+      const tooMany = new Set(files.filter(isPicture).slice(free()));
+      const wanted = files.filter((file) => !tooMany.has(file));
+      const reading = { into: own };
+      state.readings.add(reading);
+      const made = await Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
+      state.readings.delete(reading);
+      reading.into.attachRead(
+        made.filter((item) => item !== undefined),
+        tooMany.size,
+      );
+      state.rest();
+    },
+    /** Files still being read belong to another draft now. */
+    continueIn(target: Receiver) {
+      for (const reading of state.readings) reading.into = target;
+    },
+  };
+}
+
+function pathKey({ path }: DraftDocument): string {
+  return path.toLowerCase();
+}
+
+function leftOutNotice(count: number): string {
+  const left = count === 1 ? '1 image was' : `${count} images were`;
+  return `Attach up to ${MAX_IMAGES} images per message. ${left} left out.`;
+}

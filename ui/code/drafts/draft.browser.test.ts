@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import type { ComposerValue } from '../composer/value/composer-value';
+import { createDraft, type Draft } from './draft';
+import { readDraftImages, writeDraftImages } from './image-drafts';
+
+const text = (words: string): ComposerValue => ({ text: words, blocks: [] });
+const comment = (id: string) => ({
+  id,
+  url: 'https://a.example/',
+  comment: id,
+  image: null,
+  selector: 'p',
+  tag: 'p',
+  text: '',
+});
+const picture = (id: string) => ({ id, mime: 'image/png' as const, data: 'AA==', name: id, inline: false, url: '' });
+/** What a user sees of it. */
+const shown = (draft: Draft) => {
+  const { images, comments, isSending } = draft.outline.getState();
+  return [draft.read().text, images.map(({ id }) => id), comments.map(({ id }) => id), isSending];
+};
+
+async function begun(key: string, ...stored: string[]): Promise<Draft> {
+  await writeDraftImages(key, stored.map(picture));
+  const draft = createDraft(key);
+  draft.begin();
+  await expect.poll(() => draft.outline.getState().images.length).toBe(stored.length);
+  return draft;
+}
+
+test('a refused message comes back whole, in front of what came meanwhile', async () => {
+  const draft = await begun(crypto.randomUUID(), 'a');
+  draft.addComment(comment('first'));
+  draft.set(text('Fix it'));
+  draft.send();
+  expect(shown(draft)).toEqual(['', [], [], true]);
+  draft.addComment(comment('second'));
+  draft.set(text('and test'));
+  draft.refused();
+  expect(shown(draft)).toEqual(['Fix it\nand test', ['a'], ['first', 'second'], false]);
+});
+
+test('all that came since the first message follows its conversation, but not out of a draft that was opened again', async () => {
+  const draft = await begun(crypto.randomUUID(), 'a');
+  const session = await begun(crypto.randomUUID());
+  draft.set(text('Fix it'));
+  draft.send();
+  draft.set(text('and te'));
+  draft.addComment(comment('late'));
+  const reading = draft.add([new File(['x'], 'b.png', { type: 'image/png' })]);
+  session.set(text('st'));
+  draft.moveTo(session);
+  draft.arrived();
+  await reading;
+  expect(shown(draft)).toEqual(['', [], [], false]);
+  expect(shown(session)).toEqual(['and test b.png ', [expect.any(String)], ['late'], false]);
+
+  draft.set(text('Another'));
+  draft.send();
+  draft.begin();
+  draft.moveTo(session);
+  draft.arrived();
+  expect(shown(session)[0]).toBe('and test b.png ');
+});
+
+test('after a reload during a send the message leaves its draft once a conversation holds it', async () => {
+  const key = crypto.randomUUID();
+  const before = await begun(key, 'sent');
+  before.set(text('Fix it'));
+  const { id } = before.send();
+  const unchanged = await begun(key, 'sent');
+  expect(unchanged.send().id).toBe(id);
+
+  before.set(text('and test'));
+  const draft = await begun(key, 'sent');
+  expect(shown(draft)).toEqual(['Fix it\nand test', ['sent'], [], false]);
+  draft.settle((message) => message === 'msg_other');
+  expect(draft.read().text).toBe('Fix it\nand test');
+  draft.settle((message) => message === id);
+  expect(shown(draft)).toEqual(['and test', [], [], false]);
+  await expect.poll(async () => (await readDraftImages(key)).length).toBe(0);
+});

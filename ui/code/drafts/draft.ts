@@ -1,0 +1,178 @@
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
+import { sendWindowEvent } from '@varnok/shell/lib/window-events';
+import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
+import {
+  type ComposerValue,
+  type DraftDocument,
+  EMPTY_COMPOSER_VALUE,
+  joinValues,
+  sameValue,
+  withoutSent,
+} from '../composer/value/composer-value';
+import type { ImageMarks } from '../images/marks-record';
+import type { BrowserComment } from '../send/comment-text';
+import { hasLostMarks, restoredImage } from './attached-files';
+import { createAttaching } from './attaching';
+import { createDraftState, type DraftContents, NOTHING, type Receiver, release } from './draft-state';
+import type { DraftImage } from './image-drafts';
+import { restoredValue } from './restored-draft';
+
+/** A draft keeps the newest of each. */
+const MOST_SHOTS = 4;
+const MOST_COMMENTS = 8;
+
+export function newMessageId(): string {
+  return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
+}
+
+/**
+ * All that the user has written and gathered for one message. It outlives the composer
+ * that shows it: a message may still be on its way when the user is elsewhere.
+ */
+export function createDraft(key: string) {
+  const state = createDraftState(key);
+  const { hold, write, load, rest, outline } = state;
+  const attaching = createAttaching(state);
+
+  /** Takes out what is there, but for pictures whose token is gone. */
+  const takeAll = (): DraftContents => {
+    const { value } = state.held;
+    const { images } = outline.getState();
+    const taken = { ...state.held, images };
+    const ids = new Set(images.map(({ id }) => id));
+    state.held = { ...NOTHING, value, images: state.held.images.filter(({ id }) => !ids.has(id)) };
+    return taken;
+  };
+  /** In front of what is there. */
+  const putBack = ({ images, documents, shots, comments }: Omit<DraftContents, 'value'>) => {
+    const { held } = state;
+    const paths = new Set(documents.map(({ path }) => path));
+    return {
+      images: [...images, ...held.images],
+      documents: [...documents, ...held.documents.filter(({ path }) => !paths.has(path))],
+      shots: [...shots, ...held.shots],
+      comments: [...comments, ...held.comments],
+    };
+  };
+
+  const draft = {
+    ...attaching,
+    outline,
+    /** Loads it for a composer and answers the text to begin with. */
+    begin(): ComposerValue {
+      load();
+      const { sent, editor } = state;
+      if (sent && !sent.isShown && !editor) {
+        sent.isShown = true;
+        hold({ value: joinValues(sent.value, state.held.value), images: [...sent.images, ...state.held.images] });
+      }
+      return state.held.value;
+    },
+    /** For the `ref` of the editor. */
+    attach(handle: ComposerEditorHandle | null) {
+      state.editor = handle;
+      // The next composer may show the same draft.
+      if (!handle) queueMicrotask(rest);
+    },
+    /** Nothing once the composer is gone. */
+    editor: () => state.editor,
+    tellBy(notify: (text: string) => void) {
+      state.notify = notify;
+    },
+    /** Records tell drafts apart: the same words typed anew are another record. */
+    read: () => state.held.value,
+    /** From the editor, which also repeats what was set. */
+    change(value: ComposerValue) {
+      if (!sameValue(value, state.held.value)) hold({ value });
+    },
+    set: (value: ComposerValue) => write(value),
+
+    /** Takes the message out. It stays stored until it has arrived; whatever is written from now on is the next one. */
+    send() {
+      const { value } = state.held;
+      const id = state.last?.value === value ? state.last.id : newMessageId();
+      state.last = { id, value };
+      const message = { ...takeAll(), id };
+      state.sent = { ...message, isShown: false, isAwaited: true };
+      write(EMPTY_COMPOSER_VALUE);
+      return message;
+    },
+    arrived() {
+      const { sent, held } = state;
+      if (!sent) return;
+      const ids = sent.images.map((image) => image.id);
+      state.sent = undefined;
+      state.last = undefined;
+      sent.images.forEach(release);
+      const images = held.images.filter(({ id }) => !ids.includes(id));
+      // Words that were changed since are the user's.
+      const remaining = (sent.isShown && withoutSent(held.value, sent.value)) || held.value;
+      if (remaining === held.value) hold({ value: remaining, images });
+      else write(remaining, { images });
+      sendWindowEvent('varnok:draft-settled', { key, sent: sent.value, remaining, images: ids });
+      rest();
+    },
+    /** The message stands before what was written meanwhile. */
+    refused() {
+      const { sent, held } = state;
+      if (!sent) return;
+      state.sent = undefined;
+      if (sent.isShown) hold({ ...putBack({ ...sent, images: [] }), value: held.value });
+      else write(joinValues(sent.value, held.value), putBack(sent));
+      rest();
+    },
+    /** Nobody hears of a message that was sent before a reload: it has arrived once a conversation holds it. */
+    settle(isThere: (message: string) => boolean) {
+      if (state.sent && !state.sent.isAwaited && isThere(state.sent.id)) draft.arrived();
+    },
+    /** Its first message gave the conversation a draft of its own: what was written since follows it there. */
+    moveTo(target: Receiver & { receive: (contents: DraftContents) => void }) {
+      // Opened again, it is that of the next conversation.
+      if (state.sent?.isShown) return;
+      const following = takeAll();
+      write(EMPTY_COMPOSER_VALUE);
+      target.receive(following);
+      attaching.continueIn(target);
+    },
+    receive(contents: DraftContents) {
+      load();
+      // The user may be in the middle of a word.
+      write(joinValues(contents.value, state.held.value, ''), putBack(contents));
+    },
+
+    /** What a sent message carried, put back by an undo, a rewind or a fork. */
+    restore(message: RestoreDraft) {
+      const back = (message.images ?? []).flatMap(restoredImage);
+      // An undo in the text brings tokens back, and they need their pictures.
+      const isKept = ({ id, inline }: DraftImage) => inline && !back.some((image) => image.id === id);
+      state.held.images.filter((image) => !isKept(image)).forEach(release);
+      state.isRestored = true;
+      write(restoredValue(message), {
+        images: [...back, ...state.held.images.filter(isKept)],
+        documents: (message.attached ?? []).flatMap(({ path, name, size, mention }) =>
+          mention ? [] : [{ path, name, size }],
+        ),
+      });
+      if (message.images?.some(hasLostMarks)) state.notify("The marks on a picture can't be read and were left out.");
+    },
+    removeImage(id: string) {
+      const { images } = state.held;
+      images.filter((image) => image.id === id).forEach(release);
+      hold({ images: images.filter((image) => image.id !== id) });
+    },
+    removeDocument: ({ path }: DraftDocument) =>
+      hold({ documents: state.held.documents.filter((other) => other.path !== path) }),
+    mark: (id: string, marks: ImageMarks | undefined) =>
+      hold({ images: state.held.images.map((image) => (image.id === id ? { ...image, marks } : image)) }),
+
+    addShots: (taken: readonly QueuedAppshot[]) => hold({ shots: [...state.held.shots, ...taken].slice(-MOST_SHOTS) }),
+    removeShot: (id: string) => hold({ shots: state.held.shots.filter((shot) => shot.id !== id) }),
+    addComment: (comment: BrowserComment) =>
+      hold({ comments: [...state.held.comments, comment].slice(-MOST_COMMENTS) }),
+    removeComment: (id: string) => hold({ comments: state.held.comments.filter((comment) => comment.id !== id) }),
+  };
+  return draft;
+}
+
+export type Draft = ReturnType<typeof createDraft>;

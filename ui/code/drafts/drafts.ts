@@ -1,0 +1,18 @@
+import { createDraft, type Draft } from './draft';
+
+/** For as long as the page lives: a message may be on its way while Code isn't shown. */
+const drafts = new Map<string, Draft>();
+
+/** The draft of a conversation, or of a folder for the next one that begins there. */
+export function draftOf(key: string): Draft {
+  const known = drafts.get(key);
+  if (known) return known;
+  const made = createDraft(key);
+  drafts.set(key, made);
+  return made;
+}
+
+/** Messages that are in a conversation leave the drafts that show them since a reload. */
+export function settleDrafts(isThere: (message: string) => boolean) {
+  for (const draft of drafts.values()) draft.settle(isThere);
+}

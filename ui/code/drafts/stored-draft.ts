@@ -1,0 +1,80 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
+import { persistent } from '@varnok/shell/lib/storage';
+import { type ComposerValue, readStoredValue, sameValue, sliceComposerValue } from '../composer/value/composer-value';
+import { type DraftImage, readDraftImages, writeDraftImages, writeDraftMarks } from './image-drafts';
+
+/** Goes before the key of a draft in the storage. */
+export const DRAFT_KEY = 'varnok-code-draft:';
+
+/** A message at the front of a stored draft that may have arrived. */
+export interface StoredSend {
+  id: string;
+  value: ComposerValue;
+  /** Ids of its pictures. */
+  images: readonly string[];
+}
+
+export function readStoredDraft(key: string): { value: ComposerValue; sending?: StoredSend } {
+  const stored = readStored(DRAFT_KEY + key);
+  const value = readStoredValue(stored);
+  const { id, length, images } = isPlainObject(stored) && isPlainObject(stored.sending) ? stored.sending : {};
+  if (typeof id !== 'string' || typeof length !== 'number' || !Array.isArray(images)) return { value };
+  return { value, sending: { id, value: sliceComposerValue(value, 0, length), images: images.map(String) } };
+}
+
+function readStored(key: string): unknown {
+  const text = persistent.read(key);
+  try {
+    return JSON.parse(text ?? 'null');
+  } catch {
+    // The oldest drafts are bare texts.
+    return text;
+  }
+}
+
+/** Answers whether it is stored. */
+export function storeDraft(key: string, value: ComposerValue, sending?: StoredSend): boolean {
+  const length = sending?.value.text.length ?? 0;
+  const isInFront = sending && sameValue(sliceComposerValue(value, 0, length), sending.value);
+  return persistent.writeJson(DRAFT_KEY + key, {
+    ...value,
+    ...(isInFront && { sending: { id: sending.id, length, images: sending.images } }),
+  });
+}
+
+/** The stored pictures of one draft. `failed` is told once. */
+export function createSavedImages(key: string, failed: () => void) {
+  /** What is stored; nothing while that isn't known. */
+  let saved: readonly DraftImage[] | undefined;
+  let isRead = false;
+  let isReported = false;
+  return {
+    async read(): Promise<readonly DraftImage[]> {
+      isRead = false;
+      saved = await readDraftImages(key).catch(() => []);
+      isRead = true;
+      return saved;
+    },
+    /** Writes what has changed; nothing before the stored ones are read. */
+    save(images: readonly DraftImage[]) {
+      const last = saved;
+      if (!isRead || (last?.length === images.length && images.every((image, at) => image === last[at]))) return;
+      saved = images;
+      const isMarking = last?.length === images.length && images.every((image, at) => isSamePicture(image, last[at]));
+      const write = isMarking ? writeDraftMarks : writeDraftImages;
+      write(key, images).catch(() => {
+        saved = undefined;
+        if (images.length === 0 || isReported) return;
+        isReported = true;
+        failed();
+      });
+    },
+  };
+}
+
+export type SavedImages = ReturnType<typeof createSavedImages>;
+
+/** Whatever is marked on it. */
+function isSamePicture(one: DraftImage, other: DraftImage | undefined): boolean {
+  return one.id === other?.id && one.data === other.data && one.name === other.name && one.inline === other.inline;
+}
