@@ -1,21 +1,192 @@
-import { ComingProduct } from '@varnok/shell/layout/coming-product';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
+import { useNewest } from '@varnok/shell/lib/newest';
+import { ChatSidebar } from '@varnok/shell/sidebar/chat-sidebar';
+import { useTheme } from '@varnok/shell/theme';
+import {
+  type ChangeEvent,
+  lazy,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { CreateTop } from './create-top';
+import { attachImages, pictureTypes } from './graph/attach-images';
+import { flushInstructionDrafts } from './session/flush-texts';
+import { LeaveDialog } from './session/leave-dialog';
+import { switchSession } from './session/temporary-canvas';
+import { pingActivity } from './session/temporary-entry';
+import { Stage } from './stage/stage';
+import { startStudio } from './start-studio';
+import { type Studio, StudioContext, useStudio, useStudioState } from './studio';
+import './create-canvas.css';
 
 interface CreateCanvasProps {
-  wendle: boolean;
+  /** Bubbles are made of glass. */
+  wendle?: boolean;
   userId: string;
   name: string;
   image: string | null;
 }
 
-export function CreateCanvas({ name, image }: CreateCanvasProps) {
+/** Varnok Create: pictures and clips that grow out of each other on one canvas. */
+export function CreateCanvas({ wendle = false, userId, name, image }: CreateCanvasProps) {
+  const [studio, setStudio] = useState<Studio>();
+  useLayoutEffect(() => {
+    const started = startStudio(userId);
+    setStudio(started.studio);
+    return started.end;
+  }, [userId]);
   return (
-    <ComingProduct
-      product="Create"
-      icon="image"
-      text="Pictures and videos will be made here."
-      user={{ name, image }}
-      go={useApplicationLayout()}
+    studio && (
+      <StudioContext value={studio}>
+        <CreateLayout hasGlass={wendle} name={name} image={image} />
+      </StudioContext>
+    )
+  );
+}
+
+function CreateLayout({ hasGlass, name, image }: { hasGlass: boolean; name: string; image: string | null }) {
+  const studio = useStudio();
+  const [theme] = useTheme();
+  const prefersLight = useSyncExternalStore(listenToScheme, () => lightScheme().matches);
+  const isCovered = useStudioState(({ previewed }) => previewed !== undefined);
+  const ping = () => pingActivity(studio);
+  return (
+    <div className="create-studio varnok-theme" data-theme={theme} data-glass={hasGlass ? 'wendle' : undefined}>
+      <FileInput />
+      <History name={name} image={image} inert={isCovered} />
+      <main
+        className="create-workspace"
+        inert={isCovered}
+        onPointerDownCapture={ping}
+        onKeyDownCapture={ping}
+        onWheelCapture={ping}
+      >
+        <CreateTop />
+        <Stage light={theme === 'light' || (theme === 'system' && prefersLight)} hasGlass={hasGlass} />
+      </main>
+      <LeaveDialog />
+      <Preview />
+    </div>
+  );
+}
+
+const lightScheme = () => matchMedia('(prefers-color-scheme: light)');
+function listenToScheme(changed: () => void) {
+  const query = lightScheme();
+  query.addEventListener('change', changed);
+  return () => query.removeEventListener('change', changed);
+}
+
+function FileInput() {
+  const studio = useStudio();
+  const choose = (event: ChangeEvent<HTMLInputElement>) => {
+    const files = [...(event.target.files ?? [])];
+    // The same files can be chosen again.
+    event.target.value = '';
+    void attachImages(studio, files);
+  };
+  const input = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const cancel = () => studio.store.setState({ attachTo: undefined });
+    const element = input.current;
+    element?.addEventListener('cancel', cancel);
+    return () => element?.removeEventListener('cancel', cancel);
+  }, [studio]);
+  return (
+    <input
+      ref={input}
+      className="create-files"
+      type="file"
+      aria-label="Attach images"
+      accept={pictureTypes.join()}
+      multiple
+      hidden
+      onChange={choose}
     />
   );
+}
+
+interface HistoryProps {
+  name: string;
+  image: string | null;
+  inert: boolean;
+}
+
+function History({ name, image, inert }: HistoryProps) {
+  const studio = useStudio();
+  const layout = useApplicationLayout();
+  const list = useStudioState((state) => state.list);
+  const id = useStudioState(({ session }) => session?.id ?? null);
+  const usage = useStudioState((state) => state.usage);
+  const isBusy = useStudioState(
+    ({ isLoading, saving, isRunning, attaching }) =>
+      isLoading || saving === 'canvas' || isRunning || Boolean(attaching),
+  );
+  /** What can't be stored now is kept, and stored when the session is opened again. */
+  const leave = async (go: () => void) => {
+    await flushInstructionDrafts(studio);
+    go();
+  };
+  return (
+    <ChatSidebar
+      product="Create"
+      name={name}
+      image={image}
+      list={list}
+      id={id}
+      busy={isBusy}
+      usage={usage}
+      inert={inert}
+      open={(entry) => void switchSession(studio, entry ?? undefined)}
+      settings={() => void leave(() => layout.navigate('/settings/general'))}
+      switchProduct={(route) => void leave(() => layout.switchProduct(route))}
+    />
+  );
+}
+
+const FileViewer = lazy(async () => ({ default: (await import('@varnok/shell/viewers/file-viewer')).FileViewer }));
+
+/** A result, as it was made, over everything. */
+function Preview() {
+  const { store } = useStudio();
+  const reference = useStudioState(({ previewed }) => previewed);
+  const session = useStudioState((state) => state.session?.id);
+  const isOpen = reference !== undefined;
+  const opener = useOpener(isOpen);
+  if (!reference || !session) return null;
+  return (
+    <Suspense>
+      <FileViewer
+        conversation={session}
+        reference={reference}
+        docked={false}
+        canDock={false}
+        onDock={() => {}}
+        onMetadata={() => {}}
+        onSelect={({ id, kind }) => {
+          if (kind === 'generated' || kind === 'attachment' || kind === 'video')
+            store.setState({ previewed: { id, kind } });
+        }}
+        onClose={() => {
+          store.setState({ previewed: undefined });
+          requestAnimationFrame(() => opener()?.focus({ preventScroll: true }));
+        }}
+      />
+    </Suspense>
+  );
+}
+
+/** What had the focus before something opened. */
+function useOpener(isOpen: boolean): () => HTMLElement | undefined {
+  const [opener, setOpener] = useState<HTMLElement>();
+  const newest = useNewest(opener);
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    if (isOpen) setOpener(activeElement instanceof HTMLElement ? activeElement : undefined);
+  }, [isOpen]);
+  return newest;
 }

@@ -284,19 +284,25 @@ export interface CreateRunRequest {
   references: CreateReference[];
   settings: CreateImageSettings | CreateVideoSettings;
 }
-/** The service keeps members that it doesn't know. */
-export interface CreateNode {
+/** What a picture or video was made with. */
+export interface CreateGeneration {
+  /** Of its run. */
+  key?: string;
+  prompt?: string;
+  settings?: Partial<CreateImageSettings> | Partial<CreateVideoSettings>;
+  refs?: CreateReference[];
+}
+/** The service keeps members that it doesn't know. With a text of its own, `prompt` is what the user wrote. */
+export interface CreateNode extends CreateGeneration {
   id: string;
   x: number;
   y: number;
   /** Missing until the user has chosen. */
   kind?: 'instruction' | 'image' | 'video' | 'attachment';
-  prompt?: string;
-  settings?: Partial<CreateImageSettings> | Partial<CreateVideoSettings>;
-  /** Of its last run. */
-  key?: string;
-  /** What its last run used. */
-  refs?: CreateReference[];
+  /** The last generation that brought something, while the present one has not. */
+  before?: CreateGeneration;
+  /** A generation whose request got lost: asked for again, it keeps its key. */
+  lost?: CreateGeneration;
   attachment?: CreateReference;
   name?: string;
   instructionInput?: boolean;

@@ -1,0 +1,153 @@
+import { type CreateNode, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { cutText } from '@varnok/shell/lib/cut-text';
+import { memo, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
+import { isPicture, isVideo, runOf } from '../graph/graph-records';
+import { openActionsOf } from '../graph/node-actions';
+import { aspectRatioOf } from '../graph/settings';
+import type { Painting } from '../stage/painting';
+import { useStudio, useStudioState } from '../studio';
+import { BubbleBody } from './bubble-body';
+import { GenerationSurface } from './generation-surface';
+import { InstructionBubble } from './instruction-bubble';
+import { PhotoBubble } from './photo-bubble';
+import { VideoCard } from './video-card';
+
+interface BubbleProps {
+  node: CreateNode;
+  /** False on its way out; `exited` follows. */
+  visible: boolean;
+  exited: (id: string) => void;
+  painting: Painting;
+  light: boolean;
+}
+
+const LONGEST_NAME = 60;
+
+/** One node of the graph: its body of glass, and what lies in it. */
+export const Bubble = memo(function Bubble({ node, visible, exited, painting, light }: BubbleProps) {
+  const studio = useStudio();
+  const { scene } = studio;
+  const { id, kind, x, y } = node;
+  const session = useStudioState((state) => state.session?.id) ?? '';
+  const run = useStudioState((state) => state.session && runOf(state.session, node));
+  const isInspected = useStudioState(({ inspected }) => inspected === id);
+  const isEdited = useStudioState(({ edited }) => edited === id);
+  const result = run?.result ?? node.attachment;
+  const isPending = isPendingState(run?.status ?? '');
+  const hasPicture = isPicture(result) && !isPending;
+  const hasVideo = isVideo(result) && !isPending;
+
+  const element = useRef<HTMLElement>(null);
+  const [body, setBody] = useState<BubbleBody>();
+  const place = useRef({ x, y });
+  place.current = { x, y };
+  useLayoutEffect(() => {
+    if (!element.current) return undefined;
+    const made = new BubbleBody(scene, painting, { id, element: element.current, place: place.current });
+    setBody(made);
+    return () => made.end();
+  }, [scene, painting, id]);
+  useLayoutEffect(() => body?.moveTo({ x, y }), [body, x, y]);
+  useLayoutEffect(() => body?.setFlat(hasVideo), [body, hasVideo]);
+  useLayoutEffect(() => {
+    if (body) body.show(visible, visible ? undefined : () => exited(id));
+  }, [body, visible, exited, id]);
+
+  /** The bubble opens for the pointer, a picture also for whoever comes to it by keyboard. */
+  const follow = () => body?.grow(isEdited || body.isHovered || (hasPicture && body.isFocused()));
+  const hover = (isOver: boolean) => (event: PointerEvent) => {
+    if (body) body.isHovered = isOver && event.pointerType !== 'touch';
+    follow();
+  };
+  const openActions = (contextual: boolean) => () => openActionsOf(studio, id, contextual);
+  const state = isPending
+    ? 'running'
+    : hasPicture
+      ? 'photo'
+      : result
+        ? 'result'
+        : kind === 'instruction'
+          ? kind
+          : kind
+            ? 'draft'
+            : 'pending';
+  return (
+    <article
+      ref={element}
+      className="create-bubble"
+      aria-label={nameOf(node)}
+      data-bubble={id}
+      data-state={state}
+      data-selected={isInspected || undefined}
+      inert={!visible}
+      onPointerEnter={hover(true)}
+      onPointerLeave={hover(false)}
+      onFocus={follow}
+      onBlur={() => queueMicrotask(follow)}
+    >
+      {!hasVideo && body && <Outline body={body} />}
+      {body && hasPicture && result && (
+        <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} />
+      )}
+      {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
+      {hasVideo && result && (
+        <VideoCard node={node} session={session} reference={result} openActions={openActions(false)} />
+      )}
+      {body && isPending && (
+        <GenerationSurface
+          body={body}
+          aspectRatio={aspectRatioOf(node)}
+          label={kind === 'video' ? 'Creating video' : 'Creating image'}
+        />
+      )}
+      {!result && !isPending && kind !== 'instruction' && <NodeLabel node={node} open={openActions(!kind)} />}
+      {run && !run.result && !isPending && <p className="create-node-state">{endOf(run)}</p>}
+    </article>
+  );
+});
+
+/** Stands for the glass where there is none. */
+function Outline({ body }: { body: BubbleBody }) {
+  const outline = useRef<HTMLDivElement>(null);
+  useLayoutEffect(
+    () =>
+      body.follow(({ halfWidth, halfHeight, cornerRadius }) => {
+        if (!outline.current) return;
+        const { style } = outline.current;
+        style.width = `${2 * halfWidth}px`;
+        style.height = `${2 * halfHeight}px`;
+        style.borderRadius = `${cornerRadius}px`;
+      }),
+    [body],
+  );
+  return <div ref={outline} className="create-wendle-fallback" />;
+}
+
+function NodeLabel({ node: { id, kind }, open }: { node: CreateNode; open: () => void }) {
+  const isAttaching = useStudioState(({ attaching }) => attaching === id);
+  const name = kind === 'video' ? 'Video' : 'Image';
+  return (
+    <button
+      type="button"
+      className="create-node-label"
+      aria-label={kind && !isAttaching ? name : undefined}
+      onClick={open}
+    >
+      {kind && <Icon name={kind === 'video' ? 'video' : 'image'} className="create-node-icon" />}
+      {isAttaching ? 'Attaching images…' : !kind && 'Choose action'}
+    </button>
+  );
+}
+
+function endOf({ status, error }: CreateRun): string {
+  if (status === 'unknown') return 'Awaiting reconciliation';
+  return error || (status === 'cancelled' ? 'Stopped' : 'Generation interrupted');
+}
+
+function nameOf({ kind, name, prompt }: CreateNode): string {
+  if (!kind) return 'New bubble';
+  const words = (name ?? prompt ?? '').trim();
+  const kindName = kind === 'instruction' ? 'Instruction' : kind === 'video' ? 'Video' : 'Image';
+  return words ? `${kindName}: ${cutText(words, LONGEST_NAME)}` : kindName;
+}

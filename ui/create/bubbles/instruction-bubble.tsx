@@ -1,0 +1,143 @@
+import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { useNewest } from '@varnok/shell/lib/newest';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isLocked, updateNode } from '../graph/node-actions';
+import { setText } from '../session/unsaved-texts';
+import { useStudio, useStudioState } from '../studio';
+import type { BubbleBody } from './bubble-body';
+import {
+  EMPTY_INSTRUCTION,
+  instructionInk,
+  instructionSize,
+  measuredWidths,
+  paintInstruction,
+} from './instruction-text';
+
+interface InstructionBubbleProps {
+  node: CreateNode;
+  body: BubbleBody;
+  light: boolean;
+}
+
+const LONGEST = 30_000;
+const SAVE_AFTER_MS = 600;
+/** Units between the outline and the field: text that scrolls ends before the rim. */
+const RIM = 12;
+
+const widthOf = measuredWidths();
+
+/** A text that flows into pictures and clips. It is painted into the glass, and written where it stands. */
+export function InstructionBubble({ node, body, light }: InstructionBubbleProps) {
+  const studio = useStudio();
+  const { store } = studio;
+  const { id, prompt: saved = '' } = node;
+  const text = useStudioState(({ texts }) => texts[id]) ?? saved;
+  const isEdited = useStudioState(({ edited }) => edited === id);
+  const isReadOnly = useStudioState((state) => isLocked(state, id));
+  const isBlocked = useStudioState(({ saving, attaching }) => Boolean(saving ?? attaching)) || isReadOnly;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const holder = useRef<HTMLDivElement>(null);
+  const surface = useRef<HTMLCanvasElement>(null);
+  const hasFont = useFont();
+
+  const isUnsaved = text !== saved;
+  /** Of the last attempt: what the service refused is not sent again and again. */
+  const submitted = useRef<string>(undefined);
+  const save = (isForced: boolean) => {
+    if (!isUnsaved || isBlocked || studio.work.busy || (!isForced && submitted.current === text)) return;
+    submitted.current = text;
+    void updateNode(studio, id, { prompt: text });
+  };
+  const newestSave = useNewest(save);
+  useEffect(() => {
+    if (!isUnsaved || isBlocked) return undefined;
+    const timer = setTimeout(() => newestSave()(false), SAVE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [text, isUnsaved, isBlocked, newestSave]);
+
+  useLayoutEffect(() => {
+    if (hasFont) body.setSize(instructionSize(text, widthOf));
+  }, [body, text, hasFont]);
+  useLayoutEffect(() => {
+    body.grow(hasFont && (isEdited || body.isHovered));
+    if (isEdited && hasFont) field.current?.focus({ preventScroll: true });
+  }, [body, isEdited, hasFont]);
+
+  useLayoutEffect(() => {
+    const [canvas, frame] = [surface.current, holder.current];
+    if (!canvas || !frame) return undefined;
+    const paint = () => {
+      if (!hasFont) return;
+      const { shape, growth, painting } = body;
+      const options = { growth, zoom: painting.zoom, widthOf, ...instructionInk(light, !text) };
+      paintInstruction(canvas, text || EMPTY_INSTRUCTION, shape, options);
+    };
+    const ends = [
+      body.painting.add(id, paint),
+      body.follow(({ halfWidth, halfHeight, cornerRadius }) => {
+        frame.style.width = `${2 * (halfWidth - RIM)}px`;
+        frame.style.height = `${2 * (halfHeight - RIM)}px`;
+        frame.style.borderRadius = `${Math.max(RIM, cornerRadius - RIM)}px`;
+        if (canvas.style.width) body.painting.now(id);
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [body, id, text, light, hasFont]);
+
+  const keys = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    event.stopPropagation();
+    // Both end words that an input method is still putting together.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey))) {
+      event.preventDefault();
+      event.currentTarget.blur();
+      event.currentTarget.closest<HTMLElement>('.create-stage')?.focus({ preventScroll: true });
+    }
+  };
+  return (
+    <>
+      <canvas ref={surface} className="create-photo-surface" aria-hidden="true" hidden={isEdited && hasFont} />
+      <div ref={holder} className="create-instruction">
+        <textarea
+          ref={field}
+          className="create-instruction-text"
+          aria-label="Instruction text"
+          placeholder={EMPTY_INSTRUCTION}
+          dir="auto"
+          maxLength={LONGEST}
+          readOnly={isReadOnly}
+          value={text}
+          data-editing={(isEdited && hasFont) || undefined}
+          onChange={(event) => setText(studio, id, event.target.value)}
+          onKeyDown={keys}
+          onFocus={(event) => {
+            event.currentTarget.scrollTop = 0;
+            store.setState({ edited: id, orbit: undefined, inspected: undefined });
+          }}
+          onBlur={(event) => {
+            event.currentTarget.scrollTop = 0;
+            store.setState(({ edited }) => (edited === id ? { edited: undefined } : {}));
+            save(true);
+          }}
+        />
+      </div>
+    </>
+  );
+}
+
+const FONT = '450 14px Manrope';
+
+/** Texts are measured in the font they are shown in. */
+function useFont(): boolean {
+  const [hasFont, setHasFont] = useState(() => document.fonts.check(FONT));
+  useEffect(() => {
+    let isShown = true;
+    void document.fonts.load(FONT).then(() => isShown && setHasFont(true));
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return hasFont;
+}

@@ -1,0 +1,106 @@
+import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { useLayoutEffect, useRef } from 'react';
+import { generateFromNode } from '../graph/generate-graph';
+import { isAnyRunPending, isMaker, isPicture, mediumOf, resultOf, runOf } from '../graph/graph-records';
+import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../graph/node-actions';
+import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
+import { lookOf, type OrbitOption, orbitOptions, restsWhileLocked } from './orbit-options';
+import { OrbitRing } from './orbit-ring';
+
+interface OrbitChoicesProps {
+  node: CreateNode;
+  contextual: boolean;
+  /** False on its way out; `exited` follows. */
+  visible: boolean;
+  exited: () => void;
+}
+
+/** The actions of a bubble, on a ring around it. */
+export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoicesProps) {
+  const studio = useStudio();
+  const { scene } = studio;
+  const { id, kind } = node;
+  const hasInputs = useStudioState(({ session }) => Boolean(session?.graph.edges.some(({ to }) => to === id)));
+  const hasPicture = useStudioState(({ session }) => Boolean(session && isPicture(resultOf(session, node))));
+  const locked = useStudioState((state) => isLocked(state, id));
+  const isResting = useStudioState(({ saving, attaching }) => Boolean(saving ?? attaching));
+  const canGenerate = useStudioState((state) => mayGenerate(state, node));
+  const hasVideo = useStudioState(({ capabilities }) => capabilities.video);
+  const options = orbitOptions({ kind, hasInputs, hasPicture, contextual });
+  const isDisabled = (option: OrbitOption) =>
+    isResting ||
+    (locked && restsWhileLocked(option)) ||
+    (option === 'generate' && !canGenerate) ||
+    (option === 'video' && !hasVideo);
+
+  const group = useRef<HTMLDivElement>(null);
+  const ring = useRef<OrbitRing>(undefined);
+  const offered = options.join();
+  useLayoutEffect(() => {
+    const buttons = [...(group.current?.querySelectorAll<HTMLElement>('button') ?? [])];
+    const made = new OrbitRing(scene, id, offered ? buttons : []);
+    ring.current = made;
+    return () => made.end();
+  }, [scene, id, offered]);
+  useLayoutEffect(() => ring.current?.show(visible, visible ? undefined : exited), [visible, exited, offered]);
+  // What a save disabled for a moment can take the focus after it.
+  const wantsFocus = useRef(true);
+  useLayoutEffect(() => {
+    const first = group.current?.querySelector<HTMLElement>('button:enabled');
+    if (!wantsFocus.current || !visible || !first) return;
+    wantsFocus.current = false;
+    first.focus({ preventScroll: true });
+  });
+
+  return (
+    <div ref={group} className="create-orbit" role="group" aria-label="Creation actions" inert={!visible}>
+      {options.map((option) => {
+        const { icon, label, name } = lookOf(option, kind);
+        return (
+          <button
+            key={option}
+            type="button"
+            className="create-orbit-choice"
+            data-option={option}
+            aria-label={name}
+            disabled={isDisabled(option)}
+            onClick={() => choose(studio, node, option)}
+          >
+            <Icon name={icon} />
+            <span>{label}</span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+function mayGenerate({ session, isRunning, capabilities }: StudioState, node: CreateNode): boolean {
+  if (!session || isRunning || !isMaker(node) || isAnyRunPending(session)) return false;
+  return runOf(session, node)?.status !== 'unknown' && capabilities[mediumOf(node)];
+}
+
+function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
+  const { store } = studio;
+  const { id, kind } = node;
+  const { session } = store.getState();
+  if (option === 'delete') {
+    void deleteNode(studio, id).then((isGone) => isGone && focusStage());
+  } else if (option === 'generate') {
+    store.setState({ orbit: undefined });
+    // As it is now: the ring may show an older one.
+    void generateFromNode(studio, nodeOf(store.getState(), id) ?? node);
+  } else if (option === 'attach') {
+    store.setState({ attachTo: id });
+    document.querySelector<HTMLInputElement>('.create-files')?.click();
+  } else if (option === 'preview') {
+    store.setState({ orbit: undefined, previewed: session && resultOf(session, node) });
+  } else if (option === 'settings') {
+    store.setState({ orbit: undefined, ...(kind === 'instruction' ? { edited: id } : { inspected: id }) });
+  } else {
+    void chooseNodeKind(studio, id, option);
+  }
+}
+
+const focusStage = () => document.querySelector<HTMLElement>('.create-stage')?.focus({ preventScroll: true });

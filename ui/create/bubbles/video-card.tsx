@@ -1,0 +1,43 @@
+import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
+import { Icon } from '@varnok/shell/kit/icon';
+import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
+import { connectResult } from '../graph/node-actions';
+import { useStudio } from '../studio';
+
+interface VideoCardProps {
+  node: CreateNode;
+  session: string;
+  reference: CreateReference;
+  openActions: () => void;
+}
+
+/** A clip keeps its shape and its name; its result is drawn out at the right. */
+export function VideoCard({ node, session, reference, openActions }: VideoCardProps) {
+  const studio = useStudio();
+  return (
+    <div className="create-film">
+      <button
+        type="button"
+        className="create-preview"
+        aria-label="Preview video"
+        onClick={() => studio.store.setState({ previewed: reference })}
+      >
+        {/* oxlint-disable-next-line media-has-caption -- it is silent */}
+        <video src={chatFileUrl(session, reference, 'content')} muted playsInline preload="metadata" />
+        <Icon name="video" />
+      </button>
+      <button type="button" className="create-node-label" onClick={openActions}>
+        <span>{node.prompt || 'Video'}</span>
+      </button>
+      <button
+        type="button"
+        className="create-port"
+        aria-label="Connect result"
+        data-tooltip="Connect result"
+        onClick={() => void connectResult(studio, node)}
+      >
+        <Icon name="plus" size={14} />
+      </button>
+    </div>
+  );
+}

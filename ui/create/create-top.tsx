@@ -1,0 +1,88 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
+import { type KeyboardEvent, useState } from 'react';
+import { isAnyRunPending } from './graph/graph-records';
+import { renameSession } from './graph/node-actions';
+import { saveSession } from './session/save-session';
+import { keepTemporaryCanvas } from './session/temporary-canvas';
+import { useStudio, useStudioState } from './studio';
+
+/** The session's name, and whether it stays. */
+export function CreateTop() {
+  const studio = useStudio();
+  const { renderDesktopControls } = useApplicationLayout();
+  const session = useStudioState((state) => (state.isLoading ? undefined : state.session));
+  const isSaving = useStudioState(({ saving }) => saving !== undefined);
+  const isRunning = useStudioState((state) => state.isRunning);
+  const isAttaching = useStudioState(({ attaching }) => attaching !== undefined);
+  const hasPlacement = useStudioState(
+    ({ placement, session: open }) => placement !== undefined && placement.session === open?.id,
+  );
+  if (!session) {
+    return (
+      <header className="create-top">{renderDesktopControls && <h1 className="create-title">Varnok Create</h1>}</header>
+    );
+  }
+  const { id, title, draft, temporary = false } = session;
+  const isRunPending = isAnyRunPending(session);
+  const toggle = () => void saveSession(studio, (open) => ({ ...open, temporary: !open.temporary }));
+  return (
+    <header className="create-top">
+      {temporary ? (
+        <h1 className="create-title create-temporary-title">Temporary canvas</h1>
+      ) : (
+        <SessionName key={`${id}:${title}`} title={title} disabled={isSaving || isRunning || isAttaching} />
+      )}
+      {draft && (
+        <button
+          type="button"
+          className="chip create-temporary-action"
+          aria-pressed={temporary}
+          data-tooltip="Temporary canvas"
+          disabled={isSaving}
+          onClick={toggle}
+        >
+          <Icon name="ghost" filled={temporary} />
+          Temporary canvas
+        </button>
+      )}
+      {temporary && !draft && (
+        <button
+          type="button"
+          className="button low create-temporary-action"
+          data-tooltip="Save canvas"
+          disabled={isSaving || isRunning || isRunPending || isAttaching || hasPlacement}
+          onClick={() => void keepTemporaryCanvas(studio)}
+        >
+          <Icon name="save" size={14} />
+          Save canvas
+        </button>
+      )}
+    </header>
+  );
+}
+
+function SessionName({ title, disabled }: { title: string; disabled: boolean }) {
+  const studio = useStudio();
+  const [name, setName] = useState(title);
+  const commit = () => {
+    if (name.trim() && name.trim() !== title) void renameSession(studio, name);
+    else setName(title);
+  };
+  const keys = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') event.currentTarget.blur();
+  };
+  return (
+    <input
+      className="create-session-name"
+      aria-label="Session name"
+      maxLength={100}
+      value={name}
+      disabled={disabled}
+      onChange={(event) => setName(event.target.value)}
+      onBlur={commit}
+      onKeyDown={keys}
+    />
+  );
+}

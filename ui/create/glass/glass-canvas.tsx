@@ -1,0 +1,75 @@
+import { useNewest } from '@varnok/shell/lib/newest';
+import { useEffect, useRef } from 'react';
+import { useStudio } from '../studio';
+import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glass-renderer';
+
+interface GlassCanvasProps {
+  light: boolean;
+  /** What is to be seen now. */
+  frame: () => Omit<GlassFrame, 'size' | 'light'>;
+}
+
+/** All of the stage's canvases, or the plain outlines stand in. */
+const CANVASES = 2;
+
+/** A canvas of glass over the whole stage. A frame that looks like the last one is not drawn. */
+export function GlassCanvas({ light, frame }: GlassCanvasProps) {
+  const { scene } = useStudio();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const isLight = useNewest(light);
+
+  useEffect(() => {
+    const element = canvas.current;
+    if (!element) return undefined;
+    let renderer: GlassRenderer | undefined;
+    let drawn: string | undefined;
+    const begin = () => {
+      renderer = createGlassRenderer(element);
+      drawn = undefined;
+      setReady(element, renderer !== undefined);
+      scene.redraw();
+    };
+    const lose = (event: Event) => {
+      // Otherwise it would not come back.
+      event.preventDefault();
+      renderer = undefined;
+      setReady(element, false);
+    };
+    element.addEventListener('webglcontextlost', lose);
+    element.addEventListener('webglcontextrestored', begin);
+    begin();
+    const stop = scene.paint(() => {
+      if (!renderer) return;
+      const next = { ...frame(), size: scene.size, light: isLight() };
+      const key = JSON.stringify(next);
+      if (key === drawn) return;
+      drawn = key;
+      renderer.draw(next);
+    });
+    return () => {
+      stop();
+      element.removeEventListener('webglcontextlost', lose);
+      element.removeEventListener('webglcontextrestored', begin);
+      renderer?.dispose();
+      setReady(element, false);
+      // The browser keeps a few contexts only and takes the oldest. One that is drawn anew in place stays.
+      queueMicrotask(() => {
+        if (!element.isConnected) element.getContext('webgl')?.getExtension('WEBGL_lose_context')?.loseContext();
+      });
+    };
+  }, [scene, frame, isLight]);
+  useEffect(() => {
+    if (light !== undefined) scene.redraw();
+  }, [scene, light]);
+
+  return <canvas ref={canvas} className="create-glass" aria-hidden="true" />;
+}
+
+function setReady(canvas: HTMLCanvasElement, isReady: boolean): void {
+  canvas.dataset.ready = String(isReady);
+  const stage = canvas.closest<HTMLElement>('.create-stage');
+  if (!stage) return;
+  const ready = stage.querySelectorAll('.create-glass[data-ready="true"]').length;
+  if (ready === CANVASES) stage.dataset.glass = 'ready';
+  else delete stage.dataset.glass;
+}

@@ -1,0 +1,60 @@
+import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
+import { edgeKey, isPlace, NODE_WIDTH, type Point } from './graph-records';
+
+/** The graph with one node changed; the same graph when the node is as it was, or gone. */
+export function changeNode(graph: CreateGraph, id: string, change: (node: CreateNode) => CreateNode): CreateGraph {
+  const node = graph.nodes.find((each) => each.id === id);
+  const changed = node && change(node);
+  if (!changed || changed === node) return graph;
+  return { ...graph, nodes: graph.nodes.map((each) => (each === node ? changed : each)) };
+}
+
+/** Replaces nodes that are there already and adds the others. */
+export function putNodes(graph: CreateGraph, nodes: readonly CreateNode[]): CreateGraph {
+  const put = new Map(nodes.map((node) => [node.id, node]));
+  const known = graph.nodes.map((node) => put.get(node.id) ?? node);
+  return { ...graph, nodes: [...known, ...nodes.filter(({ id }) => !graph.nodes.some((node) => node.id === id))] };
+}
+
+/** Takes nodes out with all their connections. */
+export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): CreateGraph {
+  const nodes = graph.nodes.filter(({ id }) => !ids.has(id));
+  if (nodes.length === graph.nodes.length) return graph;
+  return { nodes, edges: graph.edges.filter(({ from, to }) => !ids.has(from) && !ids.has(to)) };
+}
+
+/** Two nodes have one connection in each direction at most. */
+export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
+  if (graph.edges.some((each) => edgeKey(each) === edgeKey(edge))) return graph;
+  return { ...graph, edges: [...graph.edges, edge] };
+}
+
+export function disconnect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
+  const edges = graph.edges.filter((each) => edgeKey(each) !== edgeKey(edge));
+  return edges.length === graph.edges.length ? graph : { ...graph, edges };
+}
+
+/** Gives a connection another way, or its own one again. */
+export function bendEdge(graph: CreateGraph, edge: CreateEdge, bend: CreateEdge['bend']): CreateGraph {
+  const bent = ({ bend: _, ...rest }: CreateEdge): CreateEdge => (bend ? { ...rest, bend } : rest);
+  return { ...graph, edges: graph.edges.map((each) => (edgeKey(each) === edgeKey(edge) ? bent(each) : each)) };
+}
+
+const BESIDE = 280;
+const BELOW = 230;
+const LINES = [0, 1, -1, 2, -2, 3, -3];
+
+/** How far the next one stands from a node: to the right and below, or away from the world's edge. */
+export const stepFrom = ({ x, y }: Point): Point => ({
+  x: isPlace({ x: x + BESIDE, y: 0 }) ? BESIDE : -BESIDE,
+  y: isPlace({ x: 0, y: y + BELOW }) ? BELOW : -BELOW,
+});
+
+/** A free place beside a node, as level with it as can be. */
+export function placeBeside(node: Point, others: readonly Point[]): Point {
+  const x = node.x + stepFrom(node).x;
+  const places = LINES.map((line) => ({ x, y: node.y + line * BELOW })).filter(isPlace);
+  const isFree = (place: Point) =>
+    !others.some((other) => Math.abs(other.x - place.x) < NODE_WIDTH + 20 && Math.abs(other.y - place.y) < 210);
+  return places.find(isFree) ?? places[0] ?? { x, y: node.y };
+}

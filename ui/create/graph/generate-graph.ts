@@ -1,0 +1,77 @@
+import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
+import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
+import { cancelReason, throwIfCancelled } from './cancelling';
+import { generateNode } from './generate-node';
+import { isAnyRunPending, mediumOf, resultOf, runOf } from './graph-records';
+import type { CreatePayload } from './payloads';
+import { type AssetOf, type GraphWalk, planContracts, walkGraph } from './plan-run';
+import { runSequence } from './run-sequence';
+
+/** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
+export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {
+  const { store, work, packets } = studio;
+  const isReady = () => {
+    const { session } = store.getState();
+    return session !== undefined && !isAnyRunPending(session) && isIdle(studio);
+  };
+  if (!kind || !isReady() || !(await flushInstructionDrafts(studio)) || !isReady()) return;
+
+  const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
+  let walk: GraphWalk;
+  try {
+    walk = checkedWalk(studio, id, asset);
+  } catch (failure) {
+    return showFailure(studio, failure);
+  }
+
+  const controller = new AbortController();
+  const { signal } = controller;
+  work.sequence = controller;
+  const locked = new Set(walk.nodes.map((node) => node.id));
+  store.setState({ ...NOTHING_OPEN, isRunning: true, locked, error: '' });
+  try {
+    await runSequence(walk, {
+      asset,
+      signal,
+      unhandled: () => store.setState({ error: 'Some content has no compatible destination after this bubble.' }),
+      travel: (edge, payload, options) => packets.travel(edge, payload, options),
+      generate: oneByOne(async (node, payload) => {
+        throwIfCancelled(signal);
+        await packets.absorb(node.id);
+        return await generateNode(studio, node, payload, signal);
+      }),
+    });
+  } catch (failure) {
+    if (!signal.aborted) controller.abort(failure);
+    if (!studio.gone.aborted) showFailure(studio, cancelReason(signal));
+  } finally {
+    packets.clear();
+    work.sequence = undefined;
+    store.setState({ isRunning: false, locked: new Set() });
+  }
+}
+
+function checkedWalk({ store }: Studio, id: string, asset: AssetOf): GraphWalk {
+  const { session, texts, capabilities } = store.getState();
+  if (!session) throw new Error('This session is unavailable.');
+  const walk = walkGraph({ ...session.graph, nodes: withTexts(session.graph.nodes, texts) }, id);
+  if (walk.nodes.some((node) => runOf(session, node)?.status === 'unknown')) {
+    throw new Error('Generation needs reconciliation before continuing.');
+  }
+  const { generating } = planContracts(walk, asset);
+  if (walk.nodes.some((node) => generating.has(node.id) && !capabilities[mediumOf(node)])) {
+    throw new Error('Creation is unavailable for a connected model.');
+  }
+  return walk;
+}
+
+/** The service makes one thing after another; the bubbles wait for their turn here. */
+function oneByOne<T>(make: (node: CreateNode, payload: CreatePayload) => Promise<T>): typeof make {
+  let last: Promise<unknown> = Promise.resolve();
+  return (node, payload) => {
+    const next = last.then(() => make(node, payload));
+    last = next.catch(() => {});
+    return next;
+  };
+}

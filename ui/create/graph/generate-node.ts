@@ -1,0 +1,117 @@
+import {
+  type CreateNode,
+  type CreateReference,
+  type CreateRun,
+  type CreateRunRequest,
+  isPendingState,
+} from '@varnok/desktop/shared/service-records';
+import { getSession, isUnanswered, startRun } from '../session/create-requests';
+import { takeRuns } from '../session/follow-session';
+import { saveGraph } from '../session/save-session';
+import type { Studio } from '../studio';
+import { cancelReason, throwIfCancelled } from './cancelling';
+import { changeNode } from './edit-graph';
+import { beginGeneration, lostKey, takeBackLost } from './generations';
+import { isVideo, mediumOf } from './graph-records';
+import { type CreatePayload, instructionText } from './payloads';
+import { validateInputs } from './run-contracts';
+import { imageSettingsOf, videoSettingsOf } from './settings';
+
+/** How often a request is sent again that got no answer. */
+const TRIES = 3;
+const RETRY_MS = 700;
+
+/** Has the service make a node's picture or video, and waits until it is there. */
+export async function generateNode(
+  studio: Studio,
+  { id }: CreateNode,
+  payload: CreatePayload,
+  signal: AbortSignal,
+): Promise<CreateReference> {
+  throwIfCancelled(signal);
+  const { session } = studio.store.getState();
+  const node = session?.graph.nodes.find((each) => each.id === id);
+  if (!session || !node) throw new Error('This session is unavailable.');
+  validateInputs(node, payload);
+
+  const refs = [...payload.references];
+  const asked = { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
+  const key = lostKey(node, asked) ?? crypto.randomUUID();
+  const isSaved = await saveGraph(studio, (graph) =>
+    changeNode(graph, id, (each) => beginGeneration(session, each, { key, ...asked })),
+  );
+  if (!isSaved) throw new Error('Could not save this generation.');
+  throwIfCancelled(signal);
+  const { prompt, settings } = asked;
+  await start(studio, session.id, id, { key, prompt, kind: mediumOf(node), references: refs, settings });
+  return await settled(studio, session.id, key, signal);
+}
+
+function runSettings(node: CreateNode, references: readonly CreateReference[]): CreateRunRequest['settings'] {
+  if (node.kind !== 'video') return imageSettingsOf(node);
+  const settings = videoSettingsOf(node);
+  return { ...settings, mode: inputMode(settings.mode, references) };
+}
+
+type InputMode = 'text' | 'first_frame' | 'references';
+
+/** What a video does with the content it gets; the user's choice counts for a single picture. */
+export function inputMode(chosen: InputMode, references: readonly CreateReference[]): InputMode {
+  if (references.some(isVideo)) return 'first_frame';
+  if (references.length === 0) return 'text';
+  return references.length > 1 || chosen === 'references' ? 'references' : 'first_frame';
+}
+
+/** Starts a run. Without an answer only the session tells whether it has begun. */
+async function start(studio: Studio, session: string, node: string, run: CreateRunRequest): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      await startRun(session, run);
+      return;
+    } catch (failure) {
+      const stored = await getSession(session).catch(() => undefined);
+      if (stored) takeRuns(studio, session, stored.runs);
+      if (stored?.runs.some(({ key }) => key === run.key)) return;
+      if (!stored && isUnanswered(failure) && tries < TRIES) {
+        // With the same key nothing is made twice.
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        continue;
+      }
+      await saveGraph(studio, (graph) =>
+        changeNode(graph, node, (each) => (each.key === run.key ? takeBackLost(stored ?? { runs: [] }, each) : each)),
+      );
+      throw failure;
+    }
+  }
+}
+
+/** Completes with the run's result. The session is looked after while a sequence runs. */
+function settled({ store }: Studio, id: string, key: string, signal: AbortSignal): Promise<CreateReference> {
+  return new Promise((resolve, reject) => {
+    const check = () => {
+      const { session } = store.getState();
+      const run = session?.runs.find((each) => each.key === key);
+      if (session?.id !== id) end(() => reject(new Error('The session changed.')));
+      else if (run && !isPendingState(run.status)) {
+        const { result } = run;
+        end(() => (result ? resolve(result) : reject(new Error(failureOf(run)))));
+      }
+    };
+    const cancel = () => end(() => reject(cancelReason(signal)));
+    const stop = store.subscribe(check);
+    const end = (settle: () => void) => {
+      stop();
+      signal.removeEventListener('abort', cancel);
+      settle();
+    };
+    signal.addEventListener('abort', cancel);
+    if (signal.aborted) cancel();
+    else check();
+  });
+}
+
+function failureOf({ status, error }: CreateRun): string {
+  if (error) return error;
+  if (status === 'unknown') return 'Generation needs reconciliation before continuing.';
+  return 'Generation stopped before completing the sequence.';
+}

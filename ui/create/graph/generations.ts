@@ -1,0 +1,49 @@
+import type { CreateGeneration, CreateNode, CreateSession } from '@varnok/desktop/shared/service-records';
+import { isPendingState } from '@varnok/desktop/shared/service-records';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
+import { runOf } from './graph-records';
+
+type Runs = Pick<CreateSession, 'runs'>;
+
+const generationOf = ({ key, prompt, settings, refs }: CreateNode): CreateGeneration => ({
+  key,
+  prompt,
+  settings,
+  refs,
+});
+
+/** What the node shows once the coming generation turns out to have brought nothing. */
+const resultBefore = (session: Runs, node: CreateNode): CreateGeneration =>
+  node.before && !runOf(session, node)?.result ? node.before : generationOf(node);
+
+function withGeneration(node: CreateNode, { key, prompt, settings, refs }: CreateGeneration): CreateNode {
+  const { before: _, ...rest } = node;
+  return { ...rest, key, prompt, settings, refs };
+}
+
+/** The node with a new generation, which has begun or is about to. */
+export function beginGeneration(session: Runs, node: CreateNode, generation: CreateGeneration): CreateNode {
+  const { lost: _, ...rest } = withGeneration(node, generation);
+  return { ...rest, instructionInput: true, before: resultBefore(session, node) };
+}
+
+/** A run that the service never heard of: the bubble has again what it had before it. */
+export function takeBackLost(session: Runs, node: CreateNode): CreateNode {
+  if (node.key === undefined || runOf(session, node)) return node;
+  return { ...withGeneration(node, node.before ?? {}), lost: generationOf(node) };
+}
+
+/** A run that ended without a result: the one before it shows again. */
+export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
+  const run = runOf(session, node);
+  const hasFailed = run && !run.result && run.status !== 'unknown' && !isPendingState(run.status);
+  const earlier = node.before && session.runs.find(({ key }) => key === node.before?.key)?.result;
+  return hasFailed && earlier && node.before ? withGeneration(node, node.before) : node;
+}
+
+/** The key under which this was asked for already, should that request have got lost. */
+export function lostKey({ lost }: CreateNode, wanted: Omit<CreateGeneration, 'key'>): string | undefined {
+  if (!lost?.key) return undefined;
+  const { key, ...asked } = lost;
+  return shareEqual(asked, wanted) === asked ? key : undefined;
+}

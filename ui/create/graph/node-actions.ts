@@ -1,0 +1,198 @@
+import {
+  type CreateEdge,
+  type CreateGraph,
+  type CreateNode,
+  isPendingState,
+} from '@varnok/desktop/shared/service-records';
+import { saveGraph, saveSession } from '../session/save-session';
+import { toWorld } from '../stage/scene';
+import type { Studio, StudioState } from '../studio';
+import { bendEdge, changeNode, connect, disconnect, placeBeside, removeNodes } from './edit-graph';
+import { takeBackFailed } from './generations';
+import { isInWorld, type Point, placeAround, resultOf, runOf } from './graph-records';
+import { imageSettingsOf, videoSettingsOf } from './settings';
+
+type Locks = Pick<StudioState, 'session' | 'locked'>;
+
+export const nodeOf = ({ session }: Pick<StudioState, 'session'>, id: string | undefined) =>
+  session?.graph.nodes.find((node) => node.id === id);
+
+/** A node rests while something is made of it or in it. */
+export function isLocked({ session, locked }: Locks, id: string): boolean {
+  const node = nodeOf({ session }, id);
+  return locked.has(id) || Boolean(session && node && isPendingState(runOf(session, node)?.status ?? ''));
+}
+export const isEdgeLocked = (state: Locks, { from, to }: CreateEdge) => isLocked(state, from) || isLocked(state, to);
+
+/** Saves a node with other fields. A locked one may only be moved. */
+export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
+  const isMove = Object.keys(fields).every((key) => key === 'x' || key === 'y');
+  if (!isMove && isLocked(studio.store.getState(), id)) return false;
+  return await saveGraph(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, ...fields })));
+}
+
+/** Opens the ring of actions of a bubble; `contextual` is that of a right click. */
+export function openActionsOf(studio: Studio, id: string, contextual: boolean): void {
+  if (!canAct(studio)) return;
+  forgetUnchosen(studio, id);
+  const { session } = studio.store.getState();
+  studio.store.setState({ orbit: { node: id, contextual }, inspected: undefined, selection: undefined });
+  // Whoever presses a failed bubble has read why.
+  const node = nodeOf({ session }, id);
+  if (session && node && takeBackFailed(session, node) !== node) {
+    void saveGraph(studio, (graph) => changeNode(graph, id, (each) => takeBackFailed(session, each)));
+  }
+}
+
+/** Adds a bubble at a point of the stage and offers what it may become. */
+export async function addNodeAt(studio: Studio, point: Point): Promise<void> {
+  const { scene, store } = studio;
+  if (!canAct(studio) || !isInWorld(toWorld(scene.view, point))) return;
+  forgetUnchosen(studio, undefined);
+  store.setState({ inspected: undefined, selection: undefined });
+  const inside = withRoomForActions(studio, point);
+  const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(toWorld(scene.view, inside)) };
+  await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }));
+}
+
+const canAct = ({ store, work }: Studio) => {
+  const { session, attaching } = store.getState();
+  return session !== undefined && !work.busy && !attaching;
+};
+
+/** A bubble of which nothing was made goes when another one gets the ring. */
+function forgetUnchosen(studio: Studio, next: string | undefined): void {
+  const { orbit, session } = studio.store.getState();
+  const open = nodeOf({ session }, orbit?.node);
+  if (open && !open.kind && open.id !== next) {
+    void saveGraph(studio, (graph) => removeNodes(graph, new Set([open.id])));
+  }
+}
+
+/** Stage pixels around a bubble that its ring takes. */
+function withRoomForActions({ scene }: Studio, { x, y }: Point): Point {
+  const reach = Math.max(124, 71 * scene.view.scale + 64) + 56;
+  const inside = (value: number, size: number) => {
+    const margin = Math.min(reach, size / 2 - 4);
+    return Math.max(margin, Math.min(size - margin, value));
+  };
+  return { x: inside(x, scene.size.width), y: inside(y, scene.size.height) };
+}
+
+/** The ring opens at once: a bubble without one would be taken away again. */
+async function addWithActions(
+  studio: Studio,
+  { id }: CreateNode,
+  add: (graph: CreateGraph) => CreateGraph,
+): Promise<void> {
+  const { store } = studio;
+  store.setState({ orbit: { node: id, contextual: true } });
+  if (await saveGraph(studio, add)) return;
+  store.setState(({ orbit }) => (orbit?.node === id ? { orbit: undefined } : {}));
+}
+
+/** Makes something of a bubble that was nothing yet. */
+export async function chooseNodeKind(
+  studio: Studio,
+  id: string,
+  kind: 'instruction' | 'image' | 'video',
+): Promise<void> {
+  const { store } = studio;
+  const isInstruction = kind === 'instruction';
+  const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
+  // Only now: a bubble without ring and kind would be taken away.
+  store.setState({ orbit: undefined, attachTo: undefined });
+  if (!(await saving) || !nodeOf(store.getState(), id)) return;
+  store.setState(isInstruction ? { edited: id } : { orbit: { node: id, contextual: false } });
+}
+
+/** Ends a connection that was drawn out of a bubble: at another one, or at a new one in the free. */
+export async function connectTo(
+  studio: Studio,
+  from: CreateNode,
+  to: CreateNode | undefined,
+  point: Point,
+): Promise<void> {
+  const state = studio.store.getState();
+  if (!state.session || !isInWorld(point) || (to && isLocked(state, to.id))) return;
+  const reference = resultOf(state.session, from);
+  const edgeTo = (id: string): CreateEdge => ({ from: from.id, to: id, ...(reference ? { reference } : {}) });
+  if (to) {
+    await saveGraph(studio, (graph) => connect(graph, edgeTo(to.id)));
+    return;
+  }
+  const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(point) };
+  await addWithActions(studio, node, (graph) => connect({ ...graph, nodes: [...graph.nodes, node] }, edgeTo(node.id)));
+}
+
+/** Leads a clip on to a new bubble beside it. */
+export async function connectResult(studio: Studio, from: CreateNode): Promise<void> {
+  const state = studio.store.getState();
+  const reference = state.session && resultOf(state.session, from);
+  if (!state.session || !reference || isLocked(state, from.id) || !canAct(studio)) return;
+  const node: CreateNode = { id: crypto.randomUUID(), ...placeBeside(from, state.session.graph.nodes) };
+  await addWithActions(studio, node, (graph) =>
+    connect({ ...graph, nodes: [...graph.nodes, node] }, { from: from.id, to: node.id, reference }),
+  );
+}
+
+export async function deleteNode(studio: Studio, id: string): Promise<boolean> {
+  const { store } = studio;
+  if (isLocked(store.getState(), id)) return false;
+  store.setState(({ selection, inspected }) => ({
+    orbit: undefined,
+    selection: selection && [selection.edge.from, selection.edge.to].includes(id) ? undefined : selection,
+    inspected: inspected === id ? undefined : inspected,
+  }));
+  return await saveGraph(studio, (graph) => removeNodes(graph, new Set([id])));
+}
+
+export function removeEdge(studio: Studio, edge: CreateEdge): Promise<boolean> {
+  studio.store.setState({ selection: undefined });
+  return saveGraph(studio, (graph) => disconnect(graph, edge));
+}
+
+/** Stores another way for a connection; without one it takes its own again. */
+export function commitBend(studio: Studio, edge: CreateEdge, bend: CreateEdge['bend']): Promise<boolean> {
+  studio.store.setState({ selection: undefined });
+  return saveGraph(studio, (graph) => bendEdge(graph, edge, bend));
+}
+
+export async function changeNodeSetting(studio: Studio, id: string, key: string, value: unknown): Promise<void> {
+  if (isLocked(studio.store.getState(), id)) return;
+  await saveSession(
+    studio,
+    (session) => {
+      const graph = changeNode(session.graph, id, (node) => {
+        const settings = { ...node.settings, [key]: value };
+        const readSettings = node.kind === 'video' ? videoSettingsOf : imageSettingsOf;
+        return { ...node, settings: readSettings({ settings }) };
+      });
+      return { ...session, graph };
+    },
+    'settings',
+  );
+}
+
+export async function renameSession(studio: Studio, name: string): Promise<void> {
+  const title = name.trim();
+  if (title) await saveSession(studio, (session) => (session.title === title ? session : { ...session, title }));
+}
+
+/** Takes away bubbles of which nothing was made, once nobody asks any more what they are to be. */
+export function sweepUnchosen(studio: Studio): () => void {
+  const { store, work } = studio;
+  const swept = new Set<string>();
+  return store.subscribe(({ session, isLoading, saving, orbit, attaching, attachTo, placement }) => {
+    if (!session || isLoading || saving || work.busy || attaching || placement) return;
+    const left = session.graph.nodes.filter(
+      ({ id, kind }) => !kind && id !== orbit?.node && id !== attachTo && !swept.has(id),
+    );
+    if (left.length === 0) return;
+    for (const { id } of left) swept.add(id);
+    void saveGraph(studio, (graph) => {
+      const isLeft = ({ id, kind }: CreateNode) => !kind && left.some((node) => node.id === id);
+      return removeNodes(graph, new Set(graph.nodes.filter(isLeft).map(({ id }) => id)));
+    });
+  });
+}

@@ -1,0 +1,129 @@
+import { takeBackLost } from '../graph/generations';
+import { fitCreateView, rememberedView } from '../stage/stage-view';
+import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from '../studio';
+import { getSession, isGone, listSessions } from './create-requests';
+import { flushInstructionDrafts } from './flush-texts';
+import { showRoute } from './session-route';
+import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
+import { unsavedTexts } from './unsaved-texts';
+
+const GONE = 'This temporary canvas has expired or was discarded.';
+/** How long until a list that didn't come is asked for again: at first, and from then on. */
+const FIRST_RETRY_MS = 1000;
+const RETRY_MS = 15_000;
+
+/** Opens a session: the given one, else the one that the address names, else the newest. */
+export async function loadSession(studio: Studio, id?: string): Promise<void> {
+  const { work, store, gone } = studio;
+  if (!isIdle(studio)) return;
+  // What can't be stored now is kept with its session.
+  await flushInstructionDrafts(studio);
+  if (!isIdle(studio) || gone.aborted) return;
+  work.busy = true;
+  store.setState({ ...NOTHING_OPEN, isLoading: true, error: '' });
+  try {
+    await refreshList(studio);
+    await openFound(studio, id);
+  } catch (failure) {
+    if (gone.aborted) return;
+    showFailure(studio, failure);
+    askAgain(studio, id, FIRST_RETRY_MS);
+  } finally {
+    work.busy = false;
+    store.setState({ isLoading: false });
+  }
+}
+
+async function refreshList({ store }: Studio): Promise<void> {
+  const { sessions, image, video } = await listSessions();
+  store.setState({ list: sessions, capabilities: { image, video } });
+}
+
+/** Until there was an answer, neither the history nor what can be made is known. */
+function askAgain(studio: Studio, id: string | undefined, delay: number): void {
+  const { store, gone } = studio;
+  const timer = setTimeout(async () => {
+    const { session, capabilities } = store.getState();
+    const isKnown = capabilities.image || capabilities.video;
+    if (session && isKnown) return;
+    if (!session && isIdle(studio)) {
+      await loadSession(studio, id);
+    } else {
+      await refreshList(studio).catch(() => askAgain(studio, id, RETRY_MS));
+    }
+  }, delay);
+  gone.addEventListener('abort', () => clearTimeout(timer));
+}
+
+async function openFound(studio: Studio, id: string | undefined): Promise<void> {
+  const { store, gone } = studio;
+  const query = new URLSearchParams(location.search);
+  const temporary = id === undefined && query.get('draft') === '1' ? temporaryId(studio) : undefined;
+  const named = id ?? temporary ?? query.get('s') ?? undefined;
+  const newest = () => store.getState().list[0]?.id;
+  const chosen = named ?? newest();
+  if (chosen === undefined) return startDraft(studio);
+
+  let session: OpenSession | undefined;
+  try {
+    session = await getSession(chosen);
+  } catch (failure) {
+    if (id !== undefined || !isGone(failure)) throw failure;
+  }
+  if (gone.aborted) return;
+  if (session) {
+    if (temporary && !session.temporary) forgetTemporary(studio);
+    show(studio, session);
+  } else if (temporary) {
+    forgetTemporary(studio);
+    startDraft(studio);
+    store.setState({ error: GONE });
+  } else {
+    // The address outlives its session, and even the account.
+    const other = newest();
+    if (other === undefined || other === chosen) startDraft(studio);
+    else show(studio, await getSession(other));
+  }
+}
+
+function show(studio: Studio, stored: OpenSession): void {
+  const { store, scene, userId } = studio;
+  const nodes = stored.graph.nodes.map((node) => takeBackLost(stored, node));
+  const session = { ...stored, graph: { ...stored.graph, nodes } };
+  store.setState({ session, texts: unsavedTexts(userId, session) });
+  scene.setView(rememberedView(session.id) ?? fitCreateView(nodes, scene.size));
+  if (session.temporary) {
+    showRoute(studio, 'draft=1');
+    resumeTemporary(studio, session.id);
+  } else {
+    showRoute(studio, `s=${session.id}`);
+  }
+}
+
+/** An empty canvas that the service hears of once there is something on it. */
+export function startDraft(studio: Studio): void {
+  const { store, scene } = studio;
+  store.setState({
+    texts: {},
+    session: {
+      id: crypto.randomUUID(),
+      title: 'Untitled session',
+      updated_at: '',
+      revision: 0,
+      graph: { nodes: [], edges: [] },
+      runs: [],
+      draft: true,
+    },
+  });
+  showRoute(studio, 'draft=1');
+  scene.setView(fitCreateView([], scene.size));
+}
+
+export async function newSession(studio: Studio): Promise<void> {
+  const { store } = studio;
+  if (!isIdle(studio)) return;
+  await flushInstructionDrafts(studio);
+  if (!isIdle(studio)) return;
+  store.setState({ ...NOTHING_OPEN, error: '' });
+  if (!store.getState().session?.draft) startDraft(studio);
+}

@@ -1,0 +1,109 @@
+import type { CreateSession, CreateSessionSummary } from '@varnok/desktop/shared/service-records';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
+import { clampNodePosition } from '../graph/graph-records';
+import { type OpenSession, type Studio, showFailure } from '../studio';
+import { getSession, patchSession, postSession } from './create-requests';
+import { showRoute } from './session-route';
+import { beginTemporary } from './temporary-entry';
+import { forgetSavedTexts } from './unsaved-texts';
+
+type Update = (session: OpenSession) => OpenSession;
+
+/**
+ * Changes the open session and stores it, after all changes before. Answers whether the change
+ * is in place. Giving the same session back means that there is nothing to change.
+ */
+export function saveSession(studio: Studio, update: Update, kind: 'canvas' | 'settings' = 'canvas'): Promise<boolean> {
+  const { work, store } = studio;
+  const id = store.getState().session?.id;
+  const save = work.saves.then(() => store.getState().session?.id === id && storeEdit(studio, update, kind));
+  work.saves = save.catch(() => {});
+  return save;
+}
+
+/** The same for the nodes and connections alone. */
+export const saveGraph = (studio: Studio, update: (graph: OpenSession['graph']) => OpenSession['graph']) =>
+  saveSession(studio, (session) => {
+    const graph = update(session.graph);
+    return graph === session.graph ? session : { ...session, graph };
+  });
+
+async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'settings'): Promise<boolean> {
+  const { work, store } = studio;
+  const before = store.getState().session;
+  if (!before) return false;
+  const updated = update(before);
+  if (updated === before) return true;
+  const edited = { ...updated, graph: { ...updated.graph, nodes: updated.graph.nodes.map(clampNodePosition) } };
+  const chosen = edited.graph.nodes.find((node) => node.kind);
+  if (edited.draft && !chosen) {
+    store.setState({ session: edited });
+    return true;
+  }
+
+  work.busy = true;
+  store.setState({ session: edited, saving: kind, error: '' });
+  try {
+    if (edited.draft && chosen) {
+      const { id, title, temporary = false } = edited;
+      takeNew(studio, await postSession({ id, title, node: chosen, temporary }));
+    } else {
+      const { id, title, revision, graph } = edited;
+      takeStored(studio, { ...edited, ...(await patchSession(id, { title, revision, graph })) }, kind);
+    }
+    return true;
+  } catch (failure) {
+    return await afterFailure(studio, { before, edited, kind, failure });
+  } finally {
+    work.busy = false;
+    store.setState({ saving: undefined });
+  }
+}
+
+interface FailedEdit {
+  before: OpenSession;
+  edited: OpenSession;
+  kind: 'canvas' | 'settings';
+  failure: unknown;
+}
+
+/** Perhaps only the answer was lost: the service knows. */
+async function afterFailure(studio: Studio, { before, edited, kind, failure }: FailedEdit): Promise<boolean> {
+  const { store } = studio;
+  const stored = await getSession(edited.id).catch(() => undefined);
+  const isStored = stored && stored.title === edited.title && holds(stored, edited);
+  if (isStored && edited.draft) takeNew(studio, stored);
+  else if (isStored) takeStored(studio, { ...edited, ...stored }, kind);
+  if (isStored) return true;
+  store.setState(({ session }) => ({
+    session: stored ?? { ...before, runs: session?.runs ?? before.runs },
+  }));
+  showFailure(studio, failure);
+  return false;
+}
+
+function holds(stored: CreateSession, { draft, graph }: OpenSession): boolean {
+  if (draft) return stored.graph.nodes.length > 0;
+  return shareEqual(graph, stored.graph) === graph;
+}
+
+function takeNew(studio: Studio, session: CreateSession): void {
+  studio.store.setState({ session });
+  if (session.temporary) {
+    beginTemporary(studio, session.id);
+  } else {
+    showRoute(studio, `s=${session.id}`);
+    listFirst(studio, session);
+  }
+}
+
+function takeStored(studio: Studio, stored: OpenSession, kind: 'canvas' | 'settings'): void {
+  const { store } = studio;
+  store.setState(({ session }) => ({ session: { ...stored, runs: session?.runs ?? stored.runs } }));
+  forgetSavedTexts(studio);
+  if (kind === 'canvas' && !stored.temporary) listFirst(studio, stored);
+}
+
+export function listFirst({ store }: Studio, { id, title, updated_at }: CreateSessionSummary): void {
+  store.setState(({ list }) => ({ list: [{ id, title, updated_at }, ...list.filter((entry) => entry.id !== id)] }));
+}

@@ -1,0 +1,258 @@
+import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
+import { wheelDistance } from '@varnok/shell/lib/zoom';
+import { bodyDistance } from '../bubbles/bubble-shape';
+import { clampNodePosition, type Point } from '../graph/graph-records';
+import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../graph/node-actions';
+import type { Studio } from '../studio';
+import { hasRim, nearestNode, pullAt, pullToward, rimHit } from './hit-tests';
+import { toWorld } from './scene';
+import { clampStageView } from './stage-view';
+import { zoomStage } from './zoom-stage';
+
+interface Gesture {
+  kind: 'pan' | 'move' | 'connect';
+  pointer: number;
+  node: CreateNode | undefined;
+  /** Where it began, on the stage. */
+  start: Point;
+  last: Point;
+  hasMoved: boolean;
+  /** A finger that only taps the empty stage adds a bubble. */
+  isTap: boolean;
+}
+
+/** Pixels that a pointer may tremble. */
+const TREMBLE = 4;
+/** A press on a text that is being written moves the bubble after so long. */
+const HOLD_MS = 220;
+/** Pixels from an outline in which a connection feels it, and in which it ends there. */
+const FEELS = 80;
+const CONNECTS = 16;
+const WHEEL_FACTOR = 0.0016;
+
+/** Parts of the stage that answer the pointer themselves. */
+const OWN = '.create-orbit, .create-trajectory-control, .create-inspector, .create-zoom, .create-error';
+
+/** Has the stage follow pointer and wheel. Answers the function that ends it. */
+export function followPointer(studio: Studio, stage: HTMLElement): () => void {
+  const { scene, store, work } = studio;
+  let gesture: Gesture | undefined;
+  let swallowsClick = false;
+  let hold: ReturnType<typeof setTimeout> | undefined;
+
+  const pointOf = ({ clientX, clientY }: MouseEvent): Point => {
+    const { left, top } = stage.getBoundingClientRect();
+    return { x: clientX - left, y: clientY - top };
+  };
+  const bubbleOf = (target: EventTarget | null) => {
+    const bubble = target instanceof Element ? target.closest<HTMLElement>('[data-bubble]') : null;
+    return nodeOf(store.getState(), bubble?.dataset.bubble);
+  };
+  const isWithin = (target: EventTarget | null, selector: string) =>
+    target instanceof Element && target.closest(selector) !== null;
+
+  /** A press elsewhere puts away what belongs to a bubble or connection. */
+  const closeOthers = ({ target, button }: PointerEvent) => {
+    const { orbit, selection } = store.getState();
+    if (selection && !isWithin(target, '.create-trajectory-control, .create-trajectory-hit')) {
+      store.setState({ selection: undefined });
+    }
+    if (!orbit || button === 2 || isWithin(target, '.create-orbit') || bubbleOf(target)?.id === orbit.node) return;
+    store.setState({ orbit: undefined });
+  };
+
+  const press = (event: PointerEvent) => {
+    swallowsClick = false;
+    const { target, button, pointerType, isPrimary } = event;
+    const { session, orbit, selection, inspected } = store.getState();
+    if (button !== 0 || isWithin(target, OWN) || !session) return;
+    const node = bubbleOf(target);
+    if (node) {
+      if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
+      if (isWithin(target, 'textarea') || event.altKey) event.preventDefault();
+      const isRim = hasRim(session, node) && rimHit(scene, session, node, toWorld(scene.view, pointOf(event)));
+      begin(event, isRim || isWithin(target, '.create-port') ? 'connect' : 'move', node);
+    } else if (target === stage && isPrimary) {
+      const point = toWorld(scene.view, pointOf(event));
+      const rim = session.graph.nodes.find((each) => hasRim(session, each) && rimHit(scene, session, each, point));
+      begin(event, rim ? 'connect' : 'pan', rim);
+      if (gesture) gesture.isTap = pointerType === 'touch' && !rim && !orbit && !selection && !inspected;
+    }
+  };
+
+  const begin = (event: PointerEvent, kind: Gesture['kind'], node?: CreateNode) => {
+    const isRefused = work.busy || (kind === 'connect' && node && isLocked(store.getState(), node.id));
+    if (kind !== 'pan' && isRefused) return;
+    const start = pointOf(event);
+    gesture = { kind, pointer: event.pointerId, node, start, last: start, hasMoved: false, isTap: false };
+    if (kind === 'move') scene.setNear(undefined);
+    if (kind === 'connect') drawOut(start);
+  };
+
+  const holdToMove = (event: PointerEvent, node: CreateNode) => {
+    const { target, pointerId } = event;
+    hold = setTimeout(() => {
+      begin(event, 'move', node);
+      if (gesture && target instanceof HTMLTextAreaElement) {
+        target.dataset.dragging = '';
+        stage.setPointerCapture(pointerId);
+      }
+    }, HOLD_MS);
+  };
+
+  const move = (event: PointerEvent) => {
+    const point = pointOf(event);
+    if (!gesture) {
+      clearHold(event);
+      hover(event, point);
+      return;
+    }
+    if (event.pointerId !== gesture.pointer) return;
+    const { start, last, kind } = gesture;
+    if (!gesture.hasMoved) {
+      if (Math.hypot(point.x - start.x, point.y - start.y) < TREMBLE) return;
+      gesture.hasMoved = true;
+      swallowsClick = true;
+      stage.setPointerCapture(event.pointerId);
+      store.setState({ orbit: undefined });
+    }
+    if (kind === 'pan') {
+      const { view } = scene;
+      const moved = { ...view, x: view.x + point.x - last.x, y: view.y + point.y - last.y };
+      scene.setView(clampStageView(moved, scene.size));
+      gesture.last = point;
+    } else if (kind === 'move' && gesture.node) {
+      scene.moves.set(gesture.node.id, draggedPlace(gesture.node, start, point));
+      scene.reshape(gesture.node.id);
+    } else {
+      drawOut(point);
+    }
+  };
+
+  const hover = ({ pointerType, target }: PointerEvent, point: Point) => {
+    const { session } = store.getState();
+    if (!session || pointerType === 'touch' || prefersReducedMotion() || isWithin(target, OWN))
+      scene.setNear(undefined);
+    else scene.setNear(pullToward(scene, session, toWorld(scene.view, point)));
+  };
+
+  const draggedPlace = (node: CreateNode, start: Point, point: Point): Point => {
+    const { scale } = scene.view;
+    const x = node.x + (point.x - start.x) / scale;
+    return clampNodePosition({ x, y: node.y + (point.y - start.y) / scale });
+  };
+
+  const drawOut = (point: Point) => {
+    const { session } = store.getState();
+    const source = gesture?.node;
+    if (!session || !source) return;
+    const tip = toWorld(scene.view, point);
+    scene.setTip({ ...tip, source: source.id });
+    const felt = nearestNode(scene, session, tip, source.id, FEELS);
+    const centre = felt && scene.centres.get(felt.node.id);
+    const strength = felt ? 1 - (felt.distance * scene.view.scale) / FEELS : 0;
+    scene.setNear(felt && centre ? pullAt(felt.node.id, centre, tip, strength) : undefined);
+  };
+
+  const release = async (event: PointerEvent) => {
+    clearTimeout(hold);
+    for (const text of stage.querySelectorAll('[data-dragging]')) text.removeAttribute('data-dragging');
+    if (event.pointerId !== gesture?.pointer) return;
+    const ended = gesture;
+    gesture = undefined;
+    scene.setNear(undefined);
+    const { node, kind, start, hasMoved } = ended;
+    const isCancelled = event.type === 'pointercancel';
+    if (!hasMoved && !isCancelled) tap(event, ended);
+    if (node && hasMoved && !isCancelled) {
+      const point = pointOf(event);
+      if (kind === 'move') {
+        const place = draggedPlace(node, start, point);
+        scene.moves.set(node.id, place);
+        await updateNode(studio, node.id, place);
+      } else if (kind === 'connect') {
+        await connectAt(node, point);
+      }
+    }
+    if (node && !isDragged(node)) {
+      scene.moves.delete(node.id);
+      scene.setTip(undefined);
+      scene.reshape(node.id);
+    }
+  };
+
+  /** Another drag may begin while the last one is being saved. */
+  const isDragged = ({ id }: CreateNode) => gesture?.node?.id === id;
+
+  const tap = ({ target }: PointerEvent, { isTap, start }: Gesture) => {
+    if (isTap) void addNodeAt(studio, start);
+    else if (target instanceof HTMLTextAreaElement) target.focus({ preventScroll: true });
+  };
+
+  const connectAt = async (node: CreateNode, point: Point) => {
+    const { session } = store.getState();
+    const { width, height } = scene.size;
+    if (!session || point.x < 0 || point.y < 0 || point.x > width || point.y > height) return;
+    const tip = toWorld(scene.view, point);
+    const own = scene.bodies.get(node.id);
+    if (own && bodyDistance(tip, own) < 0) return;
+    await connectTo(studio, node, nearestNode(scene, session, tip, node.id, CONNECTS)?.node, tip);
+  };
+
+  /** Who moves at once selects a part of the text. */
+  const clearHold = ({ buttons, movementX, movementY }: PointerEvent) => {
+    if (buttons !== 0 && Math.hypot(movementX, movementY) > 1) clearTimeout(hold);
+  };
+
+  const click = (event: MouseEvent) => {
+    if (!swallowsClick) return;
+    swallowsClick = false;
+    event.stopPropagation();
+    event.preventDefault();
+  };
+
+  const menu = (event: MouseEvent) => {
+    if (isBeingWritten(event.target)) return;
+    event.preventDefault();
+    if (isWithin(event.target, OWN)) return;
+    if (gesture) gesture.isTap = false;
+    const node = bubbleOf(event.target);
+    if (node) openActionsOf(studio, node.id, true);
+    else void addNodeAt(studio, pointOf(event));
+  };
+
+  const wheel = (event: WheelEvent) => {
+    if (isWithin(event.target, '.create-inspector') || isBeingWritten(event.target)) return;
+    // The window would zoom as well.
+    event.preventDefault();
+    if (isWithin(event.target, '.create-orbit')) return;
+    const factor = Math.exp(-wheelDistance(event, scene.size.height) * WHEEL_FACTOR);
+    zoomStage(studio, factor, pointOf(event));
+  };
+
+  const leave = () => {
+    if (!gesture) scene.setNear(undefined);
+  };
+  const end = (event: PointerEvent) => void release(event);
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  stage.addEventListener('pointerdown', closeOthers, { capture: true, signal });
+  stage.addEventListener('pointerdown', press, { signal });
+  stage.addEventListener('pointermove', move, { signal });
+  stage.addEventListener('pointerleave', leave, { signal });
+  stage.addEventListener('click', click, { capture: true, signal });
+  stage.addEventListener('contextmenu', menu, { signal });
+  stage.addEventListener('wheel', wheel, { passive: false, signal });
+  window.addEventListener('pointerup', end, { signal });
+  window.addEventListener('pointercancel', end, { signal });
+  return () => {
+    clearTimeout(hold);
+    listening.abort();
+  };
+}
+
+/** The text has the keyboard: the pointer selects in it and the wheel scrolls it. */
+const isBeingWritten = (target: EventTarget | null) =>
+  target instanceof HTMLTextAreaElement && target === document.activeElement;

@@ -1,0 +1,60 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { useLayoutEffect, useRef } from 'react';
+import { edgeKey } from '../graph/graph-records';
+import { isEdgeLocked, removeEdge } from '../graph/node-actions';
+import { type StudioState, useStudio, useStudioState } from '../studio';
+import { Presence } from './presence';
+import { toStage } from './scene';
+
+const HALF_WIDTH = 52;
+const HALF_HEIGHT = 23;
+
+interface RemoveControlProps {
+  selection: NonNullable<StudioState['selection']>;
+  /** False on its way out; `exited` follows. */
+  visible: boolean;
+  exited: () => void;
+}
+
+/** The way out of a chosen connection. Its glass flows into the thread. */
+export function RemoveControl({ selection, visible, exited }: RemoveControlProps) {
+  const studio = useStudio();
+  const { scene } = studio;
+  const { edge, point } = selection;
+  const key = edgeKey(edge);
+  const element = useRef<HTMLDivElement>(null);
+  const presence = useRef<Presence>(undefined);
+  const isDisabled = useStudioState((state) => Boolean(state.saving ?? state.attaching) || isEdgeLocked(state, edge));
+
+  useLayoutEffect(() => {
+    const place = () => {
+      const { x, y } = toStage(scene.view, point);
+      const scale = made.value;
+      if (element.current) {
+        element.current.style.transform = `translate(${x}px, ${y}px) scale(${scene.view.scale * scale})`;
+      }
+      scene.controls.set(key, { ...point, halfWidth: HALF_WIDTH * scale, halfHeight: HALF_HEIGHT * scale });
+      scene.redraw();
+    };
+    const made = new Presence(scene, place);
+    presence.current = made;
+    const stop = scene.followView(place);
+    place();
+    return () => {
+      stop();
+      made.end();
+      scene.controls.delete(key);
+      scene.redraw();
+    };
+  }, [scene, key, point]);
+  useLayoutEffect(() => presence.current?.show(visible, visible ? undefined : exited), [visible, exited, point]);
+
+  return (
+    <div ref={element} id="create-trajectory-control" className="create-trajectory-control" inert={!visible}>
+      <button type="button" disabled={isDisabled} onClick={() => void removeEdge(studio, edge)}>
+        Remove
+        <Icon name="trash" />
+      </button>
+    </div>
+  );
+}

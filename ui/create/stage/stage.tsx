@@ -1,0 +1,220 @@
+import { Icon } from '@varnok/shell/kit/icon';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Bubble } from '../bubbles/bubble';
+import { OrbitChoices } from '../bubbles/orbit-choices';
+import { FloatingGlass } from '../glass/floating-glass';
+import { gridSpacing } from '../glass/glass-renderer';
+import { SceneGlass } from '../glass/scene-glass';
+import { edgeKey, isMaker } from '../graph/graph-records';
+import { PacketLayer } from '../packets/packet-layer';
+import { SettingsInspector } from '../settings-inspector';
+import { type Studio, useStudio, useStudioState } from '../studio';
+import { ErrorAlert } from './error-alert';
+import { Painting } from './painting';
+import { followPointer } from './pointer-input';
+import { usePresenceList } from './presence';
+import { RemoveControl } from './remove-control';
+import { followKeys } from './stage-keys';
+import { clampStageView, fitCreateView } from './stage-view';
+import { StartHint } from './start-hint';
+import { Wires } from './wires';
+import { fitStage, zoomStage } from './zoom-stage';
+import './stage.css';
+
+interface StageProps {
+  light: boolean;
+  hasGlass: boolean;
+}
+
+/** The canvas without end on which the bubbles lie. */
+export function Stage({ light, hasGlass }: StageProps) {
+  const studio = useStudio();
+  const stage = useRef<HTMLElement>(null);
+  const world = useRef<HTMLDivElement>(null);
+  const [flow, setFlow] = useState<HTMLElement | null>(null);
+  const isLoading = useStudioState((state) => state.isLoading);
+  const isRunning = useStudioState((state) => state.isRunning);
+  const session = useStudioState((state) => state.session?.id);
+  const isEmpty = useStudioState((state) => state.session?.graph.nodes.length === 0);
+
+  useLayoutEffect(() => {
+    if (!stage.current || !world.current) return undefined;
+    const ends = [
+      followSize(studio, stage.current),
+      followView(studio, stage.current, world.current),
+      followPointer(studio, stage.current),
+      followKeys(studio, stage.current),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [studio]);
+
+  const isShown = !isLoading && session !== undefined;
+  return (
+    <section
+      ref={stage}
+      className="create-stage product-pane"
+      aria-label="Creation canvas"
+      aria-busy={isRunning}
+      // oxlint-disable-next-line no-noninteractive-tabindex -- it takes the keys of the canvas
+      tabIndex={0}
+    >
+      <div className="create-canvas-area" aria-hidden="true" />
+      {hasGlass && <SceneGlass light={light} />}
+      <div ref={world} className="create-world">
+        {isShown && (
+          <>
+            <Wires flow={flow} />
+            <div ref={setFlow} className="create-flow" aria-hidden="true" />
+            <PacketLayer light={light} />
+            <Bubbles key={session} light={light} />
+          </>
+        )}
+      </div>
+      {hasGlass && <FloatingGlass light={light} />}
+      {isLoading && (
+        <p className="create-empty" role="status">
+          Loading sessions…
+        </p>
+      )}
+      {isShown && isEmpty && <StartHint />}
+      {isShown && <Floating key={session} />}
+      {isShown && <ZoomControls />}
+      <ErrorAlert />
+    </section>
+  );
+}
+
+/** The world always covers the stage. */
+function followSize({ scene, store }: Studio, stage: HTMLElement): () => void {
+  const measure = () => {
+    const isFirst = scene.size.width === 0;
+    scene.setSize({ width: stage.clientWidth, height: stage.clientHeight });
+    const { session } = store.getState();
+    const view = isFirst && session ? fitCreateView(session.graph.nodes, scene.size) : scene.view;
+    scene.setView(clampStageView(view, scene.size));
+  };
+  measure();
+  const observer = new ResizeObserver(measure);
+  observer.observe(stage);
+  return () => observer.disconnect();
+}
+
+/** Moves world and dots; nothing in them is drawn for it. */
+function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): () => void {
+  const show = () => {
+    const { x, y, scale } = scene.view;
+    world.style.transform = `translate(${x}px, ${y}px) scale(${scale})`;
+    stage.style.setProperty('--x', `${x}px`);
+    stage.style.setProperty('--y', `${y}px`);
+    stage.style.setProperty('--cell', `${gridSpacing * scale}px`);
+  };
+  show();
+  return scene.followView(show);
+}
+
+function Bubbles({ light }: { light: boolean }) {
+  const { scene } = useStudio();
+  const nodes = useStudioState(({ session }) => session?.graph.nodes) ?? [];
+  const { entries, exited } = usePresenceList(nodes, ({ id }) => id);
+  const painting = usePainting(scene);
+  return entries.map(({ key, value, visible }) => (
+    <Bubble key={key} node={value} visible={visible} exited={exited} painting={painting} light={light} />
+  ));
+}
+
+function usePainting(scene: Studio['scene']): Painting {
+  const [painting] = useState(() => new Painting(scene));
+  useLayoutEffect(() => painting.begin(), [painting]);
+  return painting;
+}
+
+/** What belongs to one bubble or connection: its ring, its settings, its way out. */
+function Floating() {
+  const orbit = useStudioState((state) => state.orbit);
+  const selection = useStudioState((state) => state.selection);
+  const inspected = useStudioState((state) => state.inspected);
+  const isCovered = useStudioState((state) => state.previewed !== undefined);
+  const nodes = useStudioState(({ session }) => session?.graph.nodes) ?? [];
+  const node = nodes.find(({ id }) => id === orbit?.node);
+  const inspectedNode = nodes.find(({ id }) => id === inspected);
+
+  const open = useMemo(() => (orbit && node ? [{ node, orbit }] : []), [node, orbit]);
+  const rings = usePresenceList(open, (ring) => [ring.node.id, ring.node.kind, ring.orbit.contextual].join(':'));
+  const ways = usePresenceList(selection ? [selection] : [], ({ edge }) => edgeKey(edge));
+  const panels = usePresenceList(inspectedNode && isMaker(inspectedNode) ? [inspectedNode] : [], ({ id }) => id);
+  return (
+    <>
+      {rings.entries.map(({ key, value, visible }) => (
+        <OrbitChoices
+          key={key}
+          node={value.node}
+          contextual={value.orbit.contextual}
+          visible={visible}
+          exited={() => rings.exited(key)}
+        />
+      ))}
+      {ways.entries.map(({ key, value, visible }) => (
+        <RemoveControl key={key} selection={value} visible={visible} exited={() => ways.exited(key)} />
+      ))}
+      {panels.entries.map(({ key, value, visible }) => (
+        <SettingsInspector
+          key={key}
+          node={value}
+          visible={visible && !isCovered}
+          exited={() => visible || panels.exited(key)}
+        />
+      ))}
+    </>
+  );
+}
+
+function ZoomControls() {
+  const studio = useStudio();
+  const output = useRef<HTMLOutputElement>(null);
+  useLayoutEffect(() => {
+    const { scene } = studio;
+    const show = () => {
+      if (output.current) output.current.textContent = `${Math.round(scene.view.scale * 100)}%`;
+    };
+    show();
+    return scene.followView(show);
+  }, [studio]);
+  return (
+    <div className="create-zoom">
+      <div className="create-zoom-group" role="group" aria-label="Zoom">
+        <button
+          type="button"
+          className="icon-button"
+          aria-label="Zoom out"
+          data-tooltip="Zoom out"
+          onClick={() => zoomStage(studio, 0.8)}
+        >
+          <Icon name="minus" />
+        </button>
+        <output ref={output} aria-label="Canvas zoom" />
+        <button
+          type="button"
+          className="icon-button"
+          aria-label="Zoom in"
+          data-tooltip="Zoom in"
+          onClick={() => zoomStage(studio, 1.25)}
+        >
+          <Icon name="plus" />
+        </button>
+      </div>
+      <div>
+        <button
+          type="button"
+          className="icon-button create-fit"
+          aria-label="Fit canvas"
+          data-tooltip="Fit canvas"
+          onClick={() => fitStage(studio)}
+        >
+          <Icon name="maximize" />
+        </button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,18 @@
+import { isPicture, type Point, resultOf } from '../graph/graph-records';
+import { nodeOf } from '../graph/node-actions';
+import type { Studio } from '../studio';
+import { fitCreateView, zoomAt } from './stage-view';
+
+/** Zooms about a point of the stage, or its middle. */
+export function zoomStage({ scene, store }: Studio, factor: number, point?: Point): void {
+  const state = store.getState();
+  const open = nodeOf(state, state.orbit?.node);
+  // The ring about a picture would be larger than the window.
+  if (state.session && open && isPicture(resultOf(state.session, open))) store.setState({ orbit: undefined });
+  const { width, height } = scene.size;
+  scene.setView(zoomAt(scene.view, factor, point ?? { x: width / 2, y: height / 2 }, scene.size));
+}
+
+export function fitStage({ scene, store }: Studio): void {
+  scene.setView(fitCreateView(store.getState().session?.graph.nodes ?? [], scene.size));
+}

@@ -1,0 +1,120 @@
+import type {
+  CreateEdge,
+  CreateNode,
+  CreateReference,
+  CreateSession,
+  CreateSessionSummary,
+  WeeklyUsage,
+} from '@varnok/desktop/shared/service-records';
+import { createContext, use } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+import type { Point } from './graph/graph-records';
+import type { PacketFlow } from './packets/packet-flow';
+import type { Scene } from './stage/scene';
+
+export interface OpenSession extends CreateSession {
+  /** Only the page knows it: nothing in it is worth keeping yet. */
+  draft?: boolean;
+}
+
+/** Pictures that were uploaded and wait for their place on the canvas. */
+export interface AttachmentPlacement {
+  session: string;
+  nodes: readonly CreateNode[];
+}
+
+/** What React draws of the Create screen. What follows the pointer lives in the `Scene`. */
+export interface StudioState {
+  session: OpenSession | undefined;
+  list: readonly CreateSessionSummary[];
+  capabilities: { image: boolean; video: boolean };
+  isLoading: boolean;
+  saving: 'canvas' | 'settings' | undefined;
+  isRunning: boolean;
+  /** Nodes of the sequence that runs. */
+  locked: ReadonlySet<string>;
+  error: string;
+  usage: WeeklyUsage | undefined;
+  /** Instructions as they are being written, by node, until the service has them. */
+  texts: Readonly<Record<string, string>>;
+
+  /** The bubble with the ring of actions; `contextual` ones are those of a right click. */
+  orbit: { node: string; contextual: boolean } | undefined;
+  inspected: string | undefined;
+  edited: string | undefined;
+  selection: { edge: CreateEdge; point: Point } | undefined;
+  /** The bubble for which pictures are being chosen. */
+  attachTo: string | undefined;
+  /** The bubble whose pictures are on their way. */
+  attaching: string | undefined;
+  placement: AttachmentPlacement | undefined;
+  previewed: CreateReference | undefined;
+  /** A question before a temporary canvas is left; without an id for a new session. */
+  leaving: { id: string | undefined; error: string; isDiscarding: boolean } | undefined;
+}
+
+export const EMPTY_STUDIO: StudioState = {
+  session: undefined,
+  list: [],
+  capabilities: { image: false, video: false },
+  isLoading: true,
+  saving: undefined,
+  isRunning: false,
+  locked: new Set(),
+  error: '',
+  usage: undefined,
+  texts: {},
+  orbit: undefined,
+  inspected: undefined,
+  edited: undefined,
+  selection: undefined,
+  attachTo: undefined,
+  attaching: undefined,
+  placement: undefined,
+  previewed: undefined,
+  leaving: undefined,
+};
+
+/** One Create screen, as long as it is shown. */
+export interface Studio {
+  readonly userId: string;
+  readonly store: StoreApi<StudioState>;
+  readonly scene: Scene;
+  readonly packets: PacketFlow;
+  readonly work: {
+    /** At most one load, save or upload at a time. */
+    busy: boolean;
+    sequence: AbortController | undefined;
+    /** Ends when the last save has ended, well or not. */
+    saves: Promise<unknown>;
+  };
+  /** Aborted when the screen has gone. */
+  readonly gone: AbortSignal;
+}
+
+export const StudioContext = createContext<Studio | undefined>(undefined);
+
+export function useStudio(): Studio {
+  const studio = use(StudioContext);
+  if (!studio) throw new Error('Only inside the Create screen');
+  return studio;
+}
+
+export function useStudioState<T>(select: (state: StudioState) => T): T {
+  return useStore(useStudio().store, select);
+}
+
+export const isIdle = ({ work }: Studio) => !work.busy && !work.sequence;
+
+/** Nothing that belongs to one bubble or connection stays open. */
+export const NOTHING_OPEN = {
+  orbit: undefined,
+  inspected: undefined,
+  edited: undefined,
+  selection: undefined,
+} satisfies Partial<StudioState>;
+
+export function showFailure({ store }: Studio, failure: unknown): void {
+  const message = failure instanceof Error ? failure.message : '';
+  store.setState({ error: message || 'Create is unavailable.' });
+}
