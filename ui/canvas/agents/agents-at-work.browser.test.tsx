@@ -63,7 +63,7 @@ const cursor = (agent: string) => document.querySelector<HTMLElement>(`.cv-agent
 test('finished parts of a write are seen before the rest has come, with the agent’s pointer at them', async () => {
   const shell = canvasBridge(DOC);
   await show();
-  await userEvent.click(page.getByText('frm_menu', { exact: true }));
+  await userEvent.click(page.getByRole('region', { name: 'Menu' }).getByText('frm_menu'));
   await expect.poll(() => document.querySelector('.cv-select-box')).not.toBeNull();
 
   write('{"canvas_id": "cvs_1", "frame_id": "frm_menu", "sections": [{"id": "head", "html": "<h1>Soups</h1>"}');

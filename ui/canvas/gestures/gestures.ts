@@ -37,20 +37,19 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
   const begin = (event: PointerEvent, start: PointerInput, gesture: Gesture | undefined) => {
     if (!gesture) return;
     running = { gesture, start, pointerId: event.pointerId, moved: !gesture.waits };
-    canvas.setGesturing(true);
-    store.setState({ hoverId: undefined });
+    store.setState({ gesturing: true, hoverId: undefined });
     if (!gesture.waits) capture(stage, event.pointerId);
   };
   const end = (): Running | undefined => {
     const ended = running;
     running = undefined;
     if (!ended) return undefined;
-    canvas.setGesturing(false);
     elements.endPreviews();
     overlay.mark({});
     if (stage.hasPointerCapture(ended.pointerId)) stage.releasePointerCapture(ended.pointerId);
     if (ended.moved) ended.gesture.end?.();
     elements.forgetBoxes();
+    store.setState({ gesturing: false });
     return ended;
   };
   const cancel = () => {

@@ -1,6 +1,8 @@
 import { countCanvasItems } from '@varnok/canvas-core/interface';
 import { nameOf } from '../stage/tree-queries';
 import { type CanvasState, type DockTab, useCanvas, useCanvasState } from '../state/canvas-state';
+import { Inspector } from './inspector';
+import { LayerTree } from './layer-tree';
 import './side-dock.css';
 
 const TABS: readonly (readonly [tab: DockTab, name: string])[] = [
@@ -38,6 +40,7 @@ export function SideDock() {
             <h3>Layers</h3>
             <span className="cv-head-target">{count}</span>
           </header>
+          <LayerTree />
         </section>
       )}
       {tab !== 'layers' && (
@@ -46,6 +49,9 @@ export function SideDock() {
             <h3>Style</h3>
             <span className="cv-head-target cut">{target}</span>
           </header>
+          <div className="cv-panel-scroll">
+            <Inspector />
+          </div>
         </section>
       )}
     </aside>

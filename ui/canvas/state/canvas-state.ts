@@ -102,6 +102,8 @@ export interface CanvasState {
   /** The path layer in the vector path dialog. */
   readonly pathTargetId: string | undefined;
   readonly draftText: DraftText | undefined;
+  /** The pointer is pressed on the stage. */
+  readonly gesturing: boolean;
   readonly panning: boolean;
   readonly spaceHeld: boolean;
   readonly altHeld: boolean;
@@ -135,6 +137,7 @@ export const EMPTY_CANVAS: CanvasState = {
   renameId: undefined,
   pathTargetId: undefined,
   draftText: undefined,
+  gesturing: false,
   panning: false,
   spaceHeld: false,
   altHeld: false,
@@ -166,7 +169,6 @@ export interface CanvasParts {
   readonly overlay: StageOverlay;
   /** Somebody drags or writes: the view must not move by itself. */
   readonly isBusy: () => boolean;
-  readonly setGesturing: (gesturing: boolean) => void;
 }
 
 export interface CanvasCommands {

@@ -12,7 +12,6 @@ export function createCanvas(props: () => CanvasViewProps): Canvas {
   const store = createStore<CanvasState>(() => EMPTY_CANVAS);
   const live = new LiveViewport();
   const elements = new StageElements(live);
-  let gesturing = false;
   const parts: CanvasParts = {
     store,
     props,
@@ -25,9 +24,9 @@ export function createCanvas(props: () => CanvasViewProps): Canvas {
       resolveIconSvg: stageIcons(() => store.getState().icons),
       editedId: () => store.getState().editingId,
     },
-    isBusy: () => gesturing || Boolean(store.getState().editingId || store.getState().draftText),
-    setGesturing: (now) => {
-      gesturing = now;
+    isBusy: () => {
+      const { gesturing, editingId, draftText } = store.getState();
+      return gesturing || Boolean(editingId || draftText);
     },
   };
   return { ...parts, ...createCommands(parts) };

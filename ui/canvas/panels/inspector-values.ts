@@ -1,0 +1,196 @@
+import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
+import type { InspectorTarget } from './inspector-targets';
+
+/** A patch without the item that it is for. */
+export type Change = Omit<LayerPatch, 'layerId'>;
+
+/** A number with or without "px"; anything else is not a number. */
+export function parsePxLength(text: string): number {
+  return /^[+-]?(?:\d+(?:\.\d+)?|\.\d+)(?:px)?$/i.test(text) ? Number.parseFloat(text) : Number.NaN;
+}
+
+/** "8 12" is meant in pixels. */
+export function pxList(text: string): string {
+  return text
+    .split(/\s+/)
+    .map((part) => (Number.isFinite(parsePxLength(part)) ? `${parsePxLength(part)}px` : part))
+    .join(' ');
+}
+
+/** The field of a record as text, or nothing. */
+export function textField(record: Readonly<Record<string, unknown>> | undefined, name: string): string | undefined {
+  const value = record?.[name];
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
+}
+
+/** What a colour of a document is on screen: variables and "currentcolor" only say where to look. */
+export function resolveCssColor(
+  value: string | undefined,
+  target: Pick<InspectorTarget, 'css'>,
+  fallback: (css: CSSStyleDeclaration) => string | undefined = () => undefined,
+): string {
+  const drawn = () => target.css && fallback(target.css);
+  if (!value) return drawn() ?? 'transparent';
+  if (/^currentcolor$/i.test(value)) return target.css?.color ?? value;
+  if (!value.includes('var(')) return value;
+  const name = /^var\(\s*(--[^\s,()]+)\s*\)$/.exec(value.trim())?.[1];
+  return (name && target.css?.getPropertyValue(name).trim()) || (drawn() ?? value);
+}
+
+/** Colours that browsers compute, as people write them. */
+export function readableColor(color: string): string {
+  const parts = /^rgba?\(\s*(\d+)[,\s]+(\d+)[,\s]+(\d+)\s*(?:[,/]\s*([\d.]+)\s*)?\)$/.exec(color);
+  if (!parts) return color;
+  const [, red, green, blue, alpha = '1'] = parts;
+  if (Number(alpha) === 0) return 'transparent';
+  return Number(alpha) === 1 ? hexOf([red, green, blue].map(Number)) : color;
+}
+
+const hexOf = (channels: readonly number[]) =>
+  `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
+
+let pixel: CanvasRenderingContext2D | null | undefined;
+
+/** For the colour picker, which knows no other form. Transparency is lost. */
+export function colorToHex(value: string): string {
+  if (/^#[\da-f]{6}$/i.test(value)) return value;
+  pixel ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true }) as typeof pixel;
+  if (!pixel) return '#000000';
+  pixel.clearRect(0, 0, 1, 1);
+  pixel.fillStyle = '#000000';
+  pixel.fillStyle = value;
+  pixel.fillRect(0, 0, 1, 1);
+  return hexOf([...pixel.getImageData(0, 0, 1, 1).data].slice(0, 3));
+}
+
+export interface Stroke {
+  readonly color: string;
+  readonly width: number;
+  readonly align: string;
+  readonly style?: string;
+}
+
+/** A line that is drawn; a rule of the text is a box. */
+export const isLineShape = ({ layer }: Pick<InspectorTarget, 'layer'>) =>
+  layer?.kind === 'shape' && layer.shape === 'line' && layer.tag !== 'hr';
+
+export function strokeOf(target: InspectorTarget): Stroke {
+  const stroke = target.node.style?.stroke as Stroke | undefined;
+  if (stroke) return stroke;
+  return isLineShape(target)
+    ? { color: currentColor(target), width: 2, align: 'center' }
+    : { color: '#71717a', width: 0, align: 'inside' };
+}
+
+const isColor = (text: string | undefined) => text !== undefined && CSS.supports('color', text);
+
+/** The colour that the first colour field shows and changes. */
+export function currentColor(target: InspectorTarget): string {
+  const { layer, frame, node, element } = target;
+  const fill = textField(node.style, 'fill');
+  if (layer?.kind === 'text') return resolveCssColor(textField(layer.typography, 'color'), target, (css) => css.color);
+  if (layer?.kind === 'icon') return resolveCssColor(layer.color, target, (css) => css.color);
+  if (layer?.kind === 'path') return resolveCssColor(layer.fill, target, (css) => css.fill);
+  if (isLineShape(target)) {
+    const stroke = node.style?.stroke as Partial<Stroke> | undefined;
+    const drawn = () => {
+      const line = element?.querySelector('line');
+      return line ? getComputedStyle(line).stroke : '#e4e4e7';
+    };
+    return resolveCssColor(stroke?.color ?? fill, target, drawn);
+  }
+  const ground = isColor(frame?.background) ? frame?.background : undefined;
+  return resolveCssColor(fill ?? ground, target, (css) => css.backgroundColor);
+}
+
+export function colorChange(target: InspectorTarget, color: string): Change {
+  const { layer } = target;
+  if (layer?.kind === 'text') return { setTypography: { color } };
+  if (layer?.kind === 'icon') return { setIcon: { color } };
+  if (layer?.kind === 'path') return { replacePath: { fill: color } };
+  if (isLineShape(target)) return { setStyle: { stroke: { ...strokeOf(target), color } } };
+  return { setStyle: { fill: color } };
+}
+
+/** Removes what else could place a layer. */
+const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
+
+/** Takes items out of the flow or back into it, or to another place. Without a place they stay where they are seen. */
+export function positionPatches(
+  targets: readonly InspectorTarget[],
+  mode: 'Flow' | 'Absolute',
+  to: { readonly x?: number; readonly y?: number } = {},
+): LayerPatch[] {
+  const patches = new Map<string, LayerPatch>();
+  const isMoved = to.x !== undefined || to.y !== undefined;
+  for (const target of targets) {
+    const { id, layer, isRoot, unanchoredParent, place, css } = target;
+    const wasFree = layer?.style?.position === 'absolute';
+    if (isRoot) {
+      if (isMoved) patches.set(id, { layerId: id, move: to });
+    } else if (!isMoved && wasFree === (mode === 'Absolute')) {
+      // It is so already.
+    } else if (mode === 'Flow') {
+      patches.set(id, { layerId: id, setStyle: { ...NO_SIDES, position: 'relative', x: null, y: null } });
+    } else {
+      if (unanchoredParent !== undefined && !patches.has(unanchoredParent)) {
+        patches.set(unanchoredParent, { layerId: unanchoredParent, setStyle: { position: 'relative' } });
+      }
+      const losesWidth = !wasFree && layer?.kind !== 'icon' && layer?.style?.width === undefined;
+      patches.set(id, {
+        layerId: id,
+        setStyle: {
+          ...NO_SIDES,
+          position: 'absolute',
+          x: to.x ?? place.x,
+          y: to.y ?? place.y,
+          margin: '0',
+          marginLeft: null,
+          marginTop: null,
+          marginRight: null,
+          marginBottom: null,
+          ...(losesWidth && css && { width: css.width }),
+        },
+      });
+    }
+  }
+  return [...patches.values()];
+}
+
+/** What a typed width or height does to an item; nothing when it is no size for all of them. */
+export function sizeChange(
+  targets: readonly InspectorTarget[],
+  side: 'width' | 'height',
+  text: string,
+): ((target: InspectorTarget) => Change) | undefined {
+  const isSizable = targets.every(({ layer }) => layer && layer.kind !== 'icon');
+  const size = parsePxLength(text);
+  const isAuto = text === '' || /^auto$/i.test(text);
+  const isSize = Number.isFinite(size) ? size >= 1 : isSizable && (isAuto || CSS.supports(side, text));
+  if (!isSize) return undefined;
+  return ({ layer }) => {
+    if (layer?.kind === 'icon') return { setIcon: { size } };
+    if (isAuto) return { setStyle: { [side]: null } };
+    const resize = { [side]: Number.isFinite(size) ? size : text };
+    // A text breaks at its new width, and is as high as that makes it.
+    const wraps = layer?.kind === 'text' && side === 'width';
+    return { resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' }, setStyle: { height: null } }) };
+  };
+}
+
+export function sizeOf({ node, layer, frame }: InspectorTarget, side: 'width' | 'height'): string | number {
+  if (frame) return frame[side];
+  if (layer?.kind === 'icon') return layer.size;
+  const text = textField(node.style, side);
+  if (text === undefined) return 'Auto';
+  const size = parsePxLength(text);
+  return Number.isFinite(size) ? size : text;
+}
+
+/** A share of one, written as a number or percentage. */
+export function parseOpacity(text: string): number | undefined {
+  const value = text.endsWith('%') ? parsePxLength(text.slice(0, -1)) / 100 : parsePxLength(text);
+  return value >= 0 && value <= 1 ? value : undefined;
+}
+
+export type PathLayer = Extract<LayerNode, { kind: 'path' }>;

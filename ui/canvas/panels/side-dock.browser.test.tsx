@@ -1,0 +1,157 @@
+import '@varnok/shell/testing/set-up';
+import type { CanvasDocument, LayerNode } from '@varnok/canvas-core/interface';
+import { box, frame, icon, shape, text } from '@varnok/canvas-core/testing/documents';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { CanvasView } from '../canvas-view';
+import { canvasBridge } from '../testing/canvas-bridge';
+
+let root: Root | undefined;
+afterEach(() => {
+  root?.unmount();
+  document.body.replaceChildren();
+});
+
+async function show(children: readonly LayerNode[], layers: readonly LayerNode[] = []) {
+  const doc = {
+    id: 'cvs_1',
+    name: 'Menu',
+    revision: 1,
+    tokens: {},
+    pages: [{ id: 'page_1', name: 'Page 1', frames: [frame('menu', children, { width: 300, height: 400 })], layers }],
+  } as unknown as CanvasDocument;
+  const shell = canvasBridge(doc);
+  const place = document.body.appendChild(document.createElement('div'));
+  place.style.cssText = 'width: 1000px; height: 700px; display: flex';
+  root = createRoot(place);
+  root.render(
+    <CanvasView
+      folder="/shop"
+      canvasId="cvs_1"
+      active
+      working={false}
+      sessionId={undefined}
+      agents={[]}
+      expanded={false}
+      onRenameTab={() => undefined}
+    />,
+  );
+  await expect.element(page.getByRole('tree')).toBeVisible();
+  const layer = (id: string) => {
+    const all = [
+      ...(shell.engine.snapshot().pages[0]?.frames ?? []),
+      ...(shell.engine.snapshot().pages[0]?.layers ?? []),
+    ];
+    for (let at = 0; at < all.length; at += 1) {
+      const item = all[at];
+      if (item?.id === id) return item;
+      if (item && 'children' in item) all.push(...(item.children as (typeof all)[number][]));
+    }
+    return undefined;
+  };
+  return { shell, layer };
+}
+
+const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
+const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+const type = async (name: string, value: string) => {
+  await field(name).fill(value);
+  await userEvent.keyboard('{Enter}');
+};
+
+test('a field shows what the layers have in common and changes all of them', async () => {
+  const { layer } = await show([
+    shape('a', { style: { position: 'absolute', x: 0, width: '50px', fill: 'rgb(200, 65, 43)' } }),
+    shape('b', { style: { position: 'absolute', x: 90, width: '50px', fill: '#2f4fd8' } }),
+  ]);
+  await row('a').click();
+  await expect.element(field('Fill color')).toHaveValue('#c8412b');
+  await row('b').click({ modifiers: ['Shift'] });
+  await expect.element(field('Fill color')).toHaveValue('Mixed');
+  await expect.element(field('W')).toHaveValue('50');
+  await type('Fill color', 'no colour');
+  await expect.element(field('Fill color')).toHaveValue('Mixed');
+  await type('Fill color', 'teal');
+  await type('Opacity', '50%');
+  for (const id of ['a', 'b']) expect(layer(id)?.style).toMatchObject({ fill: 'teal', opacity: 0.5 });
+  await type('W', '0');
+  await type('W', '');
+  await vi.waitFor(() => expect(layer('b')?.style).not.toHaveProperty('width'));
+});
+
+test('a layer in the flow goes where its coordinates say, and stays as wide as it was', async () => {
+  const { layer } = await show([
+    box('card', [text('title', { tag: 'p' }), text('note', { tag: 'p' })], { style: { width: '200px' } }),
+  ]);
+  await row('note').click();
+  await expect.element(page.getByRole('combobox', { name: 'Position' })).toHaveValue('Flow');
+  await type('X', '24');
+  await vi.waitFor(() => expect(layer('note')?.style).toMatchObject({ position: 'absolute', x: 24, width: '200px' }));
+  expect(layer('card')?.style).toMatchObject({ position: 'relative' });
+  await page.getByRole('combobox', { name: 'Position' }).selectOptions('Flow');
+  await vi.waitFor(() => expect(layer('note')?.style).toMatchObject({ position: 'relative' }));
+  expect(layer('note')?.style).not.toHaveProperty('x');
+});
+
+test('while a colour is picked only the stage shows it, and a locked layer takes nothing', async () => {
+  const { shell, layer } = await show([], [shape('a', { style: { fill: '#ff0000', width: '40px', height: '40px' } })]);
+  await row('a').click();
+  const picker = page.getByLabelText('Fill color picker').element() as HTMLInputElement;
+  const drawn = () => {
+    const host = document.querySelector('[data-page-layer-id="a"] .cv-artboard-shadow-host');
+    return getComputedStyle(host?.shadowRoot?.querySelector('[data-layer-id="a"]') as Element).backgroundColor;
+  };
+  const pick = (value: string, event: string) => {
+    picker.value = value;
+    picker.dispatchEvent(new Event(event, { bubbles: true }));
+  };
+  pick('#00ff00', 'input');
+  await vi.waitFor(() => expect(drawn()).toBe('rgb(0, 255, 0)'));
+  expect(shell.calls).not.toContain('editLayers');
+  pick('#0000ff', 'change');
+  await vi.waitFor(() => expect(layer('a')?.style).toMatchObject({ fill: '#0000ff' }));
+
+  await row('a').getByRole('button', { name: 'Lock' }).click();
+  await expect.element(page.getByText('Unlock the selection to edit styles.')).toBeVisible();
+  await expect.element(field('Opacity')).toBeDisabled();
+});
+
+test('the tree is used by keys alone: fold, rename, hide, delete', async () => {
+  const { layer } = await show([box('card', [icon('star'), text('title')])]);
+  (row('menu').element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowRight}{ArrowLeft}');
+  await expect.element(row('card')).toHaveAttribute('aria-expanded', 'false');
+  expect(row('title').query()).toBeNull();
+  await userEvent.keyboard('{ArrowRight}{ArrowRight} {F2}');
+  await userEvent.keyboard('Headline{Enter}');
+  await expect.element(row('Headline')).toHaveFocus();
+  await expect.element(row('Headline')).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard('{Tab}{Tab} ');
+  await vi.waitFor(() => expect(layer('title')?.visible).toBe(false));
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}{Delete}');
+  await vi.waitFor(() => expect(layer('title')).toBeUndefined());
+  await expect.element(row('star')).toHaveFocus();
+});
+
+test('a layer dropped on a row joins the flow there and keeps the look that it had', async () => {
+  const { layer } = await show([
+    box('dark', [text('word', { typography: { fontSize: 12 } })], { typography: { color: 'rgb(255, 255, 255)' } }),
+    box('row', [shape('a'), shape('b')], { layout: { display: 'flex' }, style: { width: '100px', height: '40px' } }),
+  ]);
+  await row('word').dropTo(row('row'));
+  await vi.waitFor(() => expect(layer('row')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }, { id: 'word' }] }));
+  expect(layer('word')?.typography).toMatchObject({ color: 'rgb(255, 255, 255)', fontSize: 12 });
+  expect(layer('word')?.style ?? {}).not.toHaveProperty('position');
+});
+
+test('of thousands of rows those in view are drawn, and what is selected comes into view', async () => {
+  const many = Array.from({ length: 3000 }, (_, at) =>
+    shape(`s${at}`, { style: { x: at, width: '9px', height: '9px' } }),
+  );
+  await show([text('last')], many);
+  expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
+  window.dispatchEvent(new CustomEvent('varnok:canvas-select', { detail: { canvasId: 'cvs_1', layerIds: ['s1500'] } }));
+  await expect.element(row('s1500')).toBeInViewport();
+  expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
+});

@@ -1,0 +1,70 @@
+import type { LayerPatch } from '@varnok/canvas-core/interface';
+import { buildReparentPatch } from '../gestures/reparent';
+import { localRect } from '../stage/stage-elements';
+import type { CanvasParts } from '../state/canvas-state';
+import { childrenOf, type TreeEntry } from './tree-order';
+
+/** Where a dragged row would go. */
+export interface DropPlacement {
+  readonly target: TreeEntry;
+  readonly placement: 'above' | 'below' | 'inside';
+  /** The new container; nothing for the page. */
+  readonly parent: TreeEntry | undefined;
+  /** In the container's list, once the dragged item has left it. */
+  readonly index: number;
+}
+
+/** This share of a container's row, at its top and at its bottom, is for the places beside it. */
+const EDGE = 0.25;
+
+/** What a drop on a row would do, by how far down the row the pointer is; nothing when it makes no sense. */
+export function dropPlacement(dragged: TreeEntry, target: TreeEntry, share: number): DropPlacement | undefined {
+  if (target.id === dragged.id || dragged.locked || target.pageId !== dragged.pageId) return undefined;
+  const isInside = !dragged.isFrame && 'children' in target.node && share >= EDGE && share <= 1 - EDGE;
+  const parent = isInside ? target : target.parent;
+  if (parent?.locked || (dragged.isFrame && parent)) return undefined;
+  for (let around = parent; around; around = around.parent) if (around.id === dragged.id) return undefined;
+
+  const placement = isInside ? 'inside' : share < 0.5 ? 'above' : 'below';
+  // The tree begins with the frontmost, which is the last of the list.
+  const index = isInside ? childrenOf(target).length : target.index + (placement === 'above' ? 1 : 0);
+  if (parent?.id !== dragged.parent?.id) {
+    return dragged.hidden || parent?.hidden ? undefined : { target, placement, parent, index };
+  }
+  const left = dragged.index < index ? index - 1 : index;
+  return left === dragged.index ? undefined : { target, placement, parent, index: left };
+}
+
+/** The edits of a drop. In another container the layer joins the flow, or stays where it is seen. */
+export function dropPatches(
+  canvas: CanvasParts,
+  dragged: TreeEntry,
+  { parent, index }: DropPlacement,
+  keepFree: boolean,
+): LayerPatch[] {
+  const { node } = dragged;
+  if (parent?.id === dragged.parent?.id) return [{ layerId: dragged.id, reorder: { index } }];
+  if (!('kind' in node)) return [];
+  const { elements, live } = canvas;
+  const element = elements.layerElement(dragged.id);
+  const container = parent && (parent.isFrame ? elements.frameContent(parent.id) : elements.layerElement(parent.id));
+  const onPage = elements.boxOf(dragged.id);
+  if (!element || !onPage || (parent && !container)) return [];
+  const { zoom } = live.shown;
+  const reorder = {
+    index,
+    frameId: parent?.frameId ?? null,
+    parentId: parent && !parent.isFrame ? parent.id : null,
+  };
+  const style = container && getComputedStyle(container);
+  if (style && !keepFree && /flex|grid/.test(style.display)) {
+    return [buildReparentPatch(node, element, container, zoom, reorder)];
+  }
+  const { x, y } = container
+    ? localRect(element, container, zoom)
+    : { x: Math.round(onPage.x), y: Math.round(onPage.y) };
+  const patch = buildReparentPatch(node, element, container, zoom, reorder, { x, y });
+  // Its place counts from there.
+  const needsAnchor = parent && !parent.isFrame && style?.position === 'static';
+  return needsAnchor ? [{ layerId: parent.id, setStyle: { position: 'relative' } }, patch] : [patch];
+}
