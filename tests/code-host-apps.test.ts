@@ -5,6 +5,7 @@ import type { BrowserCommand, BrowserOutcome } from '@varnok/desktop/shared/code
 import type { AppCapabilities, AppRecord, AppSignInLink, SendReply } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
 import { AUTO, type CodeHostProcess, type HostOptions, messageId } from './support/code-host';
+import { startMcpServer } from './support/mcp-server';
 import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
 function start(steps: ScriptedStep[], options: HostOptions = {}): Promise<CodeHostProcess> {
@@ -106,7 +107,7 @@ test('apps in every state, and a catalog that can’t be reached', async () => {
   await writeFile(catalog, JSON.stringify({ apps: states.map((status) => ({ id: status, name: status, status })) }));
   const host = await start([], { env: { VARNOK_APP_CATALOG: catalog } });
   const all = await host.call<AppRecord[]>('apps.catalog', { directory: folder });
-  expect(all.map(({ status }) => status)).toEqual(['available', ...states]);
+  expect(all.slice(-4).map(({ status }) => status)).toEqual(states);
   const issue = (apps: string[]) => host.call('conversations.checkDraftApp', { text: '', apps, app: apps[0] });
   expect(await issue(['connected'])).toBeNull();
   expect(await issue(['connected', 'needs_attention'])).toMatchObject({ appIssue: { app: 'needs_attention' } });
@@ -114,6 +115,52 @@ test('apps in every state, and a catalog that can’t be reached', async () => {
   await expect(host.call('apps.catalog', { directory: folder })).rejects.toThrow(
     /^Apps aren’t available right now. Try again later.$/,
   );
+});
+
+test('a service with an MCP server is an app: signed in to once, used, asked before it changes something', async () => {
+  const server = await startMcpServer({ signIn: 'open' });
+  const catalog = join(folder, 'apps.json');
+  const tides = { id: 'tides', name: 'Tides', description: 'High and low water', address: server.url };
+  await writeFile(catalog, JSON.stringify({ apps: [tides] }));
+  const [read, write] = ['varnok-apps_read_action', 'varnok-apps_w-run_action'];
+  const run = (tool: string, action: string, input: object) => ({
+    tool,
+    input: { app: 'tides', action, arguments: input },
+  });
+  const host = await start(
+    [
+      {
+        calls: [
+          { tool: 'varnok-apps_find_actions' },
+          run(read, 'TIDES_ECHO', { height: 2 }),
+          run(read, 'TIDES_FAIL', {}),
+          run(write, 'TIDES_FAIL', {}),
+        ],
+      },
+      {},
+    ],
+    { env: { VARNOK_APP_CATALOG: catalog } },
+  );
+  const at = { directory: folder, id: 'tides' };
+  const app = async () => (await host.call<AppRecord[]>('apps.catalog', at)).find(({ id }) => id === 'tides');
+  expect(await app()).toMatchObject({ status: 'available' });
+  const link = await host.call<AppSignInLink>('apps.connect', { ...at, reconnect: false });
+  // The service sends the browser back to the host.
+  expect(await (await fetch(link.url)).text()).toContain('You are signed in');
+  await expect.poll(() => host.call('apps.status', { ...at, attempt: link.id })).toBe('connected');
+  expect(await host.call<AppCapabilities>('apps.capabilities', at)).toMatchObject({ canWrite: true });
+
+  const session = await host.send(folder, 'How high is the tide?');
+  await allow(host, session, write);
+  const [found, echoed, refused, failed] = tools(await host.rest(session));
+  expect(found?.state.content).toContain('TIDES_ECHO');
+  expect(echoed?.state.content).toContain('"height":2');
+  expect(refused?.state.error?.message).toContain('changes something');
+  expect(failed?.state.error?.message).toBe('The tide is too high.');
+
+  // It stays connected while the service is away.
+  await server.close();
+  expect(await app()).toMatchObject({ status: 'connected' });
 });
 
 /** Answers commands as the desktop does; the tab is on the given page. */

@@ -157,6 +157,7 @@ function serveInterface(
           'data-start': preferences().startIn,
           'data-code-appearance': encodeURIComponent(JSON.stringify(preferences().codeAppearance)),
           'data-app-logos': logos.knownIDs().join(' '),
+          'data-logo-origin': logoOrigin,
           'data-varnok-theme': theme() === 'system' ? undefined : theme(),
           'data-preview-origin': previewOrigin,
         }),

@@ -1,7 +1,6 @@
 import { code } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { counted } from '../steps/step-texts';
-import { isBuilt } from '../workspace/panels';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { displayTitle } from './session-labels';
 
@@ -43,11 +42,9 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
         <div className="alert" role="alert">
           <Icon name="plug" />
           <p>{appIssue.message}</p>
-          {isBuilt('plugins') && (
-            <button type="button" className="button low" onClick={() => store.setState({ page: 'skills' })}>
-              Open app
-            </button>
-          )}
+          <button type="button" className="button low" onClick={() => store.openPlugins(appIssue.app)}>
+            Open app
+          </button>
           <button
             type="button"
             className="icon-button"

@@ -27,7 +27,7 @@ const NO_CHANGES: never[] = [];
 
 /** Greeting or thread, and the dock below it. */
 export function SessionPane({ ref, thread, session, activity, summary }: SessionPaneProps) {
-  const { history, panels, projects, reopen } = useWorkspace();
+  const { history, panels, projects, reopen, store } = useWorkspace();
   const { folder, key, live, turns, pending, viewSession, opening, projectState, project } = session;
   const starting = useWorkspaceState((state) => state.starting);
   const notice = useWorkspaceState((state) => state.notice);
@@ -43,8 +43,14 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
 
   const { subagents, animals, changes } = activity;
   const branch = useMemo(
-    (): Branch => ({ directory: folder ?? '', session: viewSession ?? '', children: subagents, avatars: animals }),
-    [folder, viewSession, subagents, animals],
+    (): Branch => ({
+      directory: folder ?? '',
+      session: viewSession ?? '',
+      children: subagents,
+      avatars: animals,
+      reconnectApp: (app) => store.openPlugins(app, true),
+    }),
+    [folder, viewSession, subagents, animals, store],
   );
   const review = useCallback((turn?: string) => panels.openTab({ kind: 'changes', turn }), [panels]);
   const openSource = useCallback((source: SessionSource) => panels.openTab({ kind: 'source', source }), [panels]);

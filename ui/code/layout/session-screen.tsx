@@ -16,7 +16,7 @@ import { useUncovering } from './use-uncovering';
 const MAX_PENDING_TITLE = 80;
 
 /** The open conversation with its title above and its side panel beside it. */
-export function SessionScreen() {
+export function SessionScreen({ hidden }: { hidden: boolean }) {
   const { conversations } = useWorkspace();
   const session = useOpenSession();
   const { viewSession } = session;
@@ -38,7 +38,7 @@ export function SessionScreen() {
   const thread = useRef<ThreadPlace>(null);
   useCanvasChat(pane, thread);
   return (
-    <main className="code-main">
+    <main className="code-main" inert={hidden}>
       <SessionHeader session={session} summary={summary} />
       <div className="body">
         <SessionPane ref={pane} thread={thread} session={session} activity={activity} summary={summary} />

@@ -1,4 +1,5 @@
 import { appshotQueue } from '@varnok/shell/appshots/appshot-queue';
+import { LoadingSignal } from '@varnok/shell/kit/loading';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { clientRouter } from '@varnok/shell/layout/client-router';
 import { returnRoute } from '@varnok/shell/layout/return-routes';
@@ -6,10 +7,13 @@ import { SideControls } from '@varnok/shell/layout/side-controls';
 import { useTheme } from '@varnok/shell/theme';
 import { type CSSProperties, useCallback, useState } from 'react';
 import { AppFolderContext } from '../apps/app-catalog';
+import { PluginsPage } from '../plugins/plugins-page';
+import { skillsPlace } from '../workspace/current-session';
 import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
 import { usePlace } from '../workspace/use-open-session';
 import { useVisitedPlaces } from '../workspace/use-visited-places';
 import { useWorkspaceKeys } from '../workspace/use-workspace-keys';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import {
   MAIN_COLUMN_RESERVE,
   readSidebarHidden,
@@ -32,6 +36,7 @@ const switchProduct = (route: string) => clientRouter.push(returnRoute(route));
 export function WorkspaceLayout({ user }: { user: { name: string; image: string | null } }) {
   const [theme] = useTheme();
   const { folder } = usePlace();
+  const page = useWorkspaceState((state) => state.page);
   const [sideWidth, setSideWidth] = useState(() => readWidth('sideWidth'));
   const [isSideHidden, setSideHidden] = useState(readSidebarHidden);
   const hideSide = useCallback((hidden: boolean) => {
@@ -80,8 +85,37 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
           hidden={isHidden}
           setHidden={hide}
         />
-        <SessionScreen />
+        <SessionScreen hidden={page !== undefined} />
+        {page && <Plugins />}
       </div>
     </AppFolderContext>
+  );
+}
+
+/** Stands over the conversation, whose terminals and editors go on. */
+function Plugins() {
+  const { store, prepared } = useWorkspace();
+  const { opened, app, reconnects } = useWorkspaceState((state) => state.plugins);
+  const folder = useWorkspaceState((state) => skillsPlace(state).folder);
+  const isProject = useWorkspaceState((state) => skillsPlace(state).isProject);
+  const notice = useWorkspaceState((state) => state.notice);
+  if (folder === undefined) {
+    return (
+      <main className="plugins code-loading">
+        {notice === undefined ? <LoadingSignal label="Loading Plugins" /> : <p role="alert">{notice}</p>}
+      </main>
+    );
+  }
+  return (
+    <PluginsPage
+      key={`${opened} ${folder}`}
+      folder={folder}
+      projectSkills={isProject}
+      startAppSession={prepared.withApp}
+      startSkillSession={prepared.forSkill}
+      initialApp={app}
+      reconnects={reconnects === true}
+      onReconnectStarted={() => store.setState({ plugins: { opened, app } })}
+    />
   );
 }

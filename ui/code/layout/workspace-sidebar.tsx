@@ -5,8 +5,8 @@ import { SearchField } from '@varnok/shell/kit/search-field';
 import { UsageRing } from '@varnok/shell/sidebar/usage-ring';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
+import { PluginsNavButton } from '../plugins/plugins-button';
 import { currentPlace } from '../workspace/current-session';
-import { isBuilt } from '../workspace/panels';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { readFoldedFolders, storeFoldedFolders } from '../workspace/workspace-storage';
 import { AccountPopover } from './account-popover';
@@ -81,17 +81,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
           <span className="cut">New session</span>
         </button>
         <SessionSearch query={query} setQuery={setQuery} />
-        {isBuilt('plugins') && (
-          <button
-            type="button"
-            className="row"
-            aria-current={page === 'skills' ? 'page' : undefined}
-            onClick={() => store.setState({ page: 'skills' })}
-          >
-            <Icon name="blocks" />
-            <span className="cut">Plugins</span>
-          </button>
-        )}
+        <PluginsNavButton active={page === 'skills'} open={store.openPlugins} />
       </nav>
 
       <div className="code-side-lists">

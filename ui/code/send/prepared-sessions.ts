@@ -3,7 +3,7 @@ import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { blockToken } from '../composer/value/composer-tokens';
 import type { Conversations } from '../workspace/conversations';
-import { currentPlace } from '../workspace/current-session';
+import { skillsPlace } from '../workspace/current-session';
 import type { HistoryActions } from '../workspace/history-actions';
 import type { WorkspaceStore } from '../workspace/workspace-state';
 
@@ -17,25 +17,19 @@ const CREATOR = 'skill-creator';
 
 /** New conversations that begin with words of ours. Failures go to the caller. */
 export function createPreparedSessions({ store, conversations, history }: PreparedSessionsOptions) {
-  const place = () => {
-    const state = store.getState();
-    const { folder, project } = currentPlace(state);
-    const projectFolder = project === undefined ? undefined : folder;
-    return { projectFolder, folder: projectFolder ?? state.draftFolder };
-  };
-
   const begin = async (folder: string, draft: RestoreDraft, build = false) => {
     const isLatest = conversations.begin();
     await code.call('session.new', { directory: folder });
     if (build) await code.call('session.setMode', { directory: folder, mode: 'build' });
     if (!isLatest()) return;
-    const { projectFolder } = place();
-    const { project } = store.getState().active;
+    const state = store.getState();
+    const { folder: shown, isProject } = skillsPlace(state);
+    const { project } = state.active;
     conversations.madeFolder.set(undefined);
     conversations.setActive({
-      folder: projectFolder ?? null,
+      folder: (isProject && shown) || null,
       session: null,
-      ...(projectFolder !== undefined && project !== undefined && { project }),
+      ...(isProject && project !== undefined && { project }),
     });
     history.restoreDraft(folder, draft);
     store.setState({ notice: undefined, page: undefined });
@@ -44,19 +38,19 @@ export function createPreparedSessions({ store, conversations, history }: Prepar
   return {
     /** Names a connected app in a new message. */
     async withApp(app: { id: string; name: string }) {
-      const { folder } = place();
+      const { folder } = skillsPlace(store.getState());
       if (folder) await begin(folder, { text: `${blockToken({ kind: 'app', app })} ` }, true);
     },
     /** Asks for a new skill, with the help of the skill that makes skills. */
     async forSkill() {
-      const { folder, projectFolder } = place();
+      const { folder, isProject } = skillsPlace(store.getState());
       if (!folder) return;
       const listed: unknown = await code.call('skills.list', { directory: folder }).catch(() => []);
       const creator = (Array.isArray(listed) ? listed : []).find(
         (skill) => isPlainObject(skill) && skill.id === CREATOR && skill.available === true,
       );
       const token = `$${CREATOR}`;
-      const where = projectFolder
+      const where = isProject
         ? 'First ask whether it is for me (~/.varnok/skills) or for this project (.agents/skills).'
         : 'Save it as a personal skill in ~/.varnok/skills.';
       const text = `${creator ? `${token} ` : ''}Help me create a new skill. ${where}`;

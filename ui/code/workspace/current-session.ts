@@ -84,3 +84,10 @@ export function placeOf(
     ...(row?.project !== undefined && { project: row.project }),
   };
 }
+
+/** Whose skills and apps count: those of the project, else those for conversations without one. */
+export function skillsPlace(facts: PlaceFacts): { folder: string | undefined; isProject: boolean } {
+  const { folder, project } = currentPlace(facts);
+  const isProject = folder !== undefined && project !== undefined;
+  return { folder: isProject ? folder : facts.draftFolder, isProject };
+}

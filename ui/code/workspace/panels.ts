@@ -16,11 +16,8 @@ import {
 import { canvasFolder, currentPlace } from './current-session';
 import { type WorkspaceStore } from './workspace-state';
 
-/** Where the workspace can lead: a tab of the side panel, or the Plugins page. */
-export type Destination = TabKind | 'plugins';
-
 /** What exists. Buttons, commands and menu entries that lead only to another destination are not drawn. */
-const BUILT: ReadonlySet<Destination> = new Set([
+const BUILT: ReadonlySet<TabKind> = new Set([
   'new',
   'terminal',
   'changes',
@@ -33,7 +30,7 @@ const BUILT: ReadonlySet<Destination> = new Set([
   'browser',
 ]);
 
-export const isBuilt = (destination: Destination): boolean => BUILT.has(destination);
+export const isBuilt = (destination: TabKind): boolean => BUILT.has(destination);
 
 const STORED_KEY = 'varnok-code-panels-v1';
 /** Terminals, subagents and pictures of the conversation end with the page. */

@@ -23,7 +23,7 @@ export function useVisitedPlaces() {
     if (!next) return;
     setPlaces(next.places);
     const { place } = next;
-    if (place.page) store.setState({ page: place.page });
+    if (place.page) store.openPlugins();
     else if (place.folder !== null && place.session !== null) void conversations.open(place.folder, place.session);
     else void conversations.create(place.folder ?? undefined);
   };

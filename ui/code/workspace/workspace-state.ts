@@ -24,6 +24,15 @@ export interface CanvasRef {
   readonly layerIds: readonly string[];
 }
 
+export interface PluginsRequest {
+  /** How often it was opened; it begins anew each time. */
+  opened: number;
+  /** The app to show first. */
+  app?: string;
+  /** Signs in to that app again at once. */
+  reconnects?: boolean;
+}
+
 /** All that the workspace knows, except for the live views, which change with every word. */
 export interface WorkspaceState extends PlaceFacts {
   projects: ReadonlyMap<string, ProjectState>;
@@ -41,6 +50,8 @@ export interface WorkspaceState extends PlaceFacts {
   unreachable: string | undefined;
   /** "skills": the Plugins page stands in place of the conversation. */
   page: 'skills' | undefined;
+  /** What Plugins was opened for. */
+  plugins: PluginsRequest;
   usage: WeeklyUsage | undefined;
   /** For conversations without a choice of their own. */
   model: ModelChoice;
@@ -72,6 +83,8 @@ export interface WorkspaceState extends PlaceFacts {
 
 export interface WorkspaceStore extends StoreApi<WorkspaceState> {
   notify: (text: string) => void;
+  /** Shows Plugins, with an app in front if one is named. */
+  openPlugins: (app?: string, reconnects?: boolean) => void;
   /** For what the user starts: takes the old notice away and shows the failure as the new one. */
   run: <T>(action: () => Promise<T>) => Promise<T | undefined>;
 }
@@ -93,6 +106,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     creating: false,
     unreachable: undefined,
     page: undefined,
+    plugins: { opened: 0 },
     usage: undefined,
     model: storedModelChoice(),
     sessionModels: readSessionModels(),
@@ -111,6 +125,11 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
   return {
     ...store,
     notify,
+    openPlugins: (app, reconnects = false) =>
+      store.setState(({ plugins }) => ({
+        page: 'skills',
+        plugins: { opened: plugins.opened + 1, app, reconnects },
+      })),
     async run(action) {
       if (store.getState().notice !== undefined) store.setState({ notice: undefined });
       try {

@@ -22,3 +22,8 @@ export function iconGlyph(name: string): string | undefined {
   }
   return glyphs.get(name);
 }
+
+/** For names from elsewhere. */
+export function isIconName(name: string): name is IconName {
+  return iconGlyph(name) !== undefined;
+}

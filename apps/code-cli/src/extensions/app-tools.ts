@@ -26,16 +26,21 @@ const findActions: Tool = {
   together: true,
   async run(input, { host }) {
     const found = (await apps(host).connected()).filter((each) => input.app === undefined || each.app.id === input.app);
-    const actions = found.flatMap((each) =>
-      each.app.actions.map(({ name, description, write, parameters: takes }) => ({
-        app: each.app.id,
-        action: name,
-        description,
-        tool: write ? WRITE : READ,
-        arguments: takes,
-      })),
+    const unavailable: string[] = [];
+    const actions = await Promise.all(
+      found.map(async ({ app: { id, actions: list }, key }) => {
+        const known = await list(key).catch(() => []);
+        if (known.length === 0) unavailable.push(id);
+        return known.map(({ name, description, write, parameters: takes }) => ({
+          app: id,
+          action: name,
+          description,
+          tool: write ? WRITE : READ,
+          arguments: takes,
+        }));
+      }),
     );
-    return { content: JSON.stringify({ actions }) };
+    return { content: JSON.stringify({ actions: actions.flat(), ...(unavailable.length > 0 && { unavailable }) }) };
   },
 };
 
@@ -58,14 +63,15 @@ async function runAction(input: Record<string, unknown>, call: ToolCall, write: 
   const { host } = call;
   try {
     const connected = await find(input, call);
-    const action = connected.app.actions.find(({ name }) => name === input.action);
+    const action = (await connected.app.actions(connected.key)).find(({ name }) => name === input.action);
     if (!action) {
       throw new AppFailure(`${connected.app.name} has no action of this name. Use ${FIND}.`, 'action_unavailable');
     }
     if (action.write && !write) throw new ToolError(`This action changes something. Use ${WRITE} for it.`);
     if (action.write) await ask(connected, action, call);
     const given = isRecord(input.arguments) ? input.arguments : {};
-    return { content: JSON.stringify(await apps(host).run(connected, action, given)) };
+    const result = await apps(host).run(connected, action, given);
+    return { content: typeof result === 'string' ? result : JSON.stringify(result) };
   } catch (error) {
     if (!(error instanceof AppFailure)) throw error;
     // The page looks for this mark; it has no blanks.

@@ -6,7 +6,10 @@ export interface App {
   id: string;
   name: string;
   description: string;
-  actions: readonly AppAction[];
+  /** Address of its picture. */
+  logo?: string;
+  /** Those of some services are known only after the sign-in; it fails while the service can't be reached. */
+  actions(key: string | undefined): Promise<readonly AppAction[]>;
   /** What a user could ask for. */
   examples: AppCapabilities['examples'];
   /** Starts a sign-in: answers the page to open, and tells how it ended. */
@@ -18,7 +21,7 @@ export interface App {
 }
 
 /** The key that lets us in, and whose account it is; undefined when the user did not agree. */
-export type SignInResult = { key: string; account: string } | undefined;
+export type SignInResult = { key: string; account?: string } | undefined;
 
 export interface AppAction {
   /** Like TASKBOARD_CREATE_TASK; the page reads its words. */

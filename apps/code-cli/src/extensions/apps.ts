@@ -7,6 +7,8 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { folder, type MethodGroup, method } from '../host/method';
 import { openPage } from '../host/open-page';
 import { type App, type AppAction, AppFailure, type SignInResult } from './app';
+import { serviceEntries } from './catalog/apps';
+import { createServiceApp } from './service-app';
 import { storedValue } from './stored-value';
 import { createTaskBoard } from './task-board';
 
@@ -15,13 +17,13 @@ import { createTaskBoard } from './task-board';
  *
  * `VARNOK_APP_CATALOG` names a JSON file with further entries to show, such as
  * `{ "apps": [{ "id": "tides", "name": "Tides", "status": "needs_attention" }] }`.
- * They have a state, but nothing behind them. `{ "unavailable": true }` makes the
- * whole catalog fail.
+ * They have a state, but nothing behind them, unless they name the "address" of an MCP
+ * server. `{ "unavailable": true }` makes the whole catalog fail.
  */
 
 export interface ConnectedApp {
   app: App;
-  account: string;
+  account?: string;
   key: string;
 }
 
@@ -41,7 +43,10 @@ export interface Apps {
   run(connected: ConnectedApp, action: AppAction, input: Record<string, unknown>): Promise<unknown>;
 }
 
-const connections = v.record(v.string(), v.object({ key: v.string(), account: v.string(), since: v.string() }));
+const connections = v.record(
+  v.string(),
+  v.object({ key: v.string(), account: v.optional(v.string()), since: v.string() }),
+);
 
 const shownApps = v.object({
   unavailable: v.optional(v.boolean()),
@@ -50,7 +55,9 @@ const shownApps = v.object({
       v.looseObject({
         id: v.pipe(v.string(), v.regex(/^[a-z0-9_-]{1,40}$/)),
         name: v.string(),
-        status: v.picklist(['available', 'connecting', 'connected', 'needs_attention']),
+        description: v.optional(v.string(), ''),
+        address: v.optional(v.pipe(v.string(), v.url())),
+        status: v.optional(v.picklist(['available', 'connecting', 'connected', 'needs_attention']), 'available'),
       }),
     ),
     [],
@@ -70,7 +77,10 @@ const ATTEMPT_MS = 10 * 60_000;
 
 export const apps = perHost((host: CodeHost): Apps => {
   const stored = storedValue(join(host.paths.config, 'apps.json'), connections, {});
-  const known: App[] = [createTaskBoard(host.paths.data)];
+  const known: App[] = [
+    createTaskBoard(host.paths.data),
+    ...serviceEntries.map((entry) => createServiceApp(host, entry)),
+  ];
   const attempts = new Map<string, Attempt>();
   host.atEnd(() => {
     for (const app of known) app.close();
@@ -82,7 +92,11 @@ export const apps = perHost((host: CodeHost): Apps => {
     const { apps: entries, unavailable } = v.parse(shownApps, JSON.parse(await readFile(list, 'utf8')));
     // The page knows this sentence and keeps the apps it has.
     if (unavailable) throw new Error('Apps aren’t available right now. Try again later.');
-    return entries;
+    for (const { id, name, description, address } of entries) {
+      if (address === undefined || known.some((app) => app.id === id)) continue;
+      known.push(createServiceApp(host, { id, name, description, address, examples: [] }));
+    }
+    return entries.filter(({ address }) => address === undefined);
   };
   const appOf = (id: string) => {
     const found = known.find((app) => app.id === id);
@@ -93,14 +107,14 @@ export const apps = perHost((host: CodeHost): Apps => {
     const old = (await stored.read())[app.id];
     await stored.change((all) => ({ ...all, [app.id]: { key, account, since: new Date().toISOString() } }));
     // The new key takes the place of the old one.
-    if (old) await app.signOut(old.key);
+    if (old && old.key !== key) await app.signOut(old.key);
   };
   const waits = ({ status, expires }: Attempt) => status === 'connecting' && Date.now() < expires;
 
   const record = async (app: App): Promise<AppRecord> => {
-    const { id, name, description } = app;
+    const { id, name, description, logo = null } = app;
     const connection = (await stored.read())[id];
-    const shown = { id, name, description, logo: null };
+    const shown = { id, name, description, logo };
     if (connection && (await app.accepts(connection.key))) {
       const { account: accountLabel, since: connectedAt } = connection;
       return { ...shown, status: 'connected', accountLabel, connectedAt };
@@ -123,11 +137,15 @@ export const apps = perHost((host: CodeHost): Apps => {
   return {
     catalog,
     async capabilities(id) {
-      const { actions, examples } = appOf(id);
+      const app = appOf(id);
+      const { examples } = app;
+      const actions = await app.actions((await stored.read())[id]?.key);
+      // What can't be known yet is told by the examples.
+      const known = actions.length > 0 ? actions : examples;
       return {
-        count: actions.length,
-        canRead: actions.some((action) => !action.write),
-        canWrite: actions.some((action) => action.write),
+        count: known.length,
+        canRead: known.some(({ write }) => !write),
+        canWrite: known.some(({ write }) => write),
         examples,
       };
     },

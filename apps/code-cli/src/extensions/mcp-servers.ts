@@ -1,15 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
+import type { McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { folder, type MethodGroup, method, optional } from '../host/method';
+import { openPage } from '../host/open-page';
 import { type CallOptions, connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
 import { openServerAddress } from './mcp-http';
 import { startServerProgram } from './mcp-process';
 import { fillIn, fillInAll, missingVariable, openServerSettings, type StoredServer } from './mcp-settings';
-import { createSignIns, type SignInTarget } from './mcp-sign-in';
+import { type SignInTarget, signIns as signInsOf } from './mcp-sign-in';
 
 /** Whoever asks for the servers waits this long for those that are still connecting. */
 const WAIT_MS = 5000;
@@ -54,7 +55,7 @@ export interface McpServers {
 
 export const mcpServers = perHost((host: CodeHost): McpServers => {
   const settings = openServerSettings(host);
-  const signIns = createSignIns(host);
+  const signIns = signInsOf(host);
   const connections = new Map<string, Connection>();
   const keyOf = (directory: string, name: string) => `${directory}\n${name}`;
 
@@ -240,7 +241,12 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       await closeAll(directory, name);
     },
     async signIn(directory, name) {
-      await signIns.begin(await target(directory, name), () => void reconnect(directory, name).catch(() => {}));
+      const page = await signIns.begin(await target(directory, name), (isSignedIn) => {
+        if (isSignedIn) reconnect(directory, name).catch(() => {});
+      });
+      host.emit('mcp.signIn', { directory, name, ...page } satisfies McpSignIn);
+      // The desktop opens encrypted addresses only; this one stays on the computer.
+      if (page.url.startsWith('http:')) await openPage(host, page.url);
     },
     async signOut(directory, name) {
       await signIns.forget(await target(directory, name));

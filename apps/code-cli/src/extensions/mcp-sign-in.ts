@@ -6,8 +6,7 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { McpSignIn } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
-import type { CodeHost } from '../host/code-host';
-import { openPage } from '../host/open-page';
+import { type CodeHost, perHost } from '../host/code-host';
 import { sendPage } from './browser-page';
 import type { RemoteServer } from './mcp-settings';
 import {
@@ -38,8 +37,9 @@ export interface SignIns {
   forget(target: SignInTarget): Promise<void>;
   /** What the user has to do when a server lets nobody in; undefined when it doesn't say where to sign in. */
   need(target: SignInTarget, challenge: string): Promise<'needs_auth' | 'needs_client_registration' | undefined>;
-  /** Sends the user to the sign-in page. `done` runs once they have signed in. */
-  begin(target: SignInTarget, done: () => void): Promise<void>;
+  /** Answers the page where the user signs in. `done` tells once whether they did. */
+  begin(target: SignInTarget, done: (isSignedIn: boolean) => void): Promise<Omit<McpSignIn, 'directory' | 'name'>>;
+  cancel(name: string): void;
   /** A code the user pasted; without one they gave up. */
   enterCode(name: string, code: string | undefined): Promise<void>;
 }
@@ -61,7 +61,7 @@ interface Pending {
   redirect: string;
   listener?: Server;
   timer: NodeJS.Timeout;
-  done: () => void;
+  done: (isSignedIn: boolean) => void;
 }
 
 const PENDING_MS = 10 * 60_000;
@@ -70,7 +70,7 @@ const EARLY_MS = 60_000;
 
 const keyOf = ({ place, name, config }: SignInTarget) => JSON.stringify([place, name, config.url]);
 
-export function createSignIns(host: CodeHost): SignIns {
+export const signIns = perHost((host: CodeHost): SignIns => {
   const known = storedValue(join(host.paths.config, 'mcp-sign-ins.json'), stored, {});
   const queue = createSerialQueue();
   const pending = new Map<string, Pending>();
@@ -95,16 +95,21 @@ export function createSignIns(host: CodeHost): SignIns {
     const entry = end(name);
     if (!entry) throw new Error('This sign-in is over. Start it again.');
     const { target, authority, client, attempt, redirect, done } = entry;
-    const tokens = await askForTokens(authority.token, client, {
-      grant_type: 'authorization_code',
-      code,
-      redirect_uri: redirect,
-      code_verifier: attempt.verifier,
-      resource: target.config.url,
-    });
-    if (!tokens) throw new Error(`“${name}” did not accept the code. Sign in again.`);
-    await keep(keyOf(target), authority.token, client, tokens);
-    done();
+    let isSignedIn = false;
+    try {
+      const tokens = await askForTokens(authority.token, client, {
+        grant_type: 'authorization_code',
+        code,
+        redirect_uri: redirect,
+        code_verifier: attempt.verifier,
+        resource: target.config.url,
+      });
+      if (!tokens) throw new Error(`“${name}” did not accept the code. Sign in again.`);
+      await keep(keyOf(target), authority.token, client, tokens);
+      isSignedIn = true;
+    } finally {
+      done(isSignedIn);
+    }
   };
 
   /** The page that the browser comes back to. */
@@ -119,7 +124,7 @@ export function createSignIns(host: CodeHost): SignIns {
       }
       const code = url.searchParams.get('code');
       if (!code) {
-        end(name);
+        end(name)?.done(false);
         return answer('You are not signed in', 'The sign-in was cancelled. You can close this page.');
       }
       finish(name, code).then(
@@ -168,7 +173,7 @@ export function createSignIns(host: CodeHost): SignIns {
       return authority.register || target.config.oauth ? 'needs_auth' : 'needs_client_registration';
     },
     async begin(target, done) {
-      const { name, config, directory } = target;
+      const { name, config } = target;
       const { oauth } = config;
       end(name);
       const authority = await findAuthority(config.url, challenges.get(keyOf(target)) ?? '');
@@ -188,24 +193,19 @@ export function createSignIns(host: CodeHost): SignIns {
           : await registerClient(authority.register ?? '', redirect);
         const scope = oauth?.scope ?? authority.scope;
         const attempt = beginAttempt({ ...authority, scope }, client, redirect, config.url);
-        const timer = setTimeout(() => end(name), PENDING_MS).unref();
+        const timer = setTimeout(() => end(name)?.done(false), PENDING_MS).unref();
         pending.set(name, { target, authority, client, attempt, redirect, listener, timer, done });
-        const event: McpSignIn = {
-          directory,
+        return {
           url: attempt.url,
-          name,
           mode: listener ? 'browser' : 'code',
           ...(listener ? {} : { instructions: 'Copy the code that the page shows at the end, and paste it here.' }),
         };
-        host.emit('mcp.signIn', event);
       } catch (error) {
         listener?.close();
         throw error;
       }
-      // The desktop opens encrypted addresses only; this one stays on the computer.
-      const { attempt } = pending.get(name) ?? {};
-      if (attempt?.url.startsWith('http:')) await openPage(host, attempt.url);
     },
+    cancel: (name) => void end(name),
     async enterCode(name, code) {
       if (!code) return void end(name);
       // Some copy the whole address instead.
@@ -213,4 +213,4 @@ export function createSignIns(host: CodeHost): SignIns {
       await finish(name, given ?? code.trim());
     },
   };
-}
+});

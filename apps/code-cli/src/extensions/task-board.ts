@@ -79,7 +79,7 @@ export function createTaskBoard(data: string): App {
     id: 'taskboard',
     name: 'Task board',
     description: 'A board of tasks on this computer. It needs no account, so you can try out how apps work.',
-    actions,
+    actions: async () => actions,
     examples: [
       { title: 'Find my open tasks and suggest where to begin', write: false },
       { title: 'Put what is left to do in this project on my task board', write: true },

@@ -110,6 +110,8 @@ export interface AlwaysAllowRule {
   resource: string;
 }
 
+/** For the user everywhere, or for one project. */
+export type SkillScope = 'personal' | 'project';
 export interface SkillRecord {
   id: string;
   name: string;
@@ -117,7 +119,7 @@ export interface SkillRecord {
   path: string;
   source: string;
   /** "other": kept by another tool. */
-  scope: 'personal' | 'project' | 'other';
+  scope: SkillScope | 'other';
   managed: boolean;
   disabled: boolean;
   /** Without it the composer offers no skill. */

@@ -20,6 +20,7 @@ import type {
   SessionGoal,
   SkillDetails,
   SkillRecord,
+  SkillScope,
 } from './code-records';
 import type {
   AttachedFile,
@@ -65,8 +66,9 @@ type SentMessage = MaybeSession &
   };
 type Send = SentMessage & { choice: ModelChoice };
 
-type SkillScope = 'personal' | 'project';
 type OwnSkill = Folder & { id: string; scope: SkillScope };
+/** `disabled` is what the skill is now. */
+type KeptSkill = OwnSkill & { disabled: boolean };
 type FoundSkill = Folder & { source: string; skill: string };
 type App = Folder & { id: string };
 type AppAttempt = App & { attempt: string };
@@ -149,12 +151,11 @@ export interface PageRequests {
 
   'skills.list': (place: Folder) => SkillRecord[];
   'skills.create': () => unknown;
-  'skills.read': (skill: OwnSkill) => string;
+  'skills.read': (skill: KeptSkill) => string;
   'skills.readDetected': (skill: Folder & { id: string; path: string }) => string;
-  'skills.edit': (skill: OwnSkill & { previous: string; next: string }) => void;
+  'skills.edit': (skill: KeptSkill & { previous: string; next: string }) => void;
   'skills.import': (skill: OwnSkill & { source: string }) => void;
-  /** `disabled` is what the skill is now. */
-  'skills.toggle': (skill: OwnSkill & { disabled: boolean }) => void;
+  'skills.toggle': (skill: KeptSkill) => void;
   'skills.featured': (place: Folder) => FeaturedSkill[];
   'skills.search': (search: Folder & { query: string }) => FeaturedSkill[];
   'skills.details': (skill: FoundSkill) => SkillDetails;

@@ -1,0 +1,119 @@
+import type { AppRecord } from '@varnok/desktop/shared/code-records';
+import { settled, show } from '@varnok/shell/testing/show';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { PluginsPage } from './plugins-page';
+
+const apps: AppRecord[] = [
+  { id: 'tides', name: 'Tides', description: 'High and low water', status: 'available' },
+  ...Array.from({ length: 40 }, (_, at): AppRecord => ({ id: `app${at}`, name: `App ${at}`, status: 'available' })),
+];
+
+/** Shows the page over a host that answers so. */
+async function open(answers: Record<string, (params: never) => unknown>, more = {}) {
+  const call = vi.fn(async (method: string, params: never) => answers[method]?.(params) ?? []);
+  bridge.code.call = call as never;
+  await show(
+    <PluginsPage
+      folder="/projects/orderdesk"
+      projectSkills
+      startAppSession={async () => undefined}
+      startSkillSession={async () => undefined}
+      reconnects={false}
+      onReconnectStarted={() => undefined}
+      {...more}
+    />,
+  );
+  return call;
+}
+
+test('an app is connected once its sign-in ends, and a refusal can be tried again', async () => {
+  let status = 'connecting';
+  const call = await open({
+    'apps.catalog': () => apps.map((app) => (app.id === 'tides' && status === 'connected' ? { ...app, status } : app)),
+    'apps.capabilities': () => ({ count: 2, canRead: true, canWrite: false, examples: [] }),
+    'apps.connect': () => ({ id: 'one', url: 'https://tides.example/sign-in', expires: Date.now() + 60_000 }),
+    'apps.status': () => status,
+  });
+  await page.getByRole('button', { name: 'Install' }).click();
+  await expect.element(page.getByText('Waiting for Tides…')).toBeVisible();
+  expect(call).toHaveBeenCalledWith('apps.open', {
+    directory: '/projects/orderdesk',
+    url: 'https://tides.example/sign-in',
+  });
+  await settled(() => {
+    status = 'cancelled';
+  });
+  await expect.element(page.getByText('Tides wasn’t connected'), { timeout: 5000 }).toBeVisible();
+  await settled(() => {
+    status = 'connected';
+  });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(page.getByRole('button', { name: 'Use in a new session' }), { timeout: 5000 }).toBeVisible();
+});
+
+test('a catalogue that is away for a moment stays on screen, and nothing in it can be used', async () => {
+  let isAway = false;
+  await open({
+    'apps.catalog'() {
+      if (isAway) throw new Error('Apps aren’t available right now. Try again later.');
+      return apps;
+    },
+    'apps.disconnect': () => undefined,
+    'apps.connect'() {
+      isAway = true;
+      return { id: 'one', url: 'https://tides.example/', expires: 0 };
+    },
+    'apps.status': () => 'cancelled',
+  });
+  await page.getByRole('button', { name: 'Install' }).click();
+  await expect.element(page.getByText('Apps aren’t available right now.'), { timeout: 5000 }).toBeVisible();
+  await page.getByRole('button', { name: 'Apps', exact: true }).click();
+  await expect.element(page.getByRole('button', { name: 'App 3', exact: true })).toBeDisabled();
+});
+
+test('a skill with warnings is installed only after a second word, for whom one chose', async () => {
+  const hit = { source: 'acme/skills', skill: 'charts', name: 'Charts that read well', summary: 'Picks the chart' };
+  const installed: object[] = [];
+  const call = await open({
+    'skills.list': () => installed,
+    'skills.featured': () => [hit],
+    'skills.details': () => ({
+      ...hit,
+      commit: 'abc',
+      document: '# Charts',
+      files: ['SKILL.md', 'a'],
+      verdict: 'warn',
+    }),
+    'skills.install': () =>
+      installed.push({
+        id: 'charts',
+        name: 'charts',
+        path: '/p',
+        source: 'Acme/Skills',
+        scope: 'project',
+        managed: true,
+      }),
+  });
+  await page.getByRole('tab', { name: 'Skills' }).click();
+  await page.getByRole('button', { name: 'Charts that read well' }).click();
+  await page.getByRole('button', { name: 'Install' }).click();
+  await page.getByRole('button', { name: 'For orderdesk' }).click();
+  await expect.element(page.getByText('Some security reviews raised warnings.')).toBeVisible();
+  expect(call).not.toHaveBeenCalledWith('skills.install', expect.anything());
+  await page.getByRole('button', { name: 'Install anyway' }).click();
+  await expect.element(page.getByText('Installed for orderdesk')).toBeVisible();
+  expect(call).toHaveBeenCalledWith('skills.install', {
+    directory: '/projects/orderdesk',
+    source: 'acme/skills',
+    skill: 'charts',
+    commit: 'abc',
+    scope: 'project',
+    confirmed: true,
+  });
+
+  // Back on the tab the focus is where it left.
+  await page.getByRole('button', { name: 'Skills' }).click();
+  await expect.element(page.getByRole('switch', { name: 'Enable charts' })).toBeChecked();
+});
