@@ -102,8 +102,11 @@ export const say = (text: string, read?: number): Answer => stream([{ content: t
 export function call(name: string, input: object | ((results: Result[]) => object), options?: StreamOptions): Answer {
   return (response, request) => {
     const text = JSON.stringify(typeof input === 'function' ? input(request.results) : input);
-    const length = options?.pieceMs ? 40 : text.length;
-    const pieces = text.match(new RegExp(`[^]{1,${length}}`, 'g')) ?? [];
+    const { pieceMs, pause } = options ?? {};
+    const size = pieceMs || pause ? 40 : text.length;
+    const cut = (part: string) => part.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? [];
+    const rest = pause ? text.indexOf(pause.before) : 0;
+    const pieces = [...cut(text.slice(0, rest)), ...cut(text.slice(rest))];
     const deltas = pieces.map((piece, index) => {
       const start = index === 0 ? { id: `call_${request.results.length}`, function: { name, arguments: piece } } : {};
       return { tool_calls: [{ index: 0, function: { arguments: piece }, ...start }] };
@@ -117,13 +120,17 @@ export interface StreamOptions {
   read?: number;
   /** Time between the pieces of a long call, for whoever watches it arrive. */
   pieceMs?: number;
+  /** The call stops before this text until the promise is kept. */
+  pause?: { before: string; until: Promise<unknown> };
 }
 
-export function stream(deltas: readonly object[], finish: string, { read = 50, pieceMs }: StreamOptions = {}): Answer {
+export function stream(deltas: readonly object[], finish: string, options: StreamOptions = {}): Answer {
+  const { read = 50, pieceMs, pause } = options;
   return async (response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' });
     const send = (chunk: object) => response.write(`data: ${JSON.stringify(chunk)}\n\n`);
     for (const delta of deltas) {
+      if (pause && JSON.stringify(delta).includes(JSON.stringify(pause.before).slice(1, -1))) await pause.until;
       send({ choices: [{ delta }] });
       if (pieceMs) await wait(pieceMs);
     }
