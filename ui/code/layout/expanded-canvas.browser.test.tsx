@@ -99,7 +99,7 @@ test('the conversation comes over an expanded canvas when it is needed, and stan
   const stage = document.querySelector('.cv-stage') as HTMLElement;
   expect(stage.clientWidth).toBeGreaterThan(900);
   // The stage has the pointer, except on the composer.
-  await userEvent.click(page.getByText('Total', { exact: true }));
+  await userEvent.click(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
   await expect.poll(() => document.querySelector('[data-selected-id]')).not.toBeNull();
 
   await composer.click();
@@ -131,7 +131,7 @@ test('layers that the draft names stay clear, and a question of the agent comes 
   };
   host.answers['session.send'] = { id: 'a' };
   await button('Expand canvas').click();
-  await userEvent.click(page.getByText('Total', { exact: true }));
+  await userEvent.click(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
   await expect.poll(() => document.querySelector('[data-selected-id]')).not.toBeNull();
   await userEvent.keyboard('{Control>}l{/Control}');
   await expect.poll(hasChat).toBe(true);

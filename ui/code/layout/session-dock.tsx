@@ -4,7 +4,6 @@ import { openFilePaths } from '../side-panel/panel-tabs';
 import { planFromTodos } from '../turns/plan-and-context';
 import { canvasFolder } from '../workspace/current-session';
 import { expandedCanvas, frontCanvas } from '../workspace/expanded-canvas';
-import { isBuilt } from '../workspace/panels';
 import { resolveModelChoice } from '../workspace/session-models';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -127,7 +126,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       redo={() => void history.redo()}
       onDraft={history.draftChanged}
       onCanvasRefs={(canvasRefs) => store.setState({ canvasRefs })}
-      onOpenCanvas={isLoose || !isBuilt('canvas') ? undefined : panels.openCanvas}
+      onOpenCanvas={isLoose ? undefined : panels.openCanvas}
     />
   );
 }

@@ -2,7 +2,6 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useEffect, useRef } from 'react';
 import type { ThreadPlace } from '../thread/thread-list';
-import { isBuilt } from '../workspace/panels';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { useSessionActivity } from './session-activity';
@@ -87,18 +86,16 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
           >
             <Icon name="list-todo" />
           </button>
-          {isBuilt('new') && (
-            <button
-              type="button"
-              className="icon-button"
-              aria-label="Side panel"
-              data-tooltip="Side panel"
-              aria-pressed={isPanelOpen}
-              onClick={panels.toggle}
-            >
-              <Icon name="panel-right" />
-            </button>
-          )}
+          <button
+            type="button"
+            className="icon-button"
+            aria-label="Side panel"
+            data-tooltip="Side panel"
+            aria-pressed={isPanelOpen}
+            onClick={panels.toggle}
+          >
+            <Icon name="panel-right" />
+          </button>
         </>
       )}
     </header>

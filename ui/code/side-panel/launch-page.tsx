@@ -6,7 +6,6 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { CanvasMark } from '../composer/editor/token-marks';
 import { useFileSearch } from '../records/code-queries';
 import { counted } from '../steps/step-texts';
-import { isBuilt } from '../workspace/panels';
 import { FileResults, PanelSearch } from './files-tab';
 import type { TabContent, TabKind } from './panel-tabs';
 import { displayUrl, recentBrowserPages } from './web-addresses';
@@ -50,9 +49,8 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
   const [query, setQuery] = useState('');
   const canvases = useCanvases(canvasFolder);
   const words = query.trim();
-  const findsFiles = isBuilt('file');
-  const isUrl = isBuilt('browser') && normalizeAddress(words) !== undefined;
-  const files = useFileSearch(folder, findsFiles && words !== '' && !isUrl ? words : undefined);
+  const isUrl = normalizeAddress(words) !== undefined;
+  const files = useFileSearch(folder, words !== '' && !isUrl ? words : undefined);
   const recent = useMemo(
     () =>
       recentBrowserPages()
@@ -75,16 +73,14 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
 
   return (
     <>
-      {(findsFiles || isBuilt('browser')) && (
-        <PanelSearch
-          placeholder="Search files or enter a URL"
-          label="Search files or enter a URL"
-          query={query}
-          setQuery={setQuery}
-          submit={submit}
-          active
-        />
-      )}
+      <PanelSearch
+        placeholder="Search files or enter a URL"
+        label="Search files or enter a URL"
+        query={query}
+        setQuery={setQuery}
+        submit={submit}
+        active
+      />
       {words !== '' ? (
         <div className="panel-scroll panel-list" role="listbox" aria-label="Results">
           {isUrl ? (
@@ -122,10 +118,8 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
       ) : (
         <div className="panel-scroll panel-list">
           <h3 className="heading">Open</h3>
-          {isBuilt('canvas') && (
-            <Tile icon={<CanvasMark />} title="New canvas" hint="Visual design workspace" open={createCanvas} />
-          )}
-          {TILES.filter(({ kind }) => isBuilt(kind)).map(({ kind, icon, title, hint }) => (
+          <Tile icon={<CanvasMark />} title="New canvas" hint="Visual design workspace" open={createCanvas} />
+          {TILES.map(({ kind, icon, title, hint }) => (
             <Tile key={kind} icon={<Icon name={icon} />} title={title} hint={hint} open={() => open({ kind })} />
           ))}
           {canvases.length > 0 && <h3 className="heading">Canvases</h3>}
@@ -173,7 +167,6 @@ function Tile(props: { icon: ReactNode; title: string; hint: string; open: () =>
 function useCanvases(folder: string): readonly CanvasSummary[] {
   const [canvases, setCanvases] = useState<readonly CanvasSummary[]>([]);
   useEffect(() => {
-    if (!isBuilt('canvas')) return;
     let isOver = false;
     desktop.canvas.list(folder).then(
       (listed) => !isOver && setCanvases(listed),

@@ -17,7 +17,7 @@ import { buildTurns } from '../turns/build-turns';
 import { stepsOf } from '../turns/turn';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
-import { isBuilt, type PanelActions } from './panels';
+import type { PanelActions } from './panels';
 import type { WorkspaceStore } from './workspace-state';
 
 interface PanelEventsOptions {
@@ -37,21 +37,16 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       void store.run(async () => {
         await files.grant(path);
         // What an agent names is shown where it lies, never opened.
-        if (isBuilt('file')) panels.openTab({ kind: 'file', path });
-        else await files.reveal(path);
+        panels.openTab({ kind: 'file', path });
       });
     }),
     onWindowEvent('varnok:open-url', (url) => {
       // Varnok writes no mail.
       if (/^mailto:/i.test(url)) store.notify(`Write to this address yourself: ${mailAddress(url)}`);
-      if (!isHttpUrl(url) || !hasFolder()) return;
-      if (isBuilt('browser')) panels.openTab({ kind: 'browser', url });
-      else if (/^https:/i.test(url)) window.open(url, '_blank', 'noopener');
-      // The shell hands secure addresses to the browser, no others.
-      else store.notify(`Open this address yourself: ${url}`);
+      if (isHttpUrl(url) && hasFolder()) panels.openTab({ kind: 'browser', url });
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
-      if (!canvasId || !isBuilt('canvas')) return;
+      if (!canvasId) return;
       panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas' });
       // The canvas is there in the next frame.
       if (layerIds.length > 0) {
@@ -67,42 +62,34 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
         tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,
       );
     }),
+    followBrowserSession(store, views),
+    endClosedPages(store),
+    browser.onAgentTab(({ folder, id, url, focus }) =>
+      panels.update(folder, (panel) => {
+        if (panel.tabs.some((tab) => tab.id === id)) return panel;
+        const tab = { id, kind: 'browser' as const, url };
+        return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
+      }),
+    ),
+    browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id }))),
+    browser.onClosed(({ id }) => panels.closeEverywhere(id)),
+    browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url })),
+    browser.onState((state) => {
+      rememberBrowserPage(state.url);
+      panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
+    }),
+    canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
+      if (actor !== 'agent') return;
+      // Beside the conversation that draws; the project's own panel may be out of sight.
+      const folder = agentId && folderOfAgent(agentId, store, views);
+      panels.update(folder || projectDir, (panel) => {
+        const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
+        if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
+        if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
+        return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
+      });
+    }),
   ];
-  if (isBuilt('browser')) {
-    stops.push(
-      followBrowserSession(store, views),
-      endClosedPages(store),
-      browser.onAgentTab(({ folder, id, url, focus }) =>
-        panels.update(folder, (panel) => {
-          if (panel.tabs.some((tab) => tab.id === id)) return panel;
-          const tab = { id, kind: 'browser' as const, url };
-          return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
-        }),
-      ),
-      browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id }))),
-      browser.onClosed(({ id }) => panels.closeEverywhere(id)),
-      browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url })),
-      browser.onState((state) => {
-        rememberBrowserPage(state.url);
-        panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
-      }),
-    );
-  }
-  if (isBuilt('canvas')) {
-    stops.push(
-      canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
-        if (actor !== 'agent') return;
-        // Beside the conversation that draws; the project's own panel may be out of sight.
-        const folder = agentId && folderOfAgent(agentId, store, views);
-        panels.update(folder || projectDir, (panel) => {
-          const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
-          if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
-          if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
-          return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
-        });
-      }),
-    );
-  }
   return () => stops.forEach((stop) => stop());
 }
 

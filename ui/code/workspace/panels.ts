@@ -16,22 +16,6 @@ import {
 import { canvasFolder, currentPlace } from './current-session';
 import { type WorkspaceStore } from './workspace-state';
 
-/** What exists. Buttons, commands and menu entries that lead only to another destination are not drawn. */
-const BUILT: ReadonlySet<TabKind> = new Set([
-  'new',
-  'terminal',
-  'changes',
-  'agent',
-  'side',
-  'source',
-  'files',
-  'file',
-  'canvas',
-  'browser',
-]);
-
-export const isBuilt = (destination: TabKind): boolean => BUILT.has(destination);
-
 const STORED_KEY = 'varnok-code-panels-v1';
 /** Terminals, subagents and pictures of the conversation end with the page. */
 const STORED_KINDS: readonly TabKind[] = ['canvas', 'file', 'browser', 'files', 'changes', 'side', 'new'];
@@ -67,7 +51,7 @@ const TAB_TEXTS: Partial<Record<TabKind, string>> = { canvas: 'canvasId', file: 
 function isStoredTab(tab: unknown): tab is SidePanelTab {
   if (!isPlainObject(tab) || typeof tab.id !== 'string') return false;
   const kind = STORED_KINDS.find((known) => known === tab.kind);
-  if (!kind || !isBuilt(kind)) return false;
+  if (!kind) return false;
   const needed = TAB_TEXTS[kind];
   return needed === undefined || typeof tab[needed] === 'string';
 }
@@ -93,7 +77,7 @@ export function createPanels(store: WorkspaceStore) {
   };
   const openTab = (tab: TabContent) => {
     const { folder } = current();
-    if (folder && isBuilt(tab.kind)) update(folder, (panel) => openSidePanelTab(panel, tab));
+    if (folder) update(folder, (panel) => openSidePanelTab(panel, tab));
   };
   const activate = (id: string) => {
     const { folder } = current();

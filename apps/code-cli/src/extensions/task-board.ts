@@ -81,9 +81,9 @@ export function createTaskBoard(data: string): App {
     description: 'A board of tasks on this computer. It needs no account, so you can try out how apps work.',
     actions: async () => actions,
     examples: [
-      { title: 'Find my open tasks and suggest where to begin', write: false },
-      { title: 'Put what is left to do in this project on my task board', write: true },
-      { title: 'Mark the tasks as done that the last commit solved', write: true },
+      { title: 'Find my open tasks', description: 'And suggest where to begin', write: false },
+      { title: 'Put what is left to do on my board', description: 'As this project stands now', write: true },
+      { title: 'Tick off what is solved', description: 'By what the last commit changed', write: true },
     ],
     signIn: (done) => pages.askForAccess(done),
     async accepts(key) {
