@@ -50,7 +50,7 @@ export async function measureCanvasTools(): Promise<CanvasToolFigures> {
 }
 
 async function measureRequests(server: CanvasMcpServer, folder: string) {
-  const model = await startModelServer();
+  const model = await startModelServer({ memory: 200_000 });
   const host = await startCodeHost({ env: model.env });
   const { id } = await canvasWith(server, folder, 3);
   const talk = async (text: string) => {

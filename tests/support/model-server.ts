@@ -31,7 +31,8 @@ export interface ModelServer {
 
 export const MODEL_KEY = 'sk-never-to-be-seen';
 
-export async function startModelServer(): Promise<ModelServer> {
+/** Tokens of its memory; answers of tools that would fill it are shortened. */
+export async function startModelServer({ memory = 1000 } = {}): Promise<ModelServer> {
   const talks: { words: string; answers: Answer[] }[] = [];
   const server = createServer((request, response) => void answer(request, response));
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
@@ -52,7 +53,7 @@ export async function startModelServer(): Promise<ModelServer> {
     let body = '';
     for await (const piece of incoming) body += piece;
     if (incoming.url === '/v1/models') {
-      response.end(JSON.stringify({ data: [{ id: 'tiny-1', context_length: 1000 }, { id: 'embed-1' }] }));
+      response.end(JSON.stringify({ data: [{ id: 'tiny-1', context_length: memory }, { id: 'embed-1' }] }));
       return;
     }
     // It chats, and nothing else.
@@ -90,7 +91,7 @@ function textOf(content: unknown): string {
 
 function parsed(text: string): Result {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text.replace(/\n\(The pictures follow\.\)$/, ''));
   } catch {
     return text;
   }
