@@ -122,10 +122,13 @@ async function measureEdits(server: CanvasMcpServer, folder: string): Promise<nu
   const saves = await timesOf(15, () => server.store.save(folder, engine.snapshot()));
   let isOver = false;
   const agents = Array.from({ length: 5 }, async (_, agent) => {
+    const layer_id = frame?.children[agent]?.id;
+    const ask = (name: string, args: object) =>
+      server.callTool(folder, { name, args: { canvas_id: id, ...args }, agentId: `ses_${agent}` });
     for (let round = 0; !isOver; round += 1) {
-      const patches = [{ layer_id: frame?.children[agent]?.id, set_text: `Round ${round}` }];
-      const args = { canvas_id: id, patches };
-      await server.callTool(folder, { name: 'canvas_edit_layers', args, agentId: `ses_${agent}` });
+      const { isError } = await ask('canvas_edit_layers', { patches: [{ layer_id, set_text: `Round ${round}` }] });
+      // Too much has happened since it looked.
+      if (isError) await ask('canvas_get_tree', { layer_ids: [layer_id] });
     }
   });
   const edits = await timesOf(25, async () => {

@@ -51,15 +51,15 @@ export const canvasContext: CanvasTool = async (server, call, given) => {
   const task = textArgument(args.task);
   const isFocused = task === 'edit-by-id' || task === 'review-and-fix';
   const hasCatalog = typeof args.include_catalog === 'boolean' ? args.include_catalog : !isFocused;
-  const canvases = await server.store.list(projectDir);
-  const selection = server.announcements.selection(projectDir);
-  const canvas = await openCanvas(server, call, args, selection.activeCanvasId ?? canvases[0]?.id);
-  const [repo, preferences, guidance, catalog] = await Promise.all([
+  const [canvases, repo, preferences, guidance, catalog] = await Promise.all([
+    server.store.list(projectDir),
     extractRepoDesignContext(projectDir),
     server.store.memory(projectDir),
     server.options.getInstructions?.(projectDir, task),
     hasCatalog ? readCatalog(server, projectDir) : {},
   ]);
+  const selection = server.announcements.selection(projectDir);
+  const canvas = await openCanvas(server, call, args, selection.activeCanvasId ?? canvases[0]?.id);
   const { doc, team, state } = canvas ?? {};
   const assignment = team && 'assignment_id' in team ? team : undefined;
   const selectedIds = selectedBy(args, assignment, selection.canvasId === doc?.id ? selection.selectedIds : []);

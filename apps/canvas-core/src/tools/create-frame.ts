@@ -15,6 +15,7 @@ export const createFrame: CanvasTool = async (server, call, args) => {
   const pageId = targetPage(engine.snapshot(), args.page_id).id;
   const { doc: before, x } = await findFreeX(server, call, engine, pageId, numberOf(args.x));
   const meta = writeMeta(call, args);
+  call.signal?.throwIfAborted();
   const result = engine.createFrame(
     {
       pageId,
