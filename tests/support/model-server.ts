@@ -91,7 +91,7 @@ function textOf(content: unknown): string {
 
 function parsed(text: string): Result {
   try {
-    return JSON.parse(text.replace(/\n\(The pictures follow\.\)$/, ''));
+    return JSON.parse(text.replace(/\n\(The pictures? follows?\.\)$/, ''));
   } catch {
     return text;
   }

@@ -135,6 +135,17 @@ test('an agent writes for the state that it was shown, unless its change gets al
   expect(await edit({ set_text: 'By the agent' })).toMatchObject({ saved: true });
 });
 
+test('a direction that is the name of a style brings its tokens', async () => {
+  const { design_direction } = await ask('canvas_context', { prompt_direction: 'Swiss Grid' });
+  expect(design_direction).toMatchObject({
+    source: 'prompt',
+    style_id: 'swiss-grid',
+    effective_tokens: { colors: { accent: '#d9381e' } },
+  });
+  const other = await ask('canvas_context', { prompt_direction: 'Like a rainy night' });
+  expect(other.design_direction).toMatchObject({ source: 'prompt', style_id: null });
+});
+
 test('a page that never rests is no place to draw', async () => {
   const { canvas_id } = await createFrame();
   await ask('canvas_create_layer', { canvas_id, layer: { kind: 'shape', width: 10, height: 10 } });

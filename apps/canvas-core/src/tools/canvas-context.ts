@@ -250,9 +250,12 @@ function directionRow(
   doc: CanvasDocument | undefined,
 ): Fields {
   const promptDirection = textArgument(prompt_direction);
+  const registry = options.styleRegistry ?? new CanvasStyleRegistry();
   const direction = resolveDesignDirection({
-    registry: options.styleRegistry,
+    registry,
     promptDirection,
+    // "Swiss Grid" is the style of that name, with its tokens.
+    promptStyleId: registry.get(promptDirection?.trim().replaceAll(/\s+/g, '-'))?.id,
     repo,
     canvasActiveStyle: doc?.activeStyle,
     canvasTokens: doc?.tokens,

@@ -50,11 +50,13 @@ test.each<[string, object, object]>([
     { kind: 'icon', icon_name: 'Search', color: 'red' },
     { iconName: 'Search', catalog: 'lucide', size: 16, color: 'red' },
   ],
+  ['an icon by its name in HTML', { kind: 'icon', iconName: 'varnok:mic' }, { iconName: 'mic', catalog: 'varnok' }],
   [
     'a path',
     { kind: 'path', strokeWidth: 2, view_box: '0 0 9 9' },
     { strokeWidth: '2', viewBox: '0 0 9 9', primitives: [] },
   ],
+  ['a single outline', { kind: 'path', d: 'M0 0h9' }, { primitives: [{ tag: 'path', d: 'M0 0h9', attrs: {} }] }],
   ['a text', { kind: 'text', content: 5, text: 'Hi' }, { content: 'Hi' }],
 ])('reads %s', (_, raw, expected) => {
   expect(normalizeRawLayer(raw)).toMatchObject(expected);
@@ -91,8 +93,8 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
   [
     'colours icons',
     'icon',
-    { set_style: { color: 'red' }, set_icon: { icon_name: 'sun' } },
-    { setIcon: { color: 'red', iconName: 'sun' } },
+    { set_style: { color: 'red' }, set_icon: { icon_name: 'lucide:sun' } },
+    { setIcon: { color: 'red', iconName: 'sun', catalog: 'lucide' } },
   ],
   [
     'colours paths',

@@ -103,6 +103,13 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
 }
 
+/** An icon by the name that HTML has for it, as in "lucide:sun", or by its own alone. */
+export function readIconName(value: unknown): { readonly iconName: string; readonly catalog?: string } {
+  const name = (textOf(value) ?? '').trim();
+  const [, catalog, iconName] = /^(lucide|varnok):(.*)$/.exec(name) ?? [];
+  return catalog && iconName ? { iconName: iconName.trim(), catalog } : { iconName: name };
+}
+
 /** Typography is kept for what holds text; other kinds take it as plain CSS. */
 function isDrawn({ kind, takesLayout }: Target, map: MapName): boolean {
   if (map === 'layout') return takesLayout;

@@ -2,7 +2,7 @@ import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { designFields, looseFields } from './design-fields';
+import { designFields, looseFields, readIconName } from './design-fields';
 
 export type Sizing = 'content' | 'authored';
 
@@ -52,13 +52,13 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
     case 'text':
       return { kind, content: [raw.content, raw.text].find((text) => typeof text === 'string') ?? '' };
     case 'icon': {
-      const iconName = (textOf(raw.iconName ?? raw.icon_name) ?? '').trim();
+      const { iconName, catalog = raw.catalog } = readIconName(raw.iconName ?? raw.icon_name);
       if (!iconName) throw new CanvasError('INVALID_INPUT', 'icon layer requires iconName.');
       const strokeWidth = raw.strokeWidth ?? raw.stroke_width;
       const color = textOf(raw.color ?? paint.color);
       return {
         kind,
-        catalog: raw.catalog === 'varnok' ? 'varnok' : 'lucide',
+        catalog: catalog === 'varnok' ? 'varnok' : 'lucide',
         iconName,
         size: typeof raw.size === 'number' ? raw.size : 16,
         ...(typeof strokeWidth === 'number' && { strokeWidth }),
@@ -73,7 +73,7 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
         kind,
         viewBox: textOf(raw.viewBox ?? raw.view_box) ?? '0 0 24 24',
         // The engine reads each of them before it takes the layer.
-        primitives: Array.isArray(raw.primitives) ? (raw.primitives as PathPrimitive[]) : [],
+        primitives: Array.isArray(raw.primitives) ? (raw.primitives as PathPrimitive[]) : singlePath(raw.d),
         ...(stroke !== undefined && { stroke }),
         ...(strokeWidth !== undefined && { strokeWidth }),
         ...(fill !== undefined && { fill }),
@@ -90,6 +90,8 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
       return { kind, children: Array.isArray(raw.children) ? raw.children.map(normalizeRawLayer) : [] };
   }
 }
+
+const singlePath = (d: unknown): PathPrimitive[] => (typeof d === 'string' ? [{ tag: 'path', d, attrs: {} }] : []);
 
 /** Members of the layer itself that stand for fields of its style, and count before them. */
 function shorthands(raw: Fields): Fields {

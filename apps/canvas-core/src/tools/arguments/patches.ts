@@ -3,7 +3,7 @@ import { type Fields, isRecord, textOf } from '../../document/fields';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
-import { designFields } from './design-fields';
+import { designFields, readIconName } from './design-fields';
 
 export const layoutFields: ReadonlySet<string> = new Set(DRAWING_FIELDS.layout.map(([field]) => field));
 const LAYOUT_PROPERTIES = new Set(DRAWING_FIELDS.layout.map(([, property]) => property));
@@ -35,7 +35,12 @@ export function mapRawPatch(given: unknown, kindOf: (id: string) => LayerNode['k
       typography: raw.set_typography,
     },
   );
-  const icon = { ...(kind === 'icon' && own), ...operation(raw, 'set_icon') };
+  const setIcon = operation(raw, 'set_icon');
+  const icon = {
+    ...(kind === 'icon' && own),
+    ...setIcon,
+    ...(setIcon?.iconName !== undefined && readIconName(setIcon.iconName)),
+  };
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
   const setText = textOf(raw.set_text);
   const { move, resize, reorder } = {
