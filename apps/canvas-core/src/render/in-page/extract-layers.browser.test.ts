@@ -186,11 +186,25 @@ test.each<[string, string, object]>([
   ],
   ['<input type="password" value="abc">', '', { content: '•••' }],
   ['<input type="submit">', '', { tag: 'button', content: 'Submit' }],
-  ['<select><option>a<option selected>b</select>', '', { content: 'b' }],
+  [
+    '<select><option>a<option selected>b</select>',
+    '',
+    { kind: 'frame', children: [{ content: 'b' }, { name: 'Arrow' }] },
+  ],
+  ['<select style="appearance: none"><option>a</select>', '', { kind: 'text', content: 'a' }],
+  ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test.each<[string, object]>([
+  ['<img src="cat.jpg" width="120" height="50%" alt="Cat">', { name: 'Cat', style: { width: '120px', height: '50%' } }],
+  ['<img src="cat.jpg" width="120" style="width: 40px">', { style: { width: '40px' } }],
+  [`<img src="data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}" width="9">`, {}],
+])('%s keeps its size', (html, expected) => {
+  expect(rootOf(html)).toMatchObject({ kind: 'image', ...expected });
 });
 
 test('what stands before and after an element, and its first letter', () => {

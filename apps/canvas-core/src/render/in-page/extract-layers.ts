@@ -1,14 +1,23 @@
 import { makeId } from '../../document/ids';
-import type { LayerNode } from '../../document/types';
+import type { FrameLayerNode, LayerNode } from '../../document/types';
 import type { SourceStyles } from '../render-records';
 import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
-import { fieldLayout, fieldText, isButtonField, isFormField, tickDrawing } from './form-fields';
+import {
+  fieldDrawing,
+  fieldLayout,
+  fieldText,
+  isButtonField,
+  isFormField,
+  SELECT_ARROW,
+  SELECT_INSET,
+} from './form-fields';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
-import type { PageStyles } from './style-source';
+import { filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, nameOf, textRun } from './text-runs';
+import { pixels } from './values';
 import { extractSvgNode } from './vector-layers';
 
 /** The layers of one section. */
@@ -80,11 +89,11 @@ class SectionWalk {
     const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };
     if (element.hasAttribute('data-canvas-icon')) return [this.#icon(found)];
     if (element instanceof SVGSVGElement) return [extractSvgNode(this.page, element, found, found.common)];
-    if (element.localName === 'img') return [this.#image(found)];
+    if (element instanceof HTMLImageElement) return [this.#image({ ...found, element })];
     if (element.localName === 'br') {
       return [{ id, sectionId: this.sectionId, name: 'Line Break', kind: 'shape', tag: 'br', shape: 'line' }];
     }
-    return [isFormField(element) ? this.#field(found) : this.#box(found)];
+    return [isFormField(element) ? this.#field({ ...found, element }) : this.#box(found)];
   }
 
   /** The element's own id when others can refer to it and no layer has it yet. */
@@ -123,9 +132,12 @@ class SectionWalk {
     };
   }
 
-  #image(found: Found): LayerNode {
+  #image(found: Found<HTMLImageElement>): LayerNode {
     const { element, read, common } = found;
-    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: false });
+    // Without its picture nothing else gives the layer the size that it has here.
+    const isLoaded = element.naturalWidth > 0;
+    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: isLoaded });
+    const sizes = isLoaded ? {} : this.#sizeAttributes(found);
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
     return {
@@ -137,42 +149,75 @@ class SectionWalk {
       alt,
       fit: read('object-fit') === 'contain' ? 'contain' : 'cover',
       ...styles,
+      style: filled({ ...sizes, ...styles.style }),
     };
   }
 
-  /** A field as a text that looks like it, or as the drawing of its box. */
-  #field(found: Found): LayerNode {
+  #sizeAttributes({ element, read }: Found): Record<string, string> {
+    const sizes = ['width', 'height'].flatMap((side) => {
+      const [, number, percent] = /^\s*([\d.]+)(%?)/.exec(element.getAttribute(side) ?? '') ?? [];
+      return number && !this.page.authored.has(read, side) ? [[side, `${number}${percent || 'px'}`]] : [];
+    });
+    return Object.fromEntries(sizes);
+  }
+
+  /** A field as a text that looks like it, or as the drawing that the browser has for it. */
+  #field(found: Found<HTMLElement>): LayerNode {
     const { element, read, common } = found;
     const tag = isButtonField(element) ? 'button' : 'div';
     const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
     const styles = extractStyles(this.page, { ...found, tags: [tag], isEmpty: true });
-    const drawing = tickDrawing(element, read);
+    const drawing = fieldDrawing(element, read);
     if (drawing) {
-      const { typography: _none, ...box } = styles;
-      return {
-        ...common,
-        name: name || 'Checkbox',
-        kind: 'path',
-        tag: 'svg',
-        viewBox: '0 0 13 13',
-        primitives: drawing,
-        ...box,
-      };
+      const { typography: _none, style: { fill: _unseen, ...style } = {}, ...box } = styles;
+      const below = pixels(read('margin-bottom'));
+      // A field stands on the line itself, a drawing with its margin.
+      if (below > 0 && read('vertical-align') === 'baseline') style.verticalAlign = `${-below}px`;
+      return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, style, ...box };
     }
     const text = fieldText(element);
     if (!text) return { ...common, name: name || 'Field', kind: 'shape', tag: 'div', shape: 'rect', ...styles };
     const { content, color } = text;
     const own = tag === 'button' ? undefined : fieldLayout(element, read);
-    return {
+    const look = {
       ...common,
       name: name || nameOf(content) || 'Field',
-      kind: 'text',
       tag,
-      content,
       ...styles,
       layout: { ...styles.layout, ...own?.layout },
       typography: { ...styles.typography, ...own?.typography, ...(color && { color }) },
     };
+    const isList = element instanceof HTMLSelectElement && !element.multiple && read('appearance') !== 'none';
+    return isList ? this.#list(look, content, read) : { ...look, kind: 'text', content };
+  }
+
+  /** Words with the arrow that says that there are others. */
+  #list(look: Omit<FrameLayerNode, 'kind' | 'children'>, content: string, read: ReadStyle): LayerNode {
+    const { sectionId } = this;
+    const { authored } = this.page;
+    // Until somebody styles it, the browser doesn't draw it in its own colours.
+    const isNative = !authored.has(read, 'background-color') && !authored.has(read, 'border-top-color');
+    const words: LayerNode = {
+      id: makeId('lyr'),
+      name: nameOf(content) || 'Choice',
+      kind: 'text',
+      tag: 'span',
+      sectionId,
+      content,
+      style: { margin: `0 ${SELECT_INSET}px` },
+    };
+    const arrow: LayerNode = {
+      id: makeId('lyr'),
+      name: 'Arrow',
+      kind: 'path',
+      tag: 'svg',
+      sectionId,
+      ...SELECT_ARROW,
+      stroke: read('color'),
+      style: { position: 'absolute', right: '3px', width: '10px', height: '8px' },
+    };
+    const style = { position: 'relative', ...look.style, ...(isNative && { fill: '#ffffff' }) };
+    return { ...look, kind: 'frame', style, children: [words, arrow] };
   }
 
   #box(found: Found): LayerNode {

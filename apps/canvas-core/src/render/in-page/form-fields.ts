@@ -14,8 +14,8 @@ const BUTTONS = /^(?:button|submit|reset)$/;
 const BUTTON_WORDS: Readonly<Record<string, string>> = { submit: 'Submit', reset: 'Reset' };
 const DRAWN = /^(?:checkbox|radio|range|color|file|hidden|image)$/;
 
-export function isFormField(element: Element): element is HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement {
-  return /^(?:input|textarea|select)$/.test(element.localName);
+export function isFormField(element: Element): element is HTMLElement {
+  return element instanceof HTMLElement && /^(?:input|textarea|select|progress|meter)$/.test(element.localName);
 }
 
 export function isButtonField(element: Element): boolean {
@@ -49,11 +49,27 @@ export function fieldLayout(element: Element, read: ReadStyle): { layout: Fields
   };
 }
 
-/** The browser's own drawing of a box or circle to tick, on a grid of 13 units. */
-export function tickDrawing(element: Element, read: ReadStyle): readonly PathPrimitive[] | undefined {
-  if (!(element instanceof HTMLInputElement) || !/^(?:checkbox|radio)$/.test(element.type)) return undefined;
+/** What a browser draws for a field by itself. */
+export interface FieldDrawing {
+  readonly name: string;
+  readonly viewBox: string;
+  readonly primitives: readonly PathPrimitive[];
+}
+
+/** The browser's own drawing of a field without words; nothing where the author took its place. */
+export function fieldDrawing(element: HTMLElement, read: ReadStyle): FieldDrawing | undefined {
   if (read('appearance') === 'none') return undefined;
   const accent = read('accent-color') === 'auto' ? '#0075ff' : read('accent-color');
+  if (element instanceof HTMLProgressElement) return bar('Progress', element, accent, element.position);
+  if (element instanceof HTMLMeterElement) return bar('Meter', element, '#107c10', shareOf(element, element.value));
+  if (!(element instanceof HTMLInputElement)) return undefined;
+  if (element.type === 'range') return slider(element, accent);
+  if (!/^(?:checkbox|radio)$/.test(element.type)) return undefined;
+  return { name: 'Checkbox', viewBox: '0 0 13 13', primitives: tick(element, accent) };
+}
+
+/** On a grid of 13 units. */
+function tick(element: HTMLInputElement, accent: string): readonly PathPrimitive[] {
   const color = element.checked ? accent : '#767676';
   if (element.type === 'radio') {
     const ring: PathPrimitive = {
@@ -68,10 +84,58 @@ export function tickDrawing(element: Element, read: ReadStyle): readonly PathPri
     tag: 'rect',
     attrs: { x: '0.5', y: '0.5', width: '12', height: '12', rx: '2', fill, stroke: color },
   };
-  const tick: PathPrimitive = {
+  const mark: PathPrimitive = {
     tag: 'path',
     d: 'M3 6.5L5.5 9L10 4',
     attrs: { fill: 'none', stroke: '#ffffff', 'stroke-width': '2' },
   };
-  return element.checked ? [box, tick] : [box];
+  return element.checked ? [box, mark] : [box];
 }
+
+/** Pixels. */
+const TRACK = 8;
+const KNOB = 16;
+
+function shareOf({ min, max }: { min: string | number; max: string | number }, value: number): number {
+  const [from, to] = [Number(min) || 0, max === '' ? 100 : Number(max)];
+  return to > from ? Math.min(1, Math.max(0, (value - from) / (to - from))) : 0;
+}
+
+/** A track that is filled up to a share of its width, on a grid of its pixels. */
+function bar(name: string, element: HTMLElement, color: string, share: number): FieldDrawing {
+  const { offsetWidth: width, offsetHeight: height } = element;
+  const thickness = Math.min(TRACK, height);
+  const [top, round] = [(height - thickness) / 2, thickness / 2];
+  const track: PathPrimitive = {
+    tag: 'rect',
+    attrs: {
+      x: '0.5',
+      y: `${top + 0.5}`,
+      width: `${width - 1}`,
+      height: `${thickness - 1}`,
+      rx: `${round - 0.5}`,
+      fill: '#efefef',
+      stroke: '#b2b2b2',
+    },
+  };
+  const end = Math.min(share * width, width - round);
+  const tail = share < 1 ? `V${top + thickness}` : `a${round} ${round} 0 0 1 0 ${thickness}`;
+  const d = `M${round} ${top}H${end}${tail}H${round}a${round} ${round} 0 0 1 0 ${-thickness}Z`;
+  const filled: PathPrimitive = { tag: 'path', d, attrs: { fill: color } };
+  return { name, viewBox: `0 0 ${width} ${height}`, primitives: end > round ? [track, filled] : [track] };
+}
+
+function slider(element: HTMLInputElement, accent: string): FieldDrawing {
+  const { offsetWidth: width, offsetHeight: height } = element;
+  const middle = KNOB / 2 + shareOf(element, element.valueAsNumber) * (width - KNOB);
+  const drawing = bar('Slider', element, accent, middle / width);
+  const attrs = { cx: `${middle}`, cy: `${height / 2}`, r: `${KNOB / 2 - 0.5}`, fill: accent };
+  return { ...drawing, primitives: [...drawing.primitives, { tag: 'circle', attrs }] };
+}
+
+/** Pixels that a browser keeps free beside the words of a list to choose from, and its arrow. */
+export const SELECT_INSET = 4;
+export const SELECT_ARROW = {
+  viewBox: '0 0 10 8',
+  primitives: [{ tag: 'path', d: 'M1 2L5 6L9 2', attrs: { fill: 'none', 'stroke-width': '2' } }],
+} as const;

@@ -67,6 +67,13 @@ test('a pale layer on a dark ground is seen as dark', () => {
   expect(text?.effectiveBgColor).toBe('rgba(25.50, 25.50, 25.50, 1.000)');
 });
 
+test('words that show a gradient have its colour, and what lies behind them for a ground', () => {
+  const filled = 'background:linear-gradient(rgb(9,9,9),red);background-clip:text;color:transparent';
+  const title = layer('title', 'frame', filled, `a ${layer('word', 'text', '', 'b', 'span')}`);
+  const elements = only(layer('card', 'frame', 'background:rgb(250,250,250)', title));
+  expect(elements.at(-1)).toMatchObject({ color: 'rgb(9, 9, 9)', effectiveBgColor: 'rgb(250, 250, 250)' });
+});
+
 test('nobody knows what a loose layer lies on, as the stage is dark or light', () => {
   const item = (inside: string) =>
     `<style>body{background:#000!important}</style><div data-capture-root>${inside}</div>`;

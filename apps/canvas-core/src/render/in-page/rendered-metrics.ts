@@ -119,13 +119,26 @@ function measureElement(
     position: style.position,
     fontSizePx: Number.parseFloat(style.fontSize) || 0,
     fontWeight: weightOf(style),
-    color: style.color,
+    color: kind === 'text' ? inkColor(element, style) : style.color,
     effectiveBgColor: backgrounds.behind(element),
     textLength: words.length,
     rawText,
     ...(kind === 'icon' && { hasSvg: element.querySelector('svg') !== null }),
   };
 }
+
+/** Transparent letters show the background that an element around them keeps to its texts. */
+function inkColor(element: Element, style: CSSStyleDeclaration): string {
+  const color = style.webkitTextFillColor || style.color;
+  if ((parseRgbaColor(color)?.a ?? 1) > VISIBLE_ALPHA) return color;
+  for (let around: Element | null = element; around; around = around.parentElement) {
+    const own = getComputedStyle(around);
+    if (isTextFill(own)) return backgroundOf(own) ?? color;
+  }
+  return color;
+}
+
+const isTextFill = ({ backgroundClip }: CSSStyleDeclaration) => backgroundClip.split(', ').includes('text');
 
 const isIcon = (element: Element) => element.matches('icon, [data-icon]');
 
@@ -288,7 +301,8 @@ class Backgrounds {
 
   #find(element: Element): string | undefined {
     if (this.#known.has(element)) return this.#known.get(element);
-    const own = backgroundOf(getComputedStyle(element));
+    const style = getComputedStyle(element);
+    const own = isTextFill(style) ? undefined : backgroundOf(style);
     const color = parseRgbaColor(own);
     const isSolid = own !== undefined && (!color || color.a === 1);
     const below = isSolid ? undefined : this.#ground(element);
