@@ -1,5 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createCanvasDocument, emptyTokens } from '@varnok/canvas-core/document/new-document';
 import type { CanvasDocument, CanvasFrame } from '@varnok/canvas-core/document/types';
 import { loadFonts } from '@varnok/canvas-core/fonts-and-icons/font-loader';
@@ -9,7 +11,13 @@ import { extractIconsFromHtml, prepareIconsInHtml } from '@varnok/canvas-core/ma
 import { addFonts, allDrawn, renderDocument } from '@varnok/canvas-core/render/page-document';
 import type { RenderPage } from '@varnok/canvas-core/render/render-page';
 import type { CanvasRuntime } from '@varnok/canvas-core/render/render-records';
+import { createOffscreenCanvasRuntime, renderPage } from '@varnok/desktop/canvas/offscreen-pages';
+import { type HeadlessBrowser, headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
+import { openHiddenPage } from '@varnok/desktop/host/views/hidden-page';
+import { chromium } from 'playwright';
 import sharp from 'sharp';
+import { chromiumPath } from '../scripts/chromium.js';
+import { medianRatio } from './measure';
 
 export const repoRoot = join(import.meta.dirname, '../dist/resources');
 const folder = join(import.meta.dirname, 'canvas-screens');
@@ -54,10 +62,11 @@ export function documentOf(frame: CanvasFrame): CanvasDocument {
 export async function compile(
   runtime: CanvasRuntime,
   screen: Screen,
+  projectDir = folder,
 ): Promise<{ frame: CanvasFrame; warnings: readonly string[] }> {
   const frame = frameOf(screen);
   const { sections, renderWarnings } = await runtime.compileSections({
-    projectDir: folder,
+    projectDir,
     doc: documentOf(frame),
     frame,
     sections: [{ id: 'sec_bench', html: screen.html }],
@@ -109,4 +118,171 @@ export async function compare(first: Uint8Array, second: Uint8Array): Promise<{ 
     .png()
     .toBuffer();
   return { share: different / (width * height), marked };
+}
+
+interface RenderFigures {
+  /** Of the sample screen that differs most, the share of its pixels. */
+  difference: number;
+  /** A compile by a navigation to the same document. */
+  compile: number;
+  /** From no browser to a picture, by a start of the same program through Playwright. */
+  firstPicture: number;
+  /** Milliseconds that 20 MB of fonts take more. */
+  largeFonts: number;
+  /** Milliseconds that the shell's event loop stands still for them, at most. */
+  standstill: number;
+  /** Processes of the browser two minutes after the last job. */
+  left: number;
+}
+
+export async function measureCanvasRender(): Promise<RenderFigures> {
+  const work = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
+  // The same figures with and without a network.
+  process.env.VARNOK_FONTS_URL = '';
+  process.env.VARNOK_ICONS_URL = '';
+  const profile = join(work, 'profile');
+  const browser = headlessBrowser({ program: chromiumPath(), profile });
+  const runtime = createOffscreenCanvasRuntime(() => openHiddenPage(browser), { repoRoot, codeHome: work });
+  try {
+    const firstPicture = await firstPictures(work);
+    const difference = await largestDifference(browser, runtime);
+    const compiling = await compileByNavigation(browser, runtime);
+    const fonts = await compileWithLargeFonts(runtime, work);
+    await wait(120_000);
+    const left = await processesOf(profile);
+    return { firstPicture, difference, compile: compiling, ...fonts, left };
+  } finally {
+    await runtime.close();
+    await browser.end();
+    await rm(work, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function largestDifference(browser: HeadlessBrowser, runtime: CanvasRuntime): Promise<number> {
+  const page = renderPage(await openHiddenPage(browser));
+  let largest = 0;
+  for (const screen of await readScreens()) {
+    const source = await pictureOfSource(page, screen);
+    const { frame } = await compile(runtime, screen);
+    const { share } = await compare(source, await pictureOfLayers(runtime, frame));
+    largest = Math.max(largest, share);
+  }
+  page.close();
+  return largest;
+}
+
+const ROUNDS = 15;
+
+/** A design of 140 elements. */
+async function longScreen(): Promise<Screen> {
+  const screen = (await readScreens()).find(({ name }) => name === 'landing-page');
+  if (!screen) throw new Error('The sample screen is missing');
+  const cards = /<article class="card">[^]*<\/article>/.exec(screen.html)?.[0] ?? '';
+  return { ...screen, html: screen.html.replace(cards, cards.repeat(6)) };
+}
+
+async function compileByNavigation(browser: HeadlessBrowser, runtime: CanvasRuntime): Promise<number> {
+  const screen = await longScreen();
+  const { html, width, height } = screen;
+  const { rules } = await loadFonts(['Manrope', 'Space Grotesk'], { repoRoot });
+  const { resolveIconSvg } = await ensureCanvasIcons(extractIconsFromHtml(html), { repoRoot });
+  const body = `<style>${rules.join('')}</style>${prepareIconsInHtml(html, resolveIconSvg)}`;
+  const url = `data:text/html;charset=utf-8,${encodeURIComponent(renderDocument('', body))}`;
+  const { devTools, evaluate, close } = await openHiddenPage(browser);
+  await renderPage({ devTools } as never).setViewport({ width, height, scale: 1 });
+  const compiled: number[] = [];
+  const navigated: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    compiled.push(await timeOf(() => compile(runtime, screen)));
+    navigated.push(
+      await timeOf(async () => {
+        const loaded = new Promise<void>((resolve) => {
+          const stop = devTools.onEvent(({ method }) => {
+            if (method !== 'Page.loadEventFired') return;
+            stop();
+            resolve();
+          });
+        });
+        await devTools.send('Page.navigate', { url });
+        await loaded;
+        await evaluate('document.fonts.ready.then(() => document.body.offsetHeight)');
+      }),
+    );
+  }
+  close();
+  return medianRatio(compiled.slice(3), navigated.slice(3));
+}
+
+async function timeOf(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+async function firstPictures(work: string): Promise<number> {
+  const ours: number[] = [];
+  const others: number[] = [];
+  const frame = frameOf({ name: 'First', width: 800, height: 600, html: '' });
+  for (let round = 0; round < 7; round++) {
+    const browser = headlessBrowser({ program: chromiumPath(), profile: join(work, `first-${round}`) });
+    const runtime = createOffscreenCanvasRuntime(() => openHiddenPage(browser), { repoRoot });
+    ours.push(await timeOf(() => runtime.captureFrame({ projectDir: work, doc: documentOf(frame), frame })));
+    await runtime.close();
+    await browser.end();
+    let started: Awaited<ReturnType<typeof chromium.launch>> | undefined;
+    others.push(
+      await timeOf(async () => {
+        started = await chromium.launch({ executablePath: chromiumPath() });
+        const page = await started.newPage({ viewport: { width: 800, height: 600 } });
+        await page.setContent('<p>First</p>');
+        await page.screenshot();
+      }),
+    );
+    await started?.close();
+  }
+  return medianRatio(ours.slice(1), others.slice(1));
+}
+
+async function compileWithLargeFonts(
+  runtime: CanvasRuntime,
+  work: string,
+): Promise<{ largeFonts: number; standstill: number }> {
+  const small = join(repoRoot, 'canvas/fonts/manrope/manrope-latin-wght-normal.woff2');
+  const fonts = join(work, 'fonts');
+  await mkdir(fonts);
+  const bytes = await readFile(small);
+  for (const weight of [400, 500, 600, 700])
+    await writeFile(join(fonts, `Large-${weight}.woff2`), padded(bytes, 5 << 20));
+  const screen = (family: string): Screen => {
+    const lines = [400, 500, 600, 700].map((weight) => `<p style="font: ${weight} 20px ${family}">Words</p>`);
+    return { name: 'Fonts', width: 400, height: 300, html: lines.join('') };
+  };
+  await compile(runtime, screen('Manrope'));
+  const plain = await timeOf(() => compile(runtime, screen('Manrope')));
+  let standstill = 0;
+  let last = performance.now();
+  const watch = setInterval(() => {
+    standstill = Math.max(standstill, performance.now() - last);
+    last = performance.now();
+  }, 1);
+  const large = await timeOf(() => compile(runtime, screen('Large'), work));
+  clearInterval(watch);
+  return { largeFonts: large - plain, standstill };
+}
+
+/** The font with as much private data behind it, which the format allows. */
+function padded(font: Buffer, size: number): Buffer {
+  const start = Math.ceil(font.length / 4) * 4;
+  const large = Buffer.alloc(start + size, 7);
+  font.copy(large);
+  large.writeUInt32BE(large.length, 8);
+  large.writeUInt32BE(start, 40);
+  large.writeUInt32BE(size, 44);
+  return large;
+}
+
+async function processesOf(profile: string): Promise<number> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const lines = await Promise.all(ids.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')));
+  return lines.filter((line) => line.includes(profile)).length;
 }

@@ -1,6 +1,7 @@
 import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
 import { measureCanvasEngine } from './canvas-engine';
+import { measureCanvasRender } from './canvas-render';
 import { measureCanvasReviews } from './canvas-reviews';
 import { type GestureName, measureCanvasStage } from './canvas-stage';
 import { measureCanvasTools } from './canvas-tools';
@@ -186,6 +187,17 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('A new colour that one of 20 screens uses, by the look at one screen', token, 3, '×'),
       atMost('The audit of each of 6,000 texts, by each of 600', texts, 3, '×'),
       atMost('Four alternatives, by the sum of their compiling, writing and review', alternatives, 1.2, '×'),
+    ];
+  },
+  async 'canvas-render'() {
+    const { difference, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
+    return [
+      atMost('Pixels of a stored design that differ, of twelve sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('HTML of 140 elements to layers, by a navigation to it', compile, 1.2, '×'),
+      atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1, '×'),
+      atMost('20 MB of fonts, beyond small ones', largeFonts, 1000, 'ms'),
+      atMost('Longest time that the shell stands still for them', standstill, 60, 'ms'),
+      atMost('Processes left two minutes after the last design', left, 0, ''),
     ];
   },
   async 'canvas-tools'() {
