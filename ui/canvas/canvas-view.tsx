@@ -12,6 +12,7 @@ import { followAssets } from './state/canvas-assets';
 import { type Canvas, CanvasContext, type CanvasViewProps } from './state/canvas-state';
 import { createCanvas } from './state/create-canvas';
 import { followKeys } from './state/keyboard';
+import { VectorPath } from './vector-path/vector-path';
 import './canvas-view.css';
 
 /** One canvas of a project: its designs, the tools to draw with, and what can be said about each layer. */
@@ -74,6 +75,7 @@ export function CanvasView(props: CanvasViewProps) {
             active={active}
           />
         </Columns>
+        <VectorPath active={active} />
       </div>
     </CanvasContext>
   );

@@ -216,10 +216,12 @@ function openItem(canvas: Canvas, event: MouseEvent) {
   const target = drillDownTarget(doc, selection.length === 1 ? selection[0] : undefined, clicked);
   if (target === undefined) return;
   canvas.select([target]);
-  if (target === clicked) openLayer(canvas, target);
+  if (target !== clicked) return;
+  if (item.layer.kind === 'path') store.setState({ pathTargetId: target });
+  else openLayer(canvas, target);
 }
 
-/** Opens what can be changed inside a layer: its words, or its path. */
+/** Lets the user write in a text. */
 export function openLayer(canvas: Canvas, id: string): boolean {
   const { doc } = canvas.store.getState();
   const item = doc && findItemInDoc(doc, id);

@@ -35,8 +35,10 @@ export function drawLayers(parent: HTMLElement | ShadowRoot, layers: readonly La
   let next = parent.firstElementChild;
   for (const layer of shown) {
     const present = drawing.elements.layerElement(layer.id);
+    const isInPlace = present !== undefined && present === next;
     const element = drawLayer(present?.parentNode === parent ? present : undefined, layer, drawing);
-    if (element === next) next = next.nextElementSibling;
+    // It may be another element by now, where the old one stood.
+    if (isInPlace) next = element.nextElementSibling;
     else parent.insertBefore(element, next);
   }
 }

@@ -184,6 +184,8 @@ export interface CanvasCommands {
   addLayer: (input: { frameId: string | null; layer: LayerNode }) => void;
   copyItems: (ids?: readonly string[]) => void;
   pasteItems: () => Promise<void>;
+  /** Draws an icon as a path from now on, and opens its points. */
+  convertIconLayer: (id: string) => Promise<void>;
   reorderItem: (where: 'front' | 'back' | 'forward' | 'backward', id?: string) => void;
   /** Takes the new-text box away; its text becomes a layer unless cancelled. */
   commitDraftText: (cancel?: boolean) => void;

@@ -3,8 +3,10 @@ import {
   type CanvasSessionEngine,
   type CopyItem,
   findItemInDoc,
+  findLayerInDoc,
   getLayerNumericBounds,
   getPageItems,
+  type IconToPathInput,
   isFrameLocation,
   type LayerPatch,
   makeId,
@@ -24,6 +26,7 @@ import {
   type Viewport,
   zoomAtPoint,
 } from '../stage/viewport';
+import { parsePathSvg } from '../vector-path/path-svg';
 import type { CanvasCommands, CanvasParts, CanvasState } from './canvas-state';
 import { createDocumentSync, type DocumentSync } from './document-sync';
 
@@ -244,6 +247,13 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       );
       if (answer) select(answer.createdIds);
     },
+    convertIconLayer: async (id) => {
+      const answer = await ask((folder, canvasId, revision) => {
+        const input = iconPath(parts, id);
+        return input && desktop.canvas.convertIconToPath(folder, canvasId, input, revision);
+      });
+      if (answer) store.setState({ selection: [id], pathTargetId: id });
+    },
     addFrame: (input) => {
       const frame = { ...input, id: makeId('frm') };
       create(
@@ -334,6 +344,27 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
 function heightUnderComposer({ live, props }: CanvasParts): number {
   if (!live.stage || !props().expanded) return 0;
   return Number.parseFloat(getComputedStyle(live.stage).getPropertyValue('--dock-height')) || 0;
+}
+
+/** What an icon draws, in its own colour: as a path it has none to take it from. */
+function iconPath({ store, elements }: CanvasParts, layerId: string): IconToPathInput | undefined {
+  const { doc } = store.getState();
+  const layer = doc && findLayerInDoc(doc, layerId)?.layer;
+  const drawing = elements.layerElement(layerId)?.querySelector('svg');
+  if (layer?.kind !== 'icon' || !drawing) return undefined;
+  const { color = 'currentColor' } = layer;
+  const colored = (paint: string | undefined) => (/^currentcolor$/i.test(paint ?? '') ? color : paint);
+  const { primitives, fill, stroke, ...path } = parsePathSvg(new XMLSerializer().serializeToString(drawing));
+  return {
+    ...path,
+    layerId,
+    fill: colored(fill),
+    stroke: colored(stroke),
+    primitives: primitives.map((shape) => ({
+      ...shape,
+      attrs: Object.fromEntries(Object.entries(shape.attrs).map(([name, value]) => [name, colored(value) ?? value])),
+    })),
+  };
 }
 
 /** Where layers are drawn in their container; the shell can only estimate it. */

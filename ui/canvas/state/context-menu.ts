@@ -20,7 +20,7 @@ export function contextMenuItems(canvas: Canvas, id: string): (MenuItem | 'separ
     first && others.every((other) => other?.frame === first.frame && other?.parent?.layer === first.parent?.layer);
   const edit = (change: { visible?: boolean; locked?: boolean }) =>
     canvas.applyEdits(ids.map((layerId) => ({ layerId, ...change })));
-  const isContainer = !isFrameLocation(item) && item.layer.kind === 'frame';
+  const kind = isFrameLocation(item) ? undefined : item.layer.kind;
 
   return [
     ...when(props().onAddToComposer, {
@@ -53,7 +53,17 @@ export function contextMenuItems(canvas: Canvas, id: string): (MenuItem | 'separ
     }),
     ...when(isSingle, { label: 'Bring to front', disabled, run: () => canvas.reorderItem('front', id) }),
     ...when(isSingle, { label: 'Send to back', disabled, run: () => canvas.reorderItem('back', id) }),
-    ...when(isSingle && isContainer, { label: 'Ungroup', disabled, run: () => canvas.ungroupItem(id) }),
+    ...when(isSingle && kind === 'path', {
+      label: 'Edit vector path',
+      disabled,
+      run: () => store.setState({ pathTargetId: id }),
+    }),
+    ...when(isSingle && kind === 'icon', {
+      label: 'Convert icon to path',
+      disabled,
+      run: () => canvas.convertIconLayer(id),
+    }),
+    ...when(isSingle && kind === 'frame', { label: 'Ungroup', disabled, run: () => canvas.ungroupItem(id) }),
     ...when(shareParent, { label: 'Group', disabled, run: () => canvas.groupItems(ids) }),
     { label: isSeen ? 'Hide' : 'Show', disabled, run: () => edit({ visible: !isSeen }) },
     {

@@ -58,6 +58,8 @@ export function canvasBridge(doc: CanvasDocument) {
       run('groupLayers', () => engine.groupLayers({ ids, name, bounds }, meta(base)).data),
     ungroupLayer: (_f, _id, layerId, base) =>
       run('ungroupLayer', () => ({ childIds: [...engine.ungroupLayer({ layerId }, meta(base)).data.childIds] })),
+    convertIconToPath: (_f, _id, input, base) =>
+      run('convertIconToPath', () => engine.convertIconToPath(input, meta(base)).data),
     undo: () => run('undo', () => ({ changed: engine.undo() })),
     redo: () => run('redo', () => ({ changed: engine.redo() })),
     setSelection: async (_f, state) => {

@@ -1,57 +1,7 @@
-import '@varnok/shell/testing/set-up';
-import type { CanvasDocument, LayerNode } from '@varnok/canvas-core/interface';
-import { box, frame, icon, shape, text } from '@varnok/canvas-core/testing/documents';
-import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { CanvasView } from '../canvas-view';
-import { canvasBridge } from '../testing/canvas-bridge';
-
-let root: Root | undefined;
-afterEach(() => {
-  root?.unmount();
-  document.body.replaceChildren();
-});
-
-async function show(children: readonly LayerNode[], layers: readonly LayerNode[] = []) {
-  const doc = {
-    id: 'cvs_1',
-    name: 'Menu',
-    revision: 1,
-    tokens: {},
-    pages: [{ id: 'page_1', name: 'Page 1', frames: [frame('menu', children, { width: 300, height: 400 })], layers }],
-  } as unknown as CanvasDocument;
-  const shell = canvasBridge(doc);
-  const place = document.body.appendChild(document.createElement('div'));
-  place.style.cssText = 'width: 1000px; height: 700px; display: flex';
-  root = createRoot(place);
-  root.render(
-    <CanvasView
-      folder="/shop"
-      canvasId="cvs_1"
-      active
-      working={false}
-      sessionId={undefined}
-      agents={[]}
-      expanded={false}
-      onRenameTab={() => undefined}
-    />,
-  );
-  await expect.element(page.getByRole('tree')).toBeVisible();
-  const layer = (id: string) => {
-    const all = [
-      ...(shell.engine.snapshot().pages[0]?.frames ?? []),
-      ...(shell.engine.snapshot().pages[0]?.layers ?? []),
-    ];
-    for (let at = 0; at < all.length; at += 1) {
-      const item = all[at];
-      if (item?.id === id) return item;
-      if (item && 'children' in item) all.push(...(item.children as (typeof all)[number][]));
-    }
-    return undefined;
-  };
-  return { shell, layer };
-}
+import { showCanvas } from '../testing/show-canvas';
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
@@ -61,7 +11,7 @@ const type = async (name: string, value: string) => {
 };
 
 test('a field shows what the layers have in common and changes all of them', async () => {
-  const { layer } = await show([
+  const { layer } = await showCanvas([
     shape('a', { style: { position: 'absolute', x: 0, width: '50px', fill: 'rgb(200, 65, 43)' } }),
     shape('b', { style: { position: 'absolute', x: 90, width: '50px', fill: '#2f4fd8' } }),
   ]);
@@ -81,7 +31,7 @@ test('a field shows what the layers have in common and changes all of them', asy
 });
 
 test('a layer in the flow goes where its coordinates say, and stays as wide as it was', async () => {
-  const { layer } = await show([
+  const { layer } = await showCanvas([
     box('card', [text('title', { tag: 'p' }), text('note', { tag: 'p' })], { style: { width: '200px' } }),
   ]);
   await row('note').click();
@@ -95,7 +45,10 @@ test('a layer in the flow goes where its coordinates say, and stays as wide as i
 });
 
 test('while a colour is picked only the stage shows it, and a locked layer takes nothing', async () => {
-  const { shell, layer } = await show([], [shape('a', { style: { fill: '#ff0000', width: '40px', height: '40px' } })]);
+  const { shell, layer } = await showCanvas(
+    [],
+    [shape('a', { style: { fill: '#ff0000', width: '40px', height: '40px' } })],
+  );
   await row('a').click();
   const picker = page.getByLabelText('Fill color picker').element() as HTMLInputElement;
   const drawn = () => {
@@ -118,7 +71,7 @@ test('while a colour is picked only the stage shows it, and a locked layer takes
 });
 
 test('the tree is used by keys alone: fold, rename, hide, delete', async () => {
-  const { layer } = await show([box('card', [icon('star'), text('title')])]);
+  const { layer } = await showCanvas([box('card', [icon('star'), text('title')])]);
   (row('menu').element() as HTMLElement).focus();
   await userEvent.keyboard('{ArrowRight}{ArrowLeft}');
   await expect.element(row('card')).toHaveAttribute('aria-expanded', 'false');
@@ -135,7 +88,7 @@ test('the tree is used by keys alone: fold, rename, hide, delete', async () => {
 });
 
 test('a layer dropped on a row joins the flow there and keeps the look that it had', async () => {
-  const { layer } = await show([
+  const { layer } = await showCanvas([
     box('dark', [text('word', { typography: { fontSize: 12 } })], { typography: { color: 'rgb(255, 255, 255)' } }),
     box('row', [shape('a'), shape('b')], { layout: { display: 'flex' }, style: { width: '100px', height: '40px' } }),
   ]);
@@ -149,7 +102,7 @@ test('of thousands of rows those in view are drawn, and what is selected comes i
   const many = Array.from({ length: 3000 }, (_, at) =>
     shape(`s${at}`, { style: { x: at, width: '9px', height: '9px' } }),
   );
-  await show([text('last')], many);
+  await showCanvas([text('last')], many);
   expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
   window.dispatchEvent(new CustomEvent('varnok:canvas-select', { detail: { canvasId: 'cvs_1', layerIds: ['s1500'] } }));
   await expect.element(row('s1500')).toBeInViewport();
