@@ -5,6 +5,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
+import { DesignPreferences } from './panels/design-preferences';
 import { SideDock } from './panels/side-dock';
 import { ToolRail } from './panels/tool-rail';
 import { Stage } from './stage/stage';
@@ -25,6 +26,7 @@ export function CanvasView(props: CanvasViewProps) {
   const isLoaded = useStore(store, ({ doc }) => doc !== undefined);
   const loadError = useStore(store, (state) => state.loadError);
   const fontCss = useStore(store, (state) => state.fontCss);
+  const arePreferencesOpen = useStore(store, (state) => state.preferencesOpen);
 
   useEffect(() => followAssets(canvas), [canvas]);
   useWritePreviews(canvas, props);
@@ -76,6 +78,7 @@ export function CanvasView(props: CanvasViewProps) {
           />
         </Columns>
         <VectorPath active={active} />
+        {active && arePreferencesOpen && <DesignPreferences key={canvasId} folder={folder} />}
       </div>
     </CanvasContext>
   );

@@ -180,12 +180,14 @@ function LayoutSection({ send, common }: FormPart) {
     <InspectorSection id="layout" title={`Layout: ${label}`}>
       <InspectorSelect
         label="Layout"
+        room="long"
         value={label}
         options={LAYOUT_NAMES}
         commit={(name) => send(() => ({ setLayout: LAYOUTS[name] }))}
       />
       <InspectorField
         label="Gap"
+        room="long"
         value={common(({ node, css }) => css?.gap || (textField(node.layout, 'gap') ?? '0'))}
         commit={lengths('gap', NO_GAPS)}
       />

@@ -46,6 +46,15 @@ export function ToolRail() {
       >
         <Icon name="redo-2" />
       </button>
+      <button
+        type="button"
+        className="icon-button cv-tool-btn cv-pref-open"
+        aria-label="Design preferences"
+        data-tooltip="Design preferences"
+        onClick={() => canvas.store.setState({ preferencesOpen: true })}
+      >
+        <Icon name="sliders-horizontal" />
+      </button>
     </nav>
   );
 }

@@ -1,9 +1,9 @@
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
+import { CanvasMark, ComputerMark } from '@varnok/shell/kit/token-marks';
 import { useEffect, useRef } from 'react';
 import { AppMark } from '../apps/app-mark';
 import { FilePathLabel } from '../files/file-path-label';
-import { CanvasMark, ComputerMark } from './editor/token-marks';
 import type { ComposerTrigger } from './editor/trigger';
 import type { MentionOption, MentionSection } from './mention-rows';
 import './mention-popup.css';

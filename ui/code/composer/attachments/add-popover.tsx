@@ -2,10 +2,10 @@ import type { RecentApp } from '@varnok/desktop/shared/desktop-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
 import { SearchField } from '@varnok/shell/kit/search-field';
+import { CanvasMark, ComputerMark } from '@varnok/shell/kit/token-marks';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { AppMark } from '../../apps/app-mark';
-import { CanvasMark, ComputerMark } from '../editor/token-marks';
 import { type CodeList, useConnectedApps, useSkills } from '../use-code-lists';
 import type { AppMention } from '../value/composer-tokens';
 

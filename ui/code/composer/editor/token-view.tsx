@@ -1,12 +1,12 @@
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
+import { CanvasMark, ComputerMark } from '@varnok/shell/kit/token-marks';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { createContext, type ReactNode, useContext, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { AppMark } from '../../apps/app-mark';
 import { type AttachmentBlock, BLOCK_TOKEN_ICONS, blockLabel, isAttachmentBlock } from '../value/composer-tokens';
 import type { TokenBlock } from '../value/composer-value';
-import { CanvasMark, ComputerMark } from './token-marks';
 import './token-view.css';
 
 /** Pictures of a draft by the id of the image; there are none outside a composer. */

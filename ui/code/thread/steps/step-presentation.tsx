@@ -1,9 +1,9 @@
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon, type IconName, SmallIcon } from '@varnok/shell/kit/icon';
+import { CanvasMark, ComputerMark } from '@varnok/shell/kit/token-marks';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import type { ReactNode } from 'react';
 import { AppMark } from '../../apps/app-mark';
-import { CanvasMark, ComputerMark } from '../../composer/editor/token-marks';
 import { hostOf, type StepEdit, stepBaseName } from '../../steps/step-texts';
 import type { StepImage, ToolStep } from '../../steps/tool-step';
 import { TOOL_ICONS } from '../../steps/tool-vocabulary';
