@@ -5,6 +5,7 @@ import { measureCanvasRender } from './canvas-render';
 import { measureCanvasReviews } from './canvas-reviews';
 import { type GestureName, measureCanvasStage } from './canvas-stage';
 import { measureCanvasTools } from './canvas-tools';
+import { measureChatComposer, measureHistory } from './chat-page';
 import { measureChatEvents, measureChatStart, measureDocument } from './chat-service';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureEntryBundle } from './entry-bundle';
@@ -140,6 +141,25 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('A word of an answer in a chat of 300 messages, beyond a bare event, 95 of 100', chat - bare, 120, 'ms'),
       atMost('Words of a PDF of 300 pages', time, 2000, 'ms'),
       atMost('  longest time that the service stands still meanwhile', standstill, 20, 'ms'),
+    ];
+  },
+  async 'chat-page'() {
+    const { redrawn, answered, width } = await measureHistory(3000);
+    const few = await measureHistory(30);
+    const { longDraft, streaming, standstill } = await measureChatComposer();
+    return [
+      atMost(
+        'A key press with 30,000 characters in Chat, beyond one in a plain field',
+        Math.max(0, longDraft),
+        KEY,
+        'ms',
+      ),
+      atMost('The same in a short draft while an answer streams above', Math.max(0, streaming), KEY, 'ms'),
+      atMost('Longest time the page stands still for a scan of 10 MB on its card', standstill, 50, 'ms'),
+      atMost('Rows drawn when one of 3,000 conversations is answered', redrawn, 1, ''),
+      note('  work until it is on screen', answered, 'ms'),
+      atMost('A step of the sidebar’s edge beside them, beyond one beside 30', width - few.width, FRAME / 2, 'ms'),
+      note('  the latter', few.width, 'ms'),
     ];
   },
   async 'picture-marks'() {

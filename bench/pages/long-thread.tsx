@@ -8,7 +8,7 @@ import '@varnok/shell/kit/kit.css';
 import { useMemo, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
-import { frames, soon } from './moments';
+import { frames, workOf } from './moments';
 
 /** Turns drawn since they were last counted, by id. */
 const drawn = new Map<string, number>();
@@ -50,17 +50,6 @@ function Session({ first }: { first: CodeViewEvent }) {
       />
     </div>
   );
-}
-
-/** Milliseconds of work from `start` until the picture that shows it is painted, without waiting for the frame. */
-async function workOf(start: () => void): Promise<number> {
-  const from = performance.now();
-  start();
-  await soon();
-  const spent = performance.now() - from;
-  const frame = await new Promise<number>((resolve) => requestAnimationFrame(() => resolve(performance.now())));
-  await soon();
-  return spent + performance.now() - frame;
 }
 
 async function measure(turns: number, steps: number, updates: number) {

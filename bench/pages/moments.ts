@@ -11,3 +11,14 @@ export const frames = (count: number) =>
     const next = (left: number) => (left === 0 ? resolve() : requestAnimationFrame(() => next(left - 1)));
     next(count);
   });
+
+/** Milliseconds of work from `start` until the picture that shows it is painted, without waiting for the frame. */
+export async function workOf(start: () => void): Promise<number> {
+  const from = performance.now();
+  start();
+  await soon();
+  const spent = performance.now() - from;
+  const frame = await new Promise<number>((resolve) => requestAnimationFrame(() => resolve(performance.now())));
+  await soon();
+  return spent + performance.now() - frame;
+}

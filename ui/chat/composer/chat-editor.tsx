@@ -6,7 +6,7 @@ import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHi
 import { RichTextPlugin } from '@lexical/react/LexicalRichTextPlugin';
 import type { ChatPart } from '@varnok/desktop/shared/service-records';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { insertPlainText } from '@varnok/shell/composer/plain-text';
+import { insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
@@ -19,7 +19,6 @@ import {
   COMMAND_PRIORITY_HIGH,
   CONTROLLED_TEXT_INSERTION_COMMAND,
   FORMAT_TEXT_COMMAND,
-  INSERT_LINE_BREAK_COMMAND,
   KEY_DOWN_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -141,16 +140,7 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
       COMMAND_PRIORITY_HIGH,
     ),
     editor.registerCommand(KEY_DOWN_COMMAND, (event) => press(event, owner()), COMMAND_PRIORITY_HIGH),
-    editor.registerCommand(
-      INSERT_LINE_BREAK_COMMAND,
-      () => {
-        const selection = $getSelection();
-        if (!$isRangeSelection(selection)) return false;
-        selection.insertParagraph();
-        return true;
-      },
-      COMMAND_PRIORITY_HIGH,
-    ),
+    keepLinesApart(editor),
     // A message is plain text: nothing may look as if more of it arrived.
     editor.registerCommand(FORMAT_TEXT_COMMAND, () => true, COMMAND_PRIORITY_HIGH),
     editor.registerCommand(

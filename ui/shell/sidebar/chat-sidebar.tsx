@@ -93,6 +93,7 @@ export function ChatSidebar(props: ChatSidebarProps) {
     sidebar.current.previousElementSibling?.querySelector<HTMLElement>('[aria-label="Hide sidebar"]')?.focus();
   };
 
+  const shownWidth = { '--chat-sidebar-width': `${width}px` } as CSSProperties;
   const content = (
     <>
       <HistoryList {...{ texts, list, id, busy, more, open, loadMore, manage }} />
@@ -114,10 +115,12 @@ export function ChatSidebar(props: ChatSidebarProps) {
         aria-label={texts.column}
         inert={inert || hidden}
         data-hidden={hidden ? '' : undefined}
-        style={{ '--chat-sidebar-width': `${width}px` } as CSSProperties}
+        style={shownWidth}
       >
         <div className="sidebar-clip">
-          <div className="sidebar-column">{content}</div>
+          <div className="sidebar-column" style={shownWidth}>
+            {content}
+          </div>
         </div>
         <PanelResizer
           className="chat-sidebar-resizer"

@@ -1,4 +1,4 @@
-import { memo, type SyntheticEvent, useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, memo, type SyntheticEvent, useEffect, useMemo, useState } from 'react';
 import { Icon, type IconName } from '../kit/icon';
 import type { Product } from '../layout/routes';
 import { type HistoryActions, HistoryRow } from './history-row';
@@ -75,15 +75,19 @@ export const HistoryList = memo(function HistoryList(props: HistoryListProps) {
         {groups.map(({ name, entries }) => (
           <section key={name}>
             <h2 className="heading">{name}</h2>
-            {entries.map((entry) => (
-              <HistoryRow
-                key={entry.id}
-                conversation={entry}
-                current={entry.id === id}
-                icon={texts.icon}
-                open={open}
-                manage={manage}
-              />
+            {days(entries).map((day) => (
+              <div key={day.key} className="history-day" style={{ '--rows': day.entries.length } as CSSProperties}>
+                {day.entries.map((entry) => (
+                  <HistoryRow
+                    key={entry.id}
+                    conversation={entry}
+                    current={entry.id === id}
+                    icon={texts.icon}
+                    open={open}
+                    manage={manage}
+                  />
+                ))}
+              </div>
             ))}
           </section>
         ))}
@@ -106,6 +110,29 @@ export const HistoryList = memo(function HistoryList(props: HistoryListProps) {
     </div>
   );
 });
+
+interface Day {
+  key: string;
+  entries: HistoryEntry[];
+}
+
+/** There may be thousands of rows: those of a day out of sight cost the browser nothing, and stay together. */
+function days(entries: readonly HistoryEntry[]): Day[] {
+  const found: Day[] = [];
+  const seen = new Map<string, number>();
+  let last: string | undefined;
+  for (const entry of entries) {
+    const date = entry.updated_at.slice(0, 'YYYY-MM-DD'.length);
+    if (date !== last) {
+      const times = seen.get(date) ?? 0;
+      seen.set(date, times + 1);
+      found.push({ key: `${date} ${times}`, entries: [] });
+      last = date;
+    }
+    found.at(-1)?.entries.push(entry);
+  }
+  return found;
+}
 
 const SECOND = 1000;
 

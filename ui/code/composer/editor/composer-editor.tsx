@@ -4,7 +4,7 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable';
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
 import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
-import { insertPlainText } from '@varnok/shell/composer/plain-text';
+import { insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
@@ -12,13 +12,11 @@ import {
   $getSelection,
   $isRangeSelection,
   $setSelection,
-  BEFORE_INPUT_COMMAND,
   CLEAR_HISTORY_COMMAND,
   COMMAND_PRIORITY_HIGH,
   COPY_COMMAND,
   CUT_COMMAND,
   CUT_TAG,
-  INSERT_LINE_BREAK_COMMAND,
   KEY_DOWN_COMMAND,
   type LexicalEditor,
   mergeRegister,
@@ -248,31 +246,7 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
       },
       COMMAND_PRIORITY_HIGH,
     ),
-    editor.registerCommand(
-      INSERT_LINE_BREAK_COMMAND,
-      () => {
-        const selection = $getSelection();
-        if (!$isRangeSelection(selection)) return false;
-        selection.insertParagraph();
-        return true;
-      },
-      COMMAND_PRIORITY_HIGH,
-    ),
-    // Voice typing and dropped texts may bring several lines at once; each is a paragraph here.
-    editor.registerCommand(
-      BEFORE_INPUT_COMMAND,
-      (event) => {
-        const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
-        if (event.isComposing || text === '\n' || !/[\r\n]/.test(text)) return false;
-        event.preventDefault();
-        const selection = $getSelection();
-        const [place] = event.getTargetRanges();
-        if (place && $isRangeSelection(selection)) selection.applyDOMRange(place);
-        insertPlainText(text);
-        return true;
-      },
-      COMMAND_PRIORITY_HIGH,
-    ),
+    keepLinesApart(editor),
     editor.registerCommand(PASTE_COMMAND, (event) => paste(event, owner().onPaste), COMMAND_PRIORITY_HIGH),
     editor.registerCommand(COPY_COMMAND, copy, COMMAND_PRIORITY_HIGH),
     editor.registerCommand(
