@@ -19,14 +19,21 @@ export interface DraftPlace {
   context: FileReference | undefined;
 }
 
+const STORE_MS = 150;
+
 /** The draft in the composer, and all those that are stored. */
 export function createComposerDrafts(chat: Chat) {
   const { store } = chat;
   /** Every upload seen since the composer took another draft: undo may bring its card back. */
   const known = new Map<string, ChatUpload>();
+  /** What was typed since the draft was stored. */
+  let typing: ReturnType<typeof setTimeout> | undefined;
   const keyOf = (conversation: string | null) => conversation ?? 'new';
 
-  const readRecord = (conversation: string | null) => readDraftRecord(readChatDrafts(chat.user, keyOf(conversation)));
+  const readRecord = (conversation: string | null) => {
+    storeTyped();
+    return readDraftRecord(readChatDrafts(chat.user, keyOf(conversation)));
+  };
   const changeRecord = (conversation: string | null, change: (record: DraftRecord) => DraftRecord) => {
     if (chat.temporary.isFinished(conversation)) return;
     const record = change(readRecord(conversation));
@@ -48,12 +55,24 @@ export function createComposerDrafts(chat: Chat) {
 
   /** Writes what the composer shows where it belongs. */
   const storeDraft = ({ conversation, context } = composerPlace()) => {
+    clearTimeout(typing);
+    typing = undefined;
     const { text, parts, attachments, pending } = store.getState().composer;
     changeRecord(conversation, (record) => {
       const { dictation } = draftOf(record, context);
       return withDraft(record, { text, parts, attachments, send: pending, dictation }, context);
     });
   };
+
+  /** A long draft takes longer to store than to draw: not at every key. */
+  const storeSoon = () => {
+    typing ??= setTimeout(storeDraft, STORE_MS);
+  };
+  /** Before anybody reads what is stored, or the page goes. */
+  const storeTyped = () => {
+    if (typing !== undefined) storeDraft();
+  };
+  window.addEventListener('pagehide', storeTyped);
 
   const loadDraftIntoComposer = ({ text, parts, attachments, send }: ChatDraft, context?: FileReference) => {
     known.clear();
@@ -68,7 +87,7 @@ export function createComposerDrafts(chat: Chat) {
     const ids = new Set(parts.flatMap((part) => (part.type === 'file' ? [part.id] : [])));
     const attachments = [...ids].flatMap((id) => known.get(id) ?? []);
     store.setState(({ composer }) => ({ composer: { ...composer, parts, attachments, text: textOf(parts) } }));
-    storeDraft();
+    storeSoon();
   };
 
   /** Changes a draft wherever it is; the composer shows it at once when it is the one there. */
