@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 
 const RESTART_MS = 1000;
 
@@ -38,11 +38,25 @@ export async function startLocalService(programs) {
 
 /** Runs the built application with its local service, and ends with it. */
 export async function runApplication(programs) {
-  const { variables } = await startLocalService(programs);
+  forgetNpm();
+  // Both at once; the shell hears of the service before it needs it, and quits when this process is gone.
   const shell = spawn(process.execPath, [join(programs, 'desktop.js'), ...process.argv.slice(2)], {
-    stdio: 'inherit',
-    env: { ...process.env, ...variables },
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => shell.kill(signal));
   shell.on('exit', (code) => process.exit(code ?? 1));
+  const { variables } = await startLocalService(programs);
+  if (shell.connected) shell.send(variables);
+}
+
+/** What `npm start` adds for its scripts must not reach the programs of the user's own projects. */
+function forgetNpm() {
+  const { env } = process;
+  if (!env.npm_execpath) return;
+  for (const name of Object.keys(env)) {
+    if (/^npm_/i.test(name) || ['INIT_CWD', 'NODE', 'COLOR'].includes(name)) delete env[name];
+  }
+  const folders = (env.PATH ?? '').split(delimiter);
+  const first = folders.findIndex((folder) => !/[\\/](?:node_modules[\\/]\.bin|node-gyp-bin)$/.test(folder));
+  env.PATH = folders.slice(Math.max(0, first)).join(delimiter);
 }

@@ -269,6 +269,83 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
 });
 
+test.each(['repository', 'plain folder'])(
+  'a kill in the middle of a command: what it did in a %s can be undone',
+  async (kind) => {
+    if (kind === 'repository') git('init', '-q');
+    await writeFile(file('gone.txt'), 'old');
+    await writeFile(file('kept.txt'), 'old');
+    const command = 'rm gone.txt; mv kept.txt moved.txt; echo new > made.txt; sleep 60';
+    const first = await start([{ calls: [{ tool: 'shell', input: { command } }] }]);
+    await first.call('session.setPermissions', { directory: folder, profile: YOLO });
+    const session = await first.send(folder, 'Tidy up');
+    await expect.poll(() => existsSync(file('made.txt'))).toBe(true);
+    first.process.kill('SIGKILL');
+
+    const host = await start([], { home: first.home });
+    await host.call('project.open', { directory: folder, session });
+    await host.call('session.undo', { directory: folder, session });
+    const contents = await Promise.all(['gone.txt', 'kept.txt'].map((name) => readFile(file(name), 'utf8')));
+    expect([contents, existsSync(file('moved.txt')), existsSync(file('made.txt'))]).toEqual([
+      ['old', 'old'],
+      false,
+      false,
+    ]);
+  },
+);
+
+test('what waits when a task fails follows it once it is resumed, and before a newer message', async () => {
+  const failure = { type: 'provider.quota', message: 'No more today.' };
+  const turns = [
+    { asked: 'First', steps: [{ pace: 0, wait: 500, text: 'Half', failure }, ...atOnce([{ text: 'One.' }])] },
+    ...['Second', 'Third'].map((asked) => ({ asked, steps: atOnce([{ text: `${asked} done.` }]) })),
+  ];
+  const asked = ({ view }: { view: { messages: { type: string; text?: string }[] } }) =>
+    view.messages.flatMap(({ type, text }) => (type === 'user' ? [text] : []));
+  for (const resumes of [true, false]) {
+    const host = await startHost({ script: { turns } });
+    const session = await host.send(folder, 'First');
+    const at = { directory: folder, session, images: [], files: [], skills: [] };
+    const second = { ...at, text: 'Second', id: 'msg_second' };
+    // Sent twice, as after a lost answer.
+    await Promise.all([host.call('session.queue', second), host.call('session.queue', second)]);
+    const { view } = await host.rest(session);
+    expect(view.inbox.map(({ id }) => id)).toEqual(['msg_second']);
+    if (resumes) await host.call('session.retry', at);
+    else await host.send(folder, 'Third', { session });
+    const wanted = resumes ? ['Second', 'First'] : ['Third', 'Second', 'First'];
+    await host.until(session, (state) => !state.working && asked(state).join() === wanted.join());
+    await host.end();
+  }
+});
+
+test('a subagent’s question stands in the session that started it, too, and either answer counts', async () => {
+  const turns = [
+    {
+      steps: atOnce([
+        { calls: [{ tool: 'subagent', input: { description: 'Write it', prompt: 'Go' } }] },
+        { text: 'Done.' },
+      ]),
+    },
+    {
+      for: 'subagent' as const,
+      steps: atOnce([
+        { calls: [{ tool: 'write', input: { path: 'by-subagent.txt', content: 'x' } }] },
+        { text: 'Written.' },
+      ]),
+    },
+  ];
+  const host = await startHost({ script: { turns } });
+  const session = await host.send(folder, 'Delegate');
+  const { view } = await host.until(session, (state) => state.view.permissions.length > 0);
+  const [question] = view.permissions;
+  expect(question).toMatchObject({ action: 'write', resources: [file('by-subagent.txt')] });
+  expect(question?.message).toContain('“Write it”');
+  await host.call('session.reply', { directory: folder, session, id: question?.id, decision: 'once' });
+  const done = await host.rest(session);
+  expect([done.view.permissions, existsSync(file('by-subagent.txt'))]).toEqual([[], true]);
+});
+
 test('what waits while a conversation is compacted still waits after quitting', async () => {
   const compaction = { for: 'compaction' as const, steps: [{ wait: 60_000 }] };
   const first = await start([], { script: { turns: [{ steps: atOnce([{ text: 'Hello.' }]) }, compaction] } });

@@ -16,7 +16,7 @@ import { createViewEvents, type ViewEventOptions } from './host/view-events';
 import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
 import { createSessionStore } from './sessions/session-store';
-import { commandsEnded } from './sessions/snapshots';
+import { commandsEnded, settleCommands } from './sessions/snapshots';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
@@ -30,7 +30,14 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
   const [settings, rules, sessions, waiting] = await Promise.all([
     openSettings(paths.config),
     openSavedRules(paths.config),
-    createSessionStore({ root: join(paths.data, 'sessions'), changed: views.changed, opened: recover }),
+    createSessionStore({
+      root: join(paths.data, 'sessions'),
+      changed: views.changed,
+      opened(session) {
+        recover(session);
+        settleCommands({ session, store: sessions.filesFolder(session.id), cache: paths.cache });
+      },
+    }),
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);

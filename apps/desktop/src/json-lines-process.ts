@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createLineReader } from '@varnok/common/line-reader';
+import { createLineReader, TOO_LONG } from '@varnok/common/line-reader';
 
 export interface JsonLinesOptions {
   command: string;
@@ -56,7 +56,13 @@ export function startJsonLines(options: JsonLinesOptions): JsonLinesProcess {
   });
   // Writing to a process that has just died; its end is told by "close".
   child.stdin?.on('error', () => {});
-  const read = createLineReader((line) => readMessage(line, options));
+  const read = createLineReader(
+    (line) => readMessage(line, options),
+    () => {
+      options.onErrorText?.(`${TOO_LONG}\n`);
+      child.kill('SIGKILL');
+    },
+  );
   const readOn = () => {
     // A process that has ended has few last words, and its end is told after them.
     const running = child.exitCode === null && child.signalCode === null;

@@ -1,9 +1,25 @@
 import { giveUp } from '@varnok/common/sentence';
 import { deepLink } from './deep-links';
 import { type Environment, readEnvironment, SCHEME } from './environment';
+import type { ApplicationHost } from './host/application-host';
 import { startHost } from './host/start-host';
 import { createLog } from './log-file';
-import { createShellState } from './shell-state';
+import { createShellState, type ShellState } from './shell-state';
+
+/**
+ * The process that starts this one also starts the local service, and tells its address once it
+ * is there. Without it there is no service, so the application ends with it.
+ */
+async function serviceVariables(host: ApplicationHost, shell: ShellState): Promise<object> {
+  if (!process.channel) return {};
+  process.on('disconnect', () => {
+    shell.startQuitting();
+    host.app.quit();
+  });
+  const variables = await new Promise<object>((resolve) => process.once('message', resolve));
+  process.channel.unref();
+  return variables;
+}
 
 /** Takes the place of the running application, or hands its arguments over and ends. */
 async function start(environment: Environment): Promise<void> {
@@ -25,13 +41,15 @@ async function start(environment: Environment): Promise<void> {
     const route = deepLink([address]);
     if (route) shell.openRoute(route);
   });
-  if (!(await host.app.takeLock())) return;
+  const variables = serviceVariables(host, shell);
+  if (!(await host.app.takeLock())) return process.disconnect?.();
   if (packaged) host.app.setDefaultHandler(SCHEME, true).catch(() => {});
   await host.app.ready;
   // Loaded while the browser starts, which takes longer.
   const { run } = await import('./run');
+  Object.assign(process.env, await variables);
   try {
-    await run(host, environment, shell);
+    await run(host, readEnvironment(import.meta.dirname), shell);
   } catch (error) {
     // Whoever quits at once takes the browser away from under the first window.
     if (!shell.quitting) throw error;

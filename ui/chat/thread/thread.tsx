@@ -1,9 +1,10 @@
+import { Boundary } from '@varnok/shell/kit/boundary';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus } from '@varnok/shell/kit/loading';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { noteScroll, scrollToEnd } from '@varnok/shell/thread/following';
 import { HoldPlace } from '@varnok/shell/thread/hold-place';
-import { useShownTurns } from '@varnok/shell/thread/shown-turns';
+import { type TurnPlace, useShownTurns } from '@varnok/shell/thread/shown-turns';
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { type ChatState, isEmpty } from '../conversation/chat-state';
@@ -58,7 +59,7 @@ function Messages() {
   const turns = useRef<readonly Turn[]>([]);
   turns.current = nextTurns(turns.current, messages);
   const ids = turns.current.map(({ asked }) => asked.id);
-  const { isShown, look } = useShownTurns(sending ? [...ids, sending.key] : ids, scroller, list);
+  const { placeOf, look } = useShownTurns(sending ? [...ids, sending.key] : ids, scroller, list);
 
   useEffect(() => {
     const area = scroller.current;
@@ -94,7 +95,7 @@ function Messages() {
       <section ref={scroller} className="thread" aria-label="Messages" tabIndex={-1}>
         <div ref={list} className="turns">
           {turns.current.map((turn) => (
-            <TurnSlot key={turn.asked.id} turn={turn} shown={isShown(turn.asked.id)} />
+            <TurnSlot key={turn.asked.id} turn={turn} {...placeOf(turn.asked.id)} />
           ))}
           {sending && <PendingSend key={sending.key} text={sending.text} />}
         </div>
@@ -111,12 +112,17 @@ function unseenSend({ composer: { pending }, snapshot }: ChatState) {
 }
 
 /** A turn, or its empty place while it is far from what is seen. */
-const TurnSlot = memo(function TurnSlot({ turn, shown }: { turn: Turn; shown: boolean }) {
+const TurnSlot = memo(function TurnSlot({ turn, height }: { turn: Turn } & TurnPlace) {
   const { asked, answer, versions, introduces } = turn;
+  const shown = height === undefined;
   return (
-    <section className={shown ? 'turn' : 'turn waiting'}>
-      {shown && <UserMessage message={asked} />}
-      {shown && answer && <Answer message={answer} versions={versions} introduces={introduces} />}
+    <section className={shown ? 'turn' : 'turn waiting'} style={{ height }}>
+      {shown && (
+        <Boundary name="This turn">
+          <UserMessage message={asked} />
+          {answer && <Answer message={answer} versions={versions} introduces={introduces} />}
+        </Boundary>
+      )}
     </section>
   );
 });

@@ -97,6 +97,8 @@ function live(view: Partial<SessionView>): CodeViewEvent {
   };
 }
 
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
 /** Answers when the test says so. */
 function heldSend() {
   let settle: (accepted: boolean) => void = () => {};
@@ -393,22 +395,38 @@ test('a paste too long to edit becomes a file', async () => {
     });
 });
 
-test('keys meant for the message never answer a permission request', async () => {
-  const question = live({ permissions: [{ id: 'p1', action: 'shell', resources: ['rm -r build'] }] });
-  await show();
-  await write('one more');
-  await show({ live: question });
-  const allow = page.getByRole('button', { name: 'Allow once' });
-  await expect.element(allow).toHaveFocus();
-  await userEvent.keyboard(' 1{Enter}');
+test('a question leaves the keyboard to the message that is being written, until it is asked for', async () => {
+  const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
   const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
-  await new Promise((resolve) => setTimeout(resolve, 450));
+  const allow = page.getByRole('button', { name: 'Allow once' });
+  await show();
+  await write('one');
+  await show({ live: asks('p1') });
+  await expect.element(allow).toBeVisible();
+  await pause(500);
+  await userEvent.keyboard(' 1 more');
+  await expect.element(field).toHaveTextContent('one 1 more');
+  await userEvent.keyboard('{Tab}');
+  await expect.element(allow).toHaveFocus();
+  // Typing that went on over the Tab.
+  await userEvent.keyboard(' 1{Enter}');
   expect(replies()).toEqual([]);
+  await pause(450);
   await userEvent.keyboard('2');
   await expect.poll(replies).toEqual(['reject']);
   await show({ live: live({}) });
   await expect.element(field).toHaveFocus();
-  await expect.element(field).toHaveTextContent('one more');
+
+  // Whoever has just sent a message may go on with the next one.
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}');
+  await show({ live: asks('p2') });
+  await expect.element(allow).toBeVisible();
+  await expect.element(field).toHaveFocus();
+  await show({ live: live({}) });
+  await pause(2100);
+  await show({ live: asks('p3') });
+  await expect.element(allow).toHaveFocus();
+  await expect.element(field).not.toBeInTheDocument();
 });
 
 test('an open menu goes away before Escape stops the work', async () => {

@@ -24,7 +24,7 @@ import { ComposerBar } from './composer-bar';
 import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
-import { useRoomAbove } from './dock-place';
+import { focusQuestion, useRoomAbove } from './dock-place';
 import { BrowserCommentChips } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
@@ -32,12 +32,12 @@ import { type GoalAction, GoalPill } from './goal-pill';
 import { MentionPopup, optionId } from './mention-popup';
 import type { MentionOption, NamedCanvas } from './mention-rows';
 import { type OpenCanvas, useCanvasOpening } from './open-canvas';
-import { pendingQuestion } from './pending-question';
+import { PendingQuestion, pendingQuestion, useIsBeside } from './pending-question';
 import type { PermissionDecision } from './permission-card';
 import { PermissionsMenu } from './permissions-menu';
 import { draftFacts, maySend, type SendSituation } from './send-rule';
 import { slashCommands } from './slash-commands';
-import { useTypingWatch } from './stray-keys';
+import { isTyping, useTypingWatch } from './stray-keys';
 import { type BusyFolder, createSubmit, type SendMessage } from './submit';
 import { useDraftEvents } from './use-draft-events';
 import { useMentions } from './use-mentions';
@@ -121,6 +121,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const addButton = useRef<HTMLButtonElement>(null);
   const permissionsButton = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
+  const questionSlot = useRef<HTMLDivElement>(null);
 
   const draft = useDraft(props.draftDirectory, notify);
   const { editor, facts, blocks, images, documents, shots, comments } = draft;
@@ -218,6 +219,10 @@ export function ComposerDock(props: ComposerDockProps) {
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
 
+  const question = pendingQuestion(live?.view, folder);
+  const isBeside = useIsBeside(question, () => !facts.isBlank || isTyping());
+  const isCoveredByQuestion = question !== undefined && !isBeside;
+
   const stop = () => {
     if (session) void run(() => code.call('session.interrupt', { directory: folder, session }));
   };
@@ -234,6 +239,7 @@ export function ComposerDock(props: ComposerDockProps) {
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
+    else if (event.key === 'Tab' && question) focusQuestion(questionSlot.current?.querySelector('section, form'));
     // Over a canvas it leads back there, where the agent may be drawing.
     else if (event.key === 'Escape' && working && props.canvasAtSend === undefined) stop();
     else return;
@@ -248,7 +254,6 @@ export function ComposerDock(props: ComposerDockProps) {
     });
     return arrived;
   };
-  const question = pendingQuestion(live?.view, { folder, session, decide });
   const isChanging = useRef(false);
   const changePermissions = async (profile: PermissionProfile) => {
     if (isChanging.current) return;
@@ -265,7 +270,7 @@ export function ComposerDock(props: ComposerDockProps) {
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
   const goal = useGoalDisplay(folder, goalSession, working, goalRevision);
-  useComposerFocus(editor, !opening && !question);
+  useComposerFocus(editor, !opening && !isCoveredByQuestion, question?.id);
   const changeGoal = (action: GoalAction) =>
     void run(async () => {
       if (!goalSession) throw new Error('Set a goal in this session first.');
@@ -291,7 +296,11 @@ export function ComposerDock(props: ComposerDockProps) {
 
   return (
     <div className="composer-dock" inert={opening}>
-      {question}
+      {question && (
+        <div ref={questionSlot}>
+          <PendingQuestion {...{ question, folder, session, isBeside, decide }} />
+        </div>
+      )}
       {props.taskSlot &&
         createPortal(
           <GoalPill
@@ -305,7 +314,7 @@ export function ComposerDock(props: ComposerDockProps) {
           />,
           props.taskSlot,
         )}
-      <div className="composer-area" hidden={question !== undefined}>
+      <div className="composer-area" hidden={isCoveredByQuestion}>
         {busyFolder && !isEmpty && (
           <BusyFolderCard
             busyFolder={busyFolder}
@@ -439,8 +448,8 @@ function placeholder(working: boolean, hasThread: boolean): string {
 }
 
 /** Whoever opens a conversation or has answered a question goes on writing. */
-function useComposerFocus(editor: ShownDraft['editor'], isUsable: boolean) {
+function useComposerFocus(editor: ShownDraft['editor'], isUsable: boolean, question: string | undefined) {
   useEffect(() => {
     if (isUsable && isFocusFree() && !isCovered()) editor()?.focus();
-  }, [editor, isUsable]);
+  }, [editor, isUsable, question]);
 }

@@ -34,6 +34,12 @@ export async function writeAfter(opening: Promise<unknown>) {
   if (isFocusFree()) focusComposer();
 }
 
+/** Leads the keyboard into a question. */
+export function focusQuestion(card: HTMLElement | null | undefined) {
+  const first = card?.querySelector<HTMLElement>('[data-first], .ask-fields input');
+  (first ?? card)?.focus({ preventScroll: true });
+}
+
 /** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
 export function isWritingElsewhere(): boolean {
   if (isCovered()) return true;

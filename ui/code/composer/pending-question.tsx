@@ -1,32 +1,54 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
-import type { ReactElement } from 'react';
-import { permissionPrompt } from '../turns/permission-prompt';
-import { readAgentForm, readConnectionOffer } from './forms/agent-forms';
+import { useState } from 'react';
+import { type PermissionPrompt, permissionPrompt } from '../turns/permission-prompt';
+import { type ConnectionOffer, type QuestionFormRecord, readAgentForm, readConnectionOffer } from './forms/agent-forms';
 import { ConnectionProposalCard } from './forms/connection-card';
 import { QuestionForm } from './forms/question-form';
 import { PermissionCard, type PermissionDecision } from './permission-card';
 
-interface QuestionPlace {
+interface Question {
+  id: string;
+  prompt?: PermissionPrompt;
+  form?: QuestionFormRecord;
+  offer?: ConnectionOffer;
+}
+
+/** What the agent waits for: the first permission, else the first form. */
+export function pendingQuestion(view: SessionView | undefined, folder: string): Question | undefined {
+  const prompt = permissionPrompt(view, folder);
+  if (prompt) return { id: prompt.id, prompt };
+  const form = readAgentForm(view?.forms[0]);
+  return form && { id: form.id, form, offer: readConnectionOffer(view?.forms[0]) };
+}
+
+/**
+ * Whether a question leaves the composer where it is. Decided when it comes:
+ * later it would move under somebody's hands.
+ */
+export function useIsBeside(question: Question | undefined, isWriting: () => boolean): boolean {
+  const [place, setPlace] = useState<{ id: string; isBeside: boolean }>();
+  if (question?.id === place?.id) return place?.isBeside === true;
+  const next = question && { id: question.id, isBeside: isWriting() };
+  setPlace(next);
+  return next?.isBeside === true;
+}
+
+interface PendingQuestionProps {
+  question: Question;
   folder: string;
   session: string | undefined;
+  isBeside: boolean;
   /** Answers whether the decision arrived. */
   decide: (id: string, decision: PermissionDecision) => Promise<boolean>;
 }
 
-/** The card that takes the composer's place: the first permission, else the first form. */
-export function pendingQuestion(
-  view: SessionView | undefined,
-  { folder, session, decide }: QuestionPlace,
-): ReactElement | undefined {
-  const prompt = permissionPrompt(view, folder);
+/** Stands in the composer's place, or above it while a message is being written. */
+export function PendingQuestion({ question, folder, session, isBeside, decide }: PendingQuestionProps) {
+  const { id, prompt, form, offer } = question;
   if (prompt) {
-    return <PermissionCard key={prompt.id} prompt={prompt} decide={(decision) => decide(prompt.id, decision)} />;
+    return <PermissionCard key={id} prompt={prompt} isBeside={isBeside} decide={(decision) => decide(id, decision)} />;
   }
-  const form = readAgentForm(view?.forms[0]);
-  if (!form) return undefined;
-  const offer = readConnectionOffer(view?.forms[0]);
-  if (offer) {
-    return <ConnectionProposalCard key={form.id} folder={folder} session={session} id={form.id} connection={offer} />;
-  }
-  return <QuestionForm key={form.id} folder={folder} session={session} form={form} />;
+  const place = { folder, session, isBeside };
+  if (offer) return <ConnectionProposalCard key={id} {...place} id={id} connection={offer} />;
+  return form && <QuestionForm key={id} {...place} form={form} />;
 }

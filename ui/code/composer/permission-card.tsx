@@ -2,7 +2,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { AppMark } from '../apps/app-mark';
 import type { PermissionPrompt } from '../turns/permission-prompt';
-import { isWritingElsewhere } from './dock-place';
+import { focusQuestion, isWritingElsewhere } from './dock-place';
 import { isStrayKey } from './stray-keys';
 import './forms/ask-card.css';
 
@@ -10,19 +10,21 @@ export type PermissionDecision = 'once' | 'reject';
 
 interface PermissionCardProps {
   prompt: PermissionPrompt;
+  /** The keyboard stays with the message that is being written. */
+  isBeside: boolean;
   /** Answers whether the decision arrived. */
   decide: (decision: PermissionDecision) => Promise<boolean>;
 }
 
-/** The first pending permission, in place of the composer. Mount it anew for each request. */
-export function PermissionCard({ prompt, decide }: PermissionCardProps) {
+/** The first pending permission. Mount it anew for each request. */
+export function PermissionCard({ prompt, isBeside, decide }: PermissionCardProps) {
   const { action, title, detail, message, app, account, target } = prompt;
   const [busy, setBusy] = useState(false);
-  const allow = useRef<HTMLButtonElement>(null);
+  const card = useRef<HTMLElement>(null);
 
   useEffect(() => {
-    if (!isWritingElsewhere()) allow.current?.focus({ preventScroll: true });
-  }, []);
+    if (!isBeside && !isWritingElsewhere()) focusQuestion(card.current);
+  }, [isBeside]);
 
   const answer = async (decision: PermissionDecision) => {
     setBusy(true);
@@ -40,7 +42,14 @@ export function PermissionCard({ prompt, decide }: PermissionCardProps) {
   };
 
   return (
-    <section className="card-ask" role="alertdialog" aria-label="Permission request" onKeyDownCapture={onKeyDown}>
+    <section
+      ref={card}
+      className="card-ask"
+      role="alertdialog"
+      aria-label="Permission request"
+      data-beside={isBeside ? '' : undefined}
+      onKeyDownCapture={onKeyDown}
+    >
       <header>
         {app ? (
           <AppMark id={app.id} eager />
@@ -53,7 +62,7 @@ export function PermissionCard({ prompt, decide }: PermissionCardProps) {
             Deny <kbd>2</kbd>
           </button>
           <button
-            ref={allow}
+            data-first=""
             type="button"
             className="button low primary"
             disabled={busy}

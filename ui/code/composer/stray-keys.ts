@@ -1,12 +1,15 @@
 import { useEffect } from 'react';
 
-/**
- * A question may take the composer's place while the user types. What they go on
- * typing was meant for the message and must not answer it.
- */
+/** Milliseconds. A key this soon after another belongs to the same typing, and doesn't answer a question. */
 const PAUSE = 400;
+/** Whoever pauses this long may still be in the middle of a sentence. */
+const THINKING = 2000;
 
 let lastTyped = Number.NEGATIVE_INFINITY;
+
+export function isTyping(): boolean {
+  return performance.now() - lastTyped < THINKING;
+}
 
 /** Follows the typing in the whole page, except for answers themselves. */
 export function useTypingWatch() {

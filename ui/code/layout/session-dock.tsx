@@ -83,6 +83,10 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
     lastModel: session.entry?.lastModel,
     models: session.projectState?.models,
   });
+  // The host may start again under an open conversation, where somebody writes.
+  const [openDraft, setOpenDraft] = useState<string>();
+  const hasOpened = openDraft === draftKey;
+  if (!opening && !hasOpened) setOpenDraft(draftKey);
   // After a reload the draft may show a message whose view came first.
   useEffect(() => sending.settle(), [sending, draftKey]);
   return (
@@ -93,7 +97,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       session={composerSession}
       draftDirectory={draftKey}
       standaloneDraft={isLoose}
-      opening={opening || creating}
+      opening={creating || (opening && !hasOpened)}
       project={session.projectState}
       live={opening ? undefined : live}
       working={!opening && (live?.working ?? false)}

@@ -1,5 +1,6 @@
 import type { CanvasAgent } from '@varnok/canvas/state/canvas-state';
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import { Boundary } from '@varnok/shell/kit/boundary';
 import { Icon } from '@varnok/shell/kit/icon';
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
@@ -168,15 +169,17 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
               aria-labelledby={`${id}-${tab.id}`}
               hidden={tab.id !== active}
             >
-              <TabPage
-                tab={tab}
-                folder={folder}
-                session={session}
-                active={isActive}
-                open={openTab}
-                change={(values) => change(tab.id, values)}
-                close={close}
-              />
+              <Boundary name="This tab">
+                <TabPage
+                  tab={tab}
+                  folder={folder}
+                  session={session}
+                  active={isActive}
+                  open={openTab}
+                  change={(values) => change(tab.id, values)}
+                  close={close}
+                />
+              </Boundary>
             </div>
           );
         })}

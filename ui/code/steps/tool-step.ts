@@ -40,6 +40,8 @@ export interface ToolStep extends StepShape {
   images?: StepImage[];
   failed: boolean;
   running: boolean;
+  /** The user is asked whether it may run, and has to see what it would do. */
+  waits?: true;
   /** Its input is still arriving. */
   streaming?: true;
 }
@@ -83,7 +85,8 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
   const canvas = canvasAction && describeCanvasTool(canvasAction, phase, input, output, names);
   const words = call?.labels ?? COMPUTER_VERBS.get(computer ?? '') ?? toolVerbs(name);
   const browserCall = running && name === 'execute' ? runningBrowserCall(metadata.toolCalls) : undefined;
-  const diffs = phase === 1 ? readDiffFiles(metadata) : [];
+  // Told before the user is asked, too.
+  const diffs = phase === 2 ? [] : readDiffFiles(metadata);
   const plain = !call && !computer && !canvas;
 
   const tool = computer ? 'computer' : canvas ? 'canvas' : (name ?? '');
@@ -130,7 +133,7 @@ function outputText(content: unknown): string {
     .join('\n');
 }
 
-/** Changed files in the metadata of a finished call. */
+/** Changed files in the metadata of a call. */
 function readDiffFiles(metadata: Record<string, unknown>): DiffFile[] {
   return readDiffList(metadata.files);
 }

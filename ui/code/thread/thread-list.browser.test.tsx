@@ -136,6 +136,33 @@ test('draws a long session as far as it is seen, without a jump on the way up', 
   }
 });
 
+test('lets go of turns far away, but for what the user has opened there, and leaves no gap on the way back', async () => {
+  const turns = Array.from({ length: 40 }, (_, at) => [
+    asked(`${at}`, `Ask ${at}`),
+    read(`r${at}`, 'one.ts', 'two.ts'),
+    wrote(`a${at}`, lines(20)),
+    ended,
+  ]);
+  await show(<Session first={turns.flat()} />);
+  const drawn = () => [...document.querySelectorAll('.turn:not(.waiting)')].map(({ id }) => id);
+  const turnAt = (at: number) => document.getElementById(`code-turn-msg_${at}`);
+  turnAt(38)?.querySelector<HTMLElement>('summary')?.click();
+  const heights = new Map<string, number>();
+  while (thread().scrollTop > 0) {
+    thread().scrollTop -= 300;
+    await painted();
+    for (const turn of document.querySelectorAll('.turn')) {
+      const { top, bottom, height } = turn.getBoundingClientRect();
+      if (bottom > 0 && top < 400) expect(turn.className).toBe('turn');
+      if (turn.className === 'turn') heights.set(turn.id, height);
+    }
+  }
+  await expect.poll(() => drawn().length).toBeLessThan(14);
+  expect(drawn()).toContain('code-turn-msg_38');
+  expect(turnAt(20)?.className).toBe('turn waiting');
+  expect(turnAt(20)?.getBoundingClientRect().height).toBe(heights.get('code-turn-msg_20'));
+});
+
 test('leads to any turn by its mark, with the keyboard too', async () => {
   const messages = Array.from({ length: 20 }, (_, at) => [
     asked(`${at}`, `Request ${at}`),

@@ -1,5 +1,6 @@
 import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
+import { Boundary } from '@varnok/shell/kit/boundary';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
@@ -10,7 +11,7 @@ import {
   setFollowing,
 } from '@varnok/shell/thread/following';
 import { HoldPlace, readingPlace, returnTo } from '@varnok/shell/thread/hold-place';
-import { useShownTurns } from '@varnok/shell/thread/shown-turns';
+import { KEPT_TURN, type TurnPlace, useShownTurns } from '@varnok/shell/thread/shown-turns';
 import {
   memo,
   type Ref,
@@ -59,6 +60,8 @@ interface ThreadListProps {
 }
 
 const FIRST_TURNS = 12;
+/** Milliseconds. */
+const WIDENING = 400;
 /** From this distance to its end the thread offers the way back. */
 const JUMP_THRESHOLD = 80;
 
@@ -79,7 +82,7 @@ export function ThreadList(props: ThreadListProps) {
     return isWhole ? listed : listed.slice(-FIRST_TURNS);
   }, [turns, pending, isWhole]);
   const ids = useMemo(() => all.map(({ id }) => id), [all]);
-  const { isShown, look } = useShownTurns(ids, scroller, list);
+  const { placeOf, look } = useShownTurns(ids, scroller, list);
   const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
 
   const newest = useNewest({ openReview, actions, all });
@@ -136,11 +139,21 @@ export function ThreadList(props: ThreadListProps) {
       keep() {
         const area = scroller.current;
         const place = area && distanceFromBottom(area) > 1 && readingPlace(area);
+        const turn = place ? place.element.closest('.turn') : null;
+        turn?.toggleAttribute(KEPT_TURN, true);
         return () => {
+          turn?.toggleAttribute(KEPT_TURN, false);
           if (!place || !place.element.isConnected) return;
           setFollowing(following, area, false);
-          returnTo(area, place);
-          following.top = area.scrollTop;
+          const back = () => {
+            returnTo(area, place);
+            following.top = area.scrollTop;
+          };
+          back();
+          // The thread gets its width little by little.
+          const sizes = new ResizeObserver(back);
+          sizes.observe(area);
+          setTimeout(() => sizes.disconnect(), WIDENING);
         };
       },
       toEnd: () => scroller.current && scrollToEnd(following, scroller.current),
@@ -167,7 +180,7 @@ export function ThreadList(props: ThreadListProps) {
                 return (
                   <TurnSlot
                     key={turn.id}
-                    shown={isShown(turn.id)}
+                    {...placeOf(turn.id)}
                     turn={turn}
                     directory={branch.directory}
                     live={live}
@@ -219,10 +232,18 @@ function withPending(turns: readonly Turn[], pending: ThreadListProps['pending']
 }
 
 /** A turn, or its empty place while it is far from what is seen. */
-const TurnSlot = memo(function TurnSlot({ shown, ...props }: TurnViewProps & { shown: boolean }) {
+const TurnSlot = memo(function TurnSlot({ height, ...props }: TurnViewProps & Pick<TurnPlace, 'height'>) {
   return (
-    <section id={`code-turn-${props.turn.id}`} className={shown ? 'turn' : 'turn waiting'}>
-      {shown && <TurnView {...props} />}
+    <section
+      id={`code-turn-${props.turn.id}`}
+      className={height === undefined ? 'turn' : 'turn waiting'}
+      style={{ height }}
+    >
+      {height === undefined && (
+        <Boundary name="This turn">
+          <TurnView {...props} />
+        </Boundary>
+      )}
     </section>
   );
 });

@@ -5,7 +5,7 @@ import { contextMenuHandler, keepNativeMenu } from '@varnok/shell/menu/menu-stor
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import type { Following } from '@varnok/shell/thread/following';
 import { memo, type RefObject, useMemo, useRef } from 'react';
-import { viewInbox } from '../records/messages';
+import type { ToolStep } from '../steps/tool-step';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
 import { stepsOf, type TextBlock, type Turn, type TurnBlock } from '../turns/turn';
@@ -47,9 +47,10 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   const images = useMemo(() => stepsOf(blocks).flatMap((step) => step.images ?? []), [blocks]);
 
   const final = live ? undefined : finalReply(turn);
+  const asks = askingStep(view);
   const work = useMemo(
-    () => (live ? finishedWork(blocks) : final ? blocks.slice(0, -1) : blocks),
-    [blocks, final, live],
+    () => (live ? shownWork(blocks, asks) : final ? blocks.slice(0, -1) : blocks),
+    [blocks, final, live, asks],
   );
   const onlyApps =
     final !== undefined && work.every((block) => block.kind === 'steps' && block.steps.every(({ app }) => app));
@@ -102,12 +103,25 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   );
 });
 
-/** The status line tells what runs; a subagent keeps its row, as it opens. */
-function finishedWork(blocks: readonly TurnBlock[]): readonly TurnBlock[] {
+/** Key of the step that the first question is about. */
+function askingStep(view: SessionView | undefined): string | undefined {
+  const source = view?.permissions[0]?.source;
+  return source && `${source.messageID}:${source.id}`;
+}
+
+/**
+ * The status line tells what runs. Steps that open keep their rows: subagents, commands
+ * with their output, and what the user is asked about.
+ */
+function shownWork(blocks: readonly TurnBlock[], asks: string | undefined): readonly TurnBlock[] {
   return blocks.flatMap((block): TurnBlock[] => {
     if (block.kind !== 'steps') return [block];
-    const steps = block.steps.filter(({ running, child }) => !running || child);
-    return steps.length === 0 ? [] : [steps.length === block.steps.length ? block : { ...block, steps }];
+    const steps = block.steps.flatMap((step): ToolStep[] => {
+      if (step.id === asks) return [{ ...step, waits: true }];
+      return !step.running || step.child || (step.shape === 'shell' && !step.streaming) ? [step] : [];
+    });
+    const isSame = steps.length === block.steps.length && steps.every((step, at) => step === block.steps[at]);
+    return steps.length === 0 ? [] : [isSame ? block : { ...block, steps }];
   });
 }
 
@@ -118,7 +132,7 @@ function finalReply({ blocks, final, error, outcome }: Turn): TextBlock | undefi
 
 function canResume(view: SessionView | undefined, { failedMessage }: Turn): boolean {
   if (!view || failedMessage === undefined || view.status !== 'ready' || view.session?.revert) return false;
-  if (viewInbox(view).length > 0 || view.admissionUncertain || view.compactionFailed) return false;
+  if (view.admissionUncertain || view.compactionFailed) return false;
   return canResumeFailure(view.messages) === failedMessage;
 }
 

@@ -4,7 +4,6 @@ import { cutText } from '@varnok/shell/lib/cut-text';
 import { describeAppTool, type ToolApp, toolAppOf } from '../apps/app-tool-calls';
 import { readMessagePart } from '../records/messages';
 import { folderRelative } from '../steps/step-shape';
-import { stripTerminalCodes } from '../steps/step-texts';
 
 export interface PermissionPrompt {
   id: string;
@@ -48,10 +47,9 @@ export function permissionPrompt(
   const connected = toolAppOf(permission);
   if (describeAppTool(action, connected?.app)?.write) {
     const title = describeAppTool(action, connected?.app, input)?.question ?? 'Make this change?';
-    return { id, action, ...connected, title, detail: inputText(input), message };
+    return { id, action, ...connected, title, detail: inputText(input) || resourcesText(permission, folder), message };
   }
-  const resources = Array.isArray(permission.resources) ? permission.resources : [];
-  const detail = concern(input, folder) ?? resources.filter((resource) => typeof resource === 'string').join('\n');
+  const detail = resourcesText(permission, folder) || concern(input, folder);
   return { id, action, title: PERMISSION_TITLES.get(action) ?? `Allow ${action}?`, detail, message };
 }
 
@@ -67,14 +65,33 @@ function askingInput(view: Pick<SessionView, 'messages'>, source: unknown): Reco
   return isPlainObject(part?.state?.input) ? part.state.input : {};
 }
 
-/** As it is run or written: signs that turn the direction of reading would show another order. */
-function asItIs(text: string): string {
-  return stripTerminalCodes(text).replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
+/** Their resources are paths, one a line. */
+const FILE_ACTIONS: readonly unknown[] = ['edit', 'write', 'patch', 'external_directory'];
+
+/** What the action will touch or run, as the host found it: a call's arguments may say something else. */
+function resourcesText({ action, resources }: Record<string, unknown>, folder: string): string {
+  const isFile = FILE_ACTIONS.includes(action);
+  return (Array.isArray(resources) ? resources : [])
+    .filter((resource) => typeof resource === 'string')
+    .map((resource) => (isFile ? asItIs(folderRelative(resource, folder)).replaceAll('\n', '␊') : asItIs(resource)))
+    .join('\n');
 }
 
-function concern(input: Record<string, unknown>, folder: string): string | undefined {
+/** Signs that move the cursor or turn the direction of reading would hide what is there, so they show. */
+function asItIs(text: string): string {
+  return text.replace(
+    /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/g,
+    (sign) => {
+      const code = sign.charCodeAt(0);
+      if (code < 0x20) return String.fromCharCode(0x2400 + code);
+      return code === 0x7f ? '␡' : `‹U+${code.toString(16).toUpperCase().padStart(4, '0')}›`;
+    },
+  );
+}
+
+function concern(input: Record<string, unknown>, folder: string): string {
   const value = [input.command, input.url, input.query, input.path, input.filePath].find(optionalString);
-  return typeof value === 'string' ? folderRelative(asItIs(value), folder) : undefined;
+  return typeof value === 'string' ? asItIs(folderRelative(value, folder)) : '';
 }
 
 function inputText(input: Record<string, unknown>): string {

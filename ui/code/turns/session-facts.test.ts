@@ -17,9 +17,20 @@ const asking = (input: object) => [
 ];
 
 it.each([
-  [{ ...asks, action: 'bash' }, { command: 'make\u0007 all' }, 'Run this command?', 'make all'],
-  [{ ...asks, action: 'bash' }, { command: 'rm \u202eslo.\u202c txt' }, 'Run this command?', 'rm slo. txt'],
-  [{ ...asks, action: 'edit' }, { path: '/work/src/a.ts' }, 'Edit this file?', 'src/a.ts'],
+  [{ ...asks, action: 'bash' }, { command: 'make\u0007 all' }, 'Run this command?', 'make␇ all'],
+  [
+    { ...asks, action: 'shell', resources: ['echo ok \u001b[; . ./x\nrm \u202eslo'] },
+    { command: 'echo ok' },
+    'Run this command?',
+    'echo ok ␛[; . ./x\nrm ‹U+202E›slo',
+  ],
+  [
+    { ...asks, action: 'edit', resources: ['/shop/src/a.ts', '/etc/a\nb'] },
+    { command: 'notes.txt', path: 'link' },
+    'Edit this file?',
+    'src/a.ts\n/etc/a␊b',
+  ],
+  [{ ...asks, action: 'shell', resources: ['/shop/run.sh'] }, {}, 'Run this command?', '/shop/run.sh'],
   [{ ...asks, action: 'deploy', resources: ['a', 'b', 3] }, {}, 'Allow deploy?', 'a\nb'],
   [
     { ...asks, action: 'varnok-apps_w-run_action', varnokApp: { id: 'linear', name: 'Linear' } },
@@ -29,7 +40,7 @@ it.each([
   ],
   [{ id: 4, action: 'bash' }, {}, undefined, undefined],
 ])('asks about %j', (permission, input, title, detail) => {
-  const prompt = permissionPrompt(view({ permissions: [permission], messages: asking(input) }), '/work');
+  const prompt = permissionPrompt(view({ permissions: [permission], messages: asking(input) }), '/shop');
   expect([prompt?.title, prompt?.detail]).toEqual([title, detail]);
 });
 

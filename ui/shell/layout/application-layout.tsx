@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { Boundary } from '../kit/boundary';
 import { DelayedStatus } from '../kit/loading';
 import { ChatScreen } from '../products';
 import { useTheme } from '../theme';
@@ -103,9 +104,11 @@ export function ApplicationLayout(props: ApplicationLayoutProps) {
       >
         <ChatContainer visible={visible}>
           {mounted && (
-            <Suspense fallback={<DelayedStatus className="application-status">Loading chat…</DelayedStatus>}>
-              <ChatScreen user={user.id} name={user.name} image={user.image} />
-            </Suspense>
+            <Boundary name="Chat">
+              <Suspense fallback={<DelayedStatus className="application-status">Loading chat…</DelayedStatus>}>
+                <ChatScreen user={user.id} name={user.name} image={user.image} />
+              </Suspense>
+            </Boundary>
           )}
         </ChatContainer>
         {section &&

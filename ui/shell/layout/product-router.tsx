@@ -1,6 +1,7 @@
 import type { AccountUser } from '@varnok/desktop/shared/service-records';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { desktop } from '../bridge';
+import { Boundary } from '../kit/boundary';
 import { perWindow, windowKeys } from '../lib/storage';
 import { CodeApp, CreateCanvas, useLoadedRoute } from '../products';
 import { SettingsRouter } from '../settings/settings-frame';
@@ -48,7 +49,9 @@ export function ProductRouter({ user }: { user: AccountUser }) {
   return (
     <>
       {path === '/code' ? (
-        <CodeApp user={{ name: user.name, image: user.image }} />
+        <Boundary key="code" name="Code">
+          <CodeApp user={{ name: user.name, image: user.image }} />
+        </Boundary>
       ) : (
         <ApplicationLayout
           user={user}
@@ -57,7 +60,11 @@ export function ProductRouter({ user }: { user: AccountUser }) {
           renderSettings={(context) => <SettingsRouter props={context} product={lastProduct} />}
           renderDesktopControls={renderDesktopControls}
         >
-          {path === '/create' && <CreateCanvas wendle userId={user.id} name={user.name} image={user.image} />}
+          {path === '/create' && (
+            <Boundary name="Create">
+              <CreateCanvas wendle userId={user.id} name={user.name} image={user.image} />
+            </Boundary>
+          )}
         </ApplicationLayout>
       )}
       <UpdateButton />

@@ -104,6 +104,16 @@ export function changePermissions(session: Session, rules: SavedRules, permissio
   }
 }
 
+/** A question of a subagent as the session that started it shows it, which knows nothing of the subagent's calls. */
+function named({ source, ...permission }: SessionPermission, subagent: string, session: Session): SessionPermission {
+  const asks = `The subagent “${subagent}” asks.`;
+  const { message, varnokApp } = permission;
+  const reply = source && session.message(source.messageID);
+  const call = reply?.type === 'assistant' ? reply.content.find(({ id }) => id === source?.id) : undefined;
+  const input = varnokApp && call?.type === 'tool' ? [JSON.stringify(call.state.input, null, 2)] : undefined;
+  return { ...permission, resources: input ?? permission.resources, message: message ? `${message}\n${asks}` : asks };
+}
+
 /** Completes when the action may run; else throws what the model should know. */
 export async function askPermission(
   session: Session,
@@ -119,8 +129,11 @@ export async function askPermission(
   }
   const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };
   const answer = await waitForUser(session, permission.id, signal, {
-    show: () => session.show({ permissions: [...session.live.permissions, permission] }),
-    hide: () => session.show({ permissions: session.live.permissions.filter(({ id }) => id !== permission.id) }),
+    show: (asked, subagent) =>
+      asked.show({
+        permissions: [...asked.live.permissions, subagent ? named(permission, subagent, session) : permission],
+      }),
+    hide: (asked) => asked.show({ permissions: asked.live.permissions.filter(({ id }) => id !== permission.id) }),
   });
   if (answer === 'always') {
     await rules.add(session.records.project ?? session.directory, request.action, request.resources);

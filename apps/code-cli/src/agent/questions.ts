@@ -6,25 +6,44 @@ import { type ConnectionProposal, firstAnswer, type Tool, ToolError } from '../t
 
 const answers = new WeakMap<Session, Map<string, (answer: unknown) => void>>();
 
-/** Shows something and waits for the user's answer to it. */
+/** The session that started a subagent: nobody may be looking at the subagent itself. */
+const starters = new WeakMap<Session, Session>();
+export const askThrough = (subagent: Session, starter: Session) => void starters.set(subagent, starter);
+
+function askedSessions(session: Session): Session[] {
+  const starter = starters.get(session);
+  return starter ? [session, ...askedSessions(starter)] : [session];
+}
+
+interface Asking {
+  /** `subagent` names who asks in a session that is not its own. */
+  show: (session: Session, subagent?: string) => void;
+  hide: (session: Session) => void;
+}
+
+/** Shows something and waits for the user's answer to it, in whichever session that is given. */
 export async function waitForUser(
   session: Session,
   id: string,
   signal: AbortSignal,
-  { show, hide }: { show: () => void; hide: () => void },
+  { show, hide }: Asking,
 ): Promise<unknown> {
   signal.throwIfAborted();
-  const waiting = answers.get(session) ?? new Map<string, (answer: unknown) => void>();
-  answers.set(session, waiting);
+  const asked = askedSessions(session);
   try {
     return await new Promise<unknown>((resolve, reject) => {
-      waiting.set(id, resolve);
       signal.addEventListener('abort', () => reject(signal.reason), { once: true });
-      show();
+      for (const each of asked) {
+        const waiting = answers.get(each) ?? new Map<string, (answer: unknown) => void>();
+        answers.set(each, waiting.set(id, resolve));
+        show(each, each === session ? undefined : session.records.title);
+      }
     });
   } finally {
-    waiting.delete(id);
-    hide();
+    for (const each of asked) {
+      answers.get(each)?.delete(id);
+      hide(each);
+    }
   }
 }
 
@@ -40,8 +59,11 @@ export const skipForm = (session: Session, id: string) => answerUser(session, id
 
 async function askForm(session: Session, form: AgentForm, signal: AbortSignal): Promise<unknown> {
   return waitForUser(session, form.id, signal, {
-    show: () => session.show({ forms: [...session.live.forms, form] }),
-    hide: () => session.show({ forms: session.live.forms.filter(({ id }) => id !== form.id) }),
+    show: (asked, subagent) => {
+      const title = [subagent && `Subagent “${subagent}”`, form.title].filter(Boolean).join(': ');
+      asked.show({ forms: [...asked.live.forms, { ...form, title: title || undefined }] });
+    },
+    hide: (asked) => asked.show({ forms: asked.live.forms.filter(({ id }) => id !== form.id) }),
   });
 }
 

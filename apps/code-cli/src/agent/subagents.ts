@@ -3,6 +3,7 @@ import type { CodeHost } from '../host/code-host';
 import { newMessageId, type Session } from '../sessions/session';
 import { sessionTimes, waitingFor } from '../sessions/session-view';
 import { type Tool, type ToolCall, ToolError } from '../tools/tool';
+import { askThrough } from './questions';
 
 /** The page hides this line. */
 const SPAWNED = 'You are a subagent spawned by another session.';
@@ -31,6 +32,7 @@ export const subagentTool: Tool = {
     if (typeof prompt !== 'string' || !prompt.trim()) throw new ToolError('Give the subagent a `prompt`.');
     const title = typeof description === 'string' && description.trim() ? description.trim() : 'Subagent';
     const child = await subagentFor(sessionID, title, call);
+    askThrough(child, call.session);
     call.progress({ metadata: { sessionID: child.id, status: 'running' } });
     const text = `${SPAWNED}\n${prompt}`;
     const outcome = await call.host.work.runSubagent(

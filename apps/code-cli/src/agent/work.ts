@@ -138,7 +138,11 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
   return {
     running: () => [...runs.values()].map(({ session }) => session),
     begin(session, message) {
-      if (runs.has(session.id)) return session.keep({ set: { queue: [...session.records.queue, message] } });
+      const { queue } = session.records;
+      if (runs.has(session.id) || queue.length > 0) session.keep({ set: { queue: [...queue, message] } });
+      if (runs.has(session.id)) return;
+      // What waits since a task failed was said first.
+      if (queue.length > 0) return void startNext(session);
       session.keep(...opening(session, message));
       start(session);
     },

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { errorCode } from '@varnok/common/error-code';
 import { readRecord } from '@varnok/common/json-record';
-import { createLineReader } from '@varnok/common/line-reader';
+import { createLineReader, TOO_LONG } from '@varnok/common/line-reader';
 import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 
@@ -59,7 +59,11 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     }
   };
 
-  child.stdout.on('data', createLineReader(read));
+  const tooLong = () => {
+    end(new McpError(TOO_LONG));
+    void stopProgram(mark, child.pid);
+  };
+  child.stdout.on('data', createLineReader(read, tooLong));
   child.stderr.setEncoding('utf8').on('data', (piece: string) => {
     errors = (errors + piece).slice(-MAX_ERRORS);
   });

@@ -39,8 +39,20 @@ export interface ChangedFile {
   before: FileContent | null;
 }
 
-/** Gives the files that are no longer as they were. */
-export type Comparison = () => Promise<ChangedFile[]>;
+/** How a folder was, for `changesSince`. */
+export interface FolderMark {
+  /** Milliseconds since 1970. */
+  from: number;
+  /** In a repository: its files as a tree of Git, its head and how long the head's log was. */
+  tree?: string;
+  head?: string;
+  log?: number;
+  /** Elsewhere: the list of copies, by its hash. */
+  copies?: string;
+}
+
+/** Gives the files that are no longer as they were. The mark does the same after a restart. */
+export type Comparison = (() => Promise<ChangedFile[]>) & { mark: FolderMark };
 
 /** More changed files than this is an installation or another checkout, not an edit. */
 const MAX_CHANGED = 1000;
@@ -63,6 +75,37 @@ export async function forgetOldCopies(cache: string): Promise<void> {
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
 export async function rememberFolder(cache: string, given: string): Promise<Comparison | undefined> {
+  const { store, memory } = await memoryOf(cache, given);
+  const found = await queue.run(store, () =>
+    memory.remember().catch(async (error: unknown) => {
+      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
+      // A kill or a power cut leaves a lock or half an index, with which git refuses to work.
+      await rm(store, { recursive: true, force: true });
+      return memory.remember();
+    }),
+  );
+  if (!found) return undefined;
+  const mark = { ...found, from: Date.now() - CLOCK_MS };
+  return Object.assign(() => changesIn(store, memory, mark), { mark });
+}
+
+/** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
+export async function changesSince(cache: string, given: string, mark: FolderMark): Promise<ChangedFile[]> {
+  const { store, memory } = await memoryOf(cache, given);
+  // The index may be torn, and is made anew; the old contents lie beside it.
+  await queue.run(store, () =>
+    Promise.all(['index', 'index.lock'].map((name) => rm(join(store, name), { force: true }))),
+  );
+  return changesIn(store, memory, mark);
+}
+
+/** How one kind of folder is remembered, and compared with how it was. */
+interface Memory {
+  remember: () => Promise<Omit<FolderMark, 'from'> | undefined>;
+  changes: (mark: FolderMark) => Promise<ChangedFile[]>;
+}
+
+async function memoryOf(cache: string, given: string): Promise<{ store: string; memory: Memory }> {
   // Git and the agent's tools know files by the path behind links only.
   const directory = await realpath(given);
   const repository = await findRepository(directory);
@@ -71,27 +114,15 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
     .digest('hex')
     .slice(0, 32);
   const store = join(storesIn(cache), key);
-  const remember = () =>
-    repository ? rememberRepository(store, repository, directory) : rememberPlain(store, directory);
-  const compare = await queue.run(store, () =>
-    remember().catch(async (error: unknown) => {
-      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
-      // A kill or a power cut leaves a lock or half an index, with which git refuses to work.
-      await rm(store, { recursive: true, force: true });
-      return remember();
-    }),
+  return { store, memory: repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory) };
+}
+
+async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[]> {
+  const changed = await queue.run(store, () => memory.changes(mark));
+  const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) =>
+    (await isKept(file, mark.from, changed)) ? [file] : [],
   );
-  const from = Date.now() - CLOCK_MS;
-  return (
-    compare &&
-    (async () => {
-      const changed = await queue.run(store, compare);
-      const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) =>
-        (await isKept(file, from, changed)) ? [file] : [],
-      );
-      return kept.flat();
-    })
-  );
+  return kept.flat();
 }
 
 /** File systems count time in steps. */
@@ -125,19 +156,8 @@ const MAX_FILE_BYTES = 5 * 1024 * 1024;
 /** A smaller one may grow so far. */
 const MAX_GROWN_BYTES = 100 * 1024 * 1024;
 
-async function rememberRepository(store: string, repository: Repository, directory: string): Promise<Comparison> {
-  const { top, common, folder, objectFormat } = repository;
-  await mkdir(join(store, 'objects'), { recursive: true });
-  await mkdir(join(store, 'refs'), { recursive: true });
-  await mkdir(join(store, 'info'), { recursive: true });
-  await writeFile(join(store, 'HEAD'), 'ref: refs/heads/none\n');
-  const sha1 = objectFormat === 'sha1';
-  const format = sha1 ? '' : `[extensions]\n\tobjectFormat = ${objectFormat}\n`;
-  await writeFile(join(store, 'config'), `[core]\n\trepositoryFormatVersion = ${sha1 ? 0 : 1}\n${format}`);
-  // Contents as they lie on disk: whatever git would convert must come back byte for byte.
-  await writeFile(join(store, 'info/attributes'), '* -text -filter -ident -working-tree-encoding\n');
-  await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
-
+function repositoryMemory(store: string, repository: Repository, directory: string): Memory {
+  const { top, common, folder } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
   const own = (args: string[], input?: string) =>
     git(['--git-dir', store, '--work-tree', top, '-c', 'core.autocrlf=false', '--literal-pathspecs', ...args], {
@@ -167,34 +187,54 @@ async function rememberRepository(store: string, repository: Repository, directo
   };
   const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
 
-  const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-  return async () => {
-    const after = await tree();
-    if (after === before) return [];
-    // Another commit was checked out: its files are not the command's edits.
-    if ((await state('HEAD')) !== head && !staysInPlace((await state('logs/HEAD')).slice(log.length))) return [];
-    const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
-      .toString('utf8')
-      .split('\0');
-    if (rows.length > 2 * MAX_CHANGED) return [];
-    const changed: ChangedFile[] = [];
-    for (let row = 0; row + 1 < rows.length; row += 2) {
-      const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
-      // A repository inside this one has a history of its own.
-      if (mode === '160000' || now === '160000') continue;
-      const name = rows[row + 1] ?? '';
-      // Not in UTF-8: another file would be made in its place.
-      if (name.includes('\ufffd')) continue;
-      const path = join(top, name);
-      const old = Number.parseInt(mode, 8);
-      const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
-      // Git knows only whether a file runs; the file itself still tells who may read it.
-      const stats = mode === now ? await lstat(path).catch(() => undefined) : undefined;
-      const permissions = (stats?.mode ?? old) & 0o777;
-      changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : permissions } : null });
-    }
-    return changed;
+  return {
+    async remember() {
+      await prepareStore(store, repository);
+      const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
+      return { tree: before, head, log: log.length };
+    },
+    async changes({ tree: before = '', head, log }) {
+      const after = await tree();
+      if (after === before) return [];
+      // Another commit was checked out: its files are not the command's edits.
+      if ((await state('HEAD')) !== head && !staysInPlace((await state('logs/HEAD')).slice(log))) return [];
+      const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
+        .toString('utf8')
+        .split('\0');
+      if (rows.length > 2 * MAX_CHANGED) return [];
+      const changed: ChangedFile[] = [];
+      for (let row = 0; row + 1 < rows.length; row += 2) {
+        const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
+        // A repository inside this one has a history of its own.
+        if (mode === '160000' || now === '160000') continue;
+        const name = rows[row + 1] ?? '';
+        // Not in UTF-8: another file would be made in its place.
+        if (name.includes('\ufffd')) continue;
+        const path = join(top, name);
+        const old = Number.parseInt(mode, 8);
+        const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
+        // Git knows only whether a file runs; the file itself still tells who may read it.
+        const stats = mode === now ? await lstat(path).catch(() => undefined) : undefined;
+        const permissions = (stats?.mode ?? old) & 0o777;
+        changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : permissions } : null });
+      }
+      return changed;
+    },
   };
+}
+
+/** A folder in which git keeps an index and objects of our own. */
+async function prepareStore(store: string, { common, objectFormat }: Repository): Promise<void> {
+  await mkdir(join(store, 'objects'), { recursive: true });
+  await mkdir(join(store, 'refs'), { recursive: true });
+  await mkdir(join(store, 'info'), { recursive: true });
+  await writeFile(join(store, 'HEAD'), 'ref: refs/heads/none\n');
+  const sha1 = objectFormat === 'sha1';
+  const format = sha1 ? '' : `[extensions]\n\tobjectFormat = ${objectFormat}\n`;
+  await writeFile(join(store, 'config'), `[core]\n\trepositoryFormatVersion = ${sha1 ? 0 : 1}\n${format}`);
+  // Contents as they lie on disk: whatever git would convert must come back byte for byte.
+  await writeFile(join(store, 'info/attributes'), '* -text -filter -ident -working-tree-encoding\n');
+  await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
 }
 
 /** Whether the log of a repository's head tells only of commits and of new branches at the same commit. */
@@ -232,22 +272,28 @@ interface SeenFile {
 /** Files already copied, by folder; null for a folder that is too large, and not looked through again. */
 const seenFolders = new Map<string, Map<string, SeenFile> | null>();
 
-async function rememberPlain(store: string, directory: string): Promise<Comparison | undefined> {
-  await mkdir(store, { recursive: true });
-  const before = await copyFolder(store, directory);
-  if (!before) return undefined;
-  return async () => {
-    const after = await copyFolder(store, directory);
-    if (!after) return [];
-    const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
-      const [old, now] = [before.get(path), after.get(path)];
-      return old?.hash !== now?.hash || old?.mode !== now?.mode;
-    });
-    if (paths.length > MAX_CHANGED) return [];
-    return inGroups(paths, COPIES_AT_ONCE, async (path) => {
-      const old = before.get(path);
-      return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
-    });
+function plainMemory(store: string, directory: string): Memory {
+  return {
+    async remember() {
+      await mkdir(store, { recursive: true });
+      const files = await copyFolder(store, directory);
+      return files ? { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))) } : undefined;
+    },
+    async changes({ copies = '' }) {
+      const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
+      const before = new Map(listed.map((file) => [file.path, file]));
+      const after = await copyFolder(store, directory);
+      if (!after) return [];
+      const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
+        const [old, now] = [before.get(path), after.get(path)];
+        return old?.hash !== now?.hash || old?.mode !== now?.mode;
+      });
+      if (paths.length > MAX_CHANGED) return [];
+      return inGroups(paths, COPIES_AT_ONCE, async (path) => {
+        const old = before.get(path);
+        return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
+      });
+    },
   };
 }
 

@@ -45,6 +45,21 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
   });
 }
 
+/**
+ * Like `git`, for commands that read or write files of the working tree: a repository
+ * that came from elsewhere may name programs as filters. Those of the user stay.
+ */
+export async function gitInTree(args: string[], options: GitOptions, tree = options.cwd): Promise<Buffer> {
+  const names = ['config', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
+  const filters = await git(names, { cwd: tree }).catch(() => '');
+  const off = filters
+    .toString()
+    .split('\n')
+    .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? [])
+    .flatMap((name) => ['-c', `${name}=`]);
+  return git([...off, ...args], options);
+}
+
 export interface Repository {
   /** The top folder of the working tree. */
   top: string;
@@ -87,7 +102,7 @@ export async function changedFiles(directory: string, most: number): Promise<str
     '--',
     '.',
   ];
-  const out = await git(args, { cwd: directory, timeoutMs: 3000 }).catch(() => undefined);
+  const out = await gitInTree(args, { cwd: directory, timeoutMs: 3000 }).catch(() => undefined);
   if (!out) return undefined;
   const [branch = '', ...files] = out.toString('utf8').trimEnd().split('\n');
   const shown = files.slice(0, most);

@@ -18,7 +18,7 @@ import {
 } from '../host/method';
 import { permissionProfile } from '../host/settings';
 import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
-import { deliver, titleFrom, userMessage } from '../sessions/sending';
+import { deliver, hasArrived, titleFrom, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
 import { firstAnswer } from '../tools/tool';
@@ -106,7 +106,8 @@ export const sessionMethods = {
   'conversations.cancel': method(messageIn, ({ id }, { waitingSends }) => waitingSends.cancel(id)),
   'session.queue': method(v.object({ ...sentMessage.entries, session: text }), async (params, host) => {
     const session = await host.sessions.open(params.session);
-    host.work.begin(session, userMessage({ ...params, id: undefined }));
+    const message = userMessage(params);
+    if (!hasArrived(session, message.id)) host.work.begin(session, message);
   }),
   'session.cancelQueued': method(messageIn, async ({ session: from, id }, host) => {
     const session = await host.sessions.open(from);

@@ -24,6 +24,12 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
     );
   }
+  if (session.records.unknown?.some((turn) => turns.has(turn))) {
+    throw new Error(
+      'Varnok ended while a command of this task ran, and what it changed isn’t known any more. ' +
+        'Restore its files by other means, or start a new session.',
+    );
+  }
   const { stepsBack, goal } = session.records;
   const setsGoal = [...turns].some((turn) => {
     const request = session.message(turn);

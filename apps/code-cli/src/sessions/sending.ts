@@ -52,9 +52,14 @@ export function titleFrom(text: string, message?: UserMessage): string {
   return `${beginning.trimEnd()}…`;
 }
 
-/** Gives a session its next message. One that came already, as after a lost answer, is not added again. */
+/** A message may be sent again after a lost answer. */
+export function hasArrived(session: Session, id: string): boolean {
+  return session.message(id) !== undefined || session.records.queue.some((message) => message.id === id);
+}
+
+/** Gives a session its next message, unless it came already. */
 export async function deliver(host: CodeHost, session: Session, message: UserMessage, choice: ModelChoice) {
-  if (session.message(message.id) || session.records.queue.some(({ id }) => id === message.id)) return;
+  if (hasArrived(session, message.id)) return;
   if (isMoving(session)) throw new Error('Wait until the files are restored.');
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });

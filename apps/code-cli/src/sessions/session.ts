@@ -13,6 +13,8 @@ import type {
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
 
+import type { FolderMark } from '../files/folder-memory';
+
 /** A file at one moment: where its content is kept, and its mode; null when there was none. */
 export type FileState = { hash: string; mode: number } | null;
 /** What a turn did to one file. Paths are absolute. */
@@ -57,6 +59,16 @@ export interface SessionRecords {
   digest?: { after: string; text: string };
   /** A turn ran without checkpoints: its changes can't be taken back. */
   unguarded: string[];
+  /** Commands that run, and how their folder was before; after a kill this tells what they changed. */
+  commands?: RunningCommand[];
+  /** Turns with a command of which nobody can say any more what it changed. */
+  unknown?: string[];
+}
+
+export interface RunningCommand {
+  id: string;
+  turn: string;
+  mark: FolderMark;
 }
 
 /** What a line of a session's log says; a line may hold several that belong together. */

@@ -20,7 +20,8 @@ const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
 
 function checkpointsIn(store: string) {
-  const keep = ({ ...each }: SessionChange) => ('file' in each ? changes.push(each.file) : 0);
+  const keep = (...kept: SessionChange[]) =>
+    changes.push(...kept.flatMap((each) => ('file' in each ? [each.file] : [])));
   const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
   return createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
 }

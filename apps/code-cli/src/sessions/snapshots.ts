@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
@@ -6,10 +7,18 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { type FileContent, keepContent, LINK, readContent, rememberFolder } from '../files/folder-memory';
+import {
+  type ChangedFile,
+  changesSince,
+  type FileContent,
+  keepContent,
+  LINK,
+  readContent,
+  rememberFolder,
+} from '../files/folder-memory';
 import { mergeChange, unifiedDiff } from '../files/line-diff';
 import { isText, shownPath } from '../files/paths';
-import type { FileChange, FileState, Session, StepBack } from './session';
+import type { FileChange, FileState, RunningCommand, Session, StepBack } from './session';
 
 /*
  * Contents of files before and after an agent changed them: for diffs, and to
@@ -44,18 +53,55 @@ export interface Checkpoints {
 /** Commands of which it isn't known yet what they changed. */
 const open = new WeakMap<Session, Set<Promise<void>>>();
 
+function waitFor(session: Session, end: Promise<void>) {
+  const commands = open.get(session) ?? new Set();
+  open.set(session, commands.add(end));
+  void end.then(() => commands.delete(end));
+}
+
 /** Completes when all is known that a session's commands changed: those that were stopped take a moment to end. */
 export async function commandsEnded(session: Session): Promise<void> {
   const commands = open.get(session);
   if (commands) await Promise.all(commands);
 }
 
-interface CheckpointOptions {
+interface SessionFiles {
   session: Session;
-  turn: string;
   store: string;
   cache: string;
+}
+
+interface CheckpointOptions extends SessionFiles {
+  turn: string;
   enabled: () => boolean;
+}
+
+/** What a command changed, as changes of its turn. */
+async function commandChanges(store: string, turn: string, changed: readonly ChangedFile[]): Promise<FileChange[]> {
+  const paths = new Set(changed.map(({ path }) => path));
+  const changes: FileChange[] = [];
+  for (const { path, before } of changed) {
+    const [old, after] = [await keepState(store, before), await currentState(store, path, paths)];
+    changes.push({ turn, path, before: old, after, command: true });
+  }
+  return changes;
+}
+
+const without = (session: Session, command: string) => ({
+  set: { commands: session.records.commands?.filter(({ id }) => id !== command) },
+});
+
+/** Finds out what commands changed whose host was killed. Their processes have ended by now. */
+export function settleCommands({ session, store, cache }: SessionFiles): void {
+  const settle = async ({ id, turn, mark }: RunningCommand) => {
+    try {
+      const changes = await commandChanges(store, turn, await changesSince(cache, session.directory, mark));
+      session.keep(...changes.map((file) => ({ file })), without(session, id));
+    } catch {
+      session.keepIfPossible({ set: { unknown: [...(session.records.unknown ?? []), turn] } }, without(session, id));
+    }
+  };
+  for (const command of session.records.commands ?? []) waitFor(session, settle(command));
 }
 
 export function createCheckpoints({ session, turn, store, cache, enabled }: CheckpointOptions): Checkpoints {
@@ -79,24 +125,18 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         return async () => [];
       }
       const compare = await rememberFolder(cache, session.directory).catch(() => undefined);
-      const commands = open.get(session) ?? new Set();
-      open.set(session, commands);
+      if (!compare) return async () => [];
+      const id = randomUUID();
+      session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, mark: compare.mark }] } });
       let known = () => {};
-      const end = new Promise<void>((resolve) => {
-        known = resolve;
-      });
-      commands.add(end);
+      waitFor(session, new Promise((resolve) => (known = resolve)));
       return async () => {
         try {
-          const changed = (await compare?.().catch(() => [])) ?? [];
-          const paths = new Set(changed.map(({ path }) => path));
-          for (const { path, before } of changed) {
-            const [old, after] = [await keepState(store, before), await currentState(store, path, paths)];
-            session.keep({ file: { turn, path, before: old, after, command: true } });
-          }
+          const changed = await compare().catch(() => []);
+          const changes = await commandChanges(store, turn, changed);
+          session.keep(...changes.map((file) => ({ file })), without(session, id));
           return changed.map(({ path }) => shownPath(session.directory, path));
         } finally {
-          commands.delete(end);
           known();
         }
       };

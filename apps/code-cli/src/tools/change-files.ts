@@ -140,6 +140,10 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
   const planned = await newTexts(directory, files);
   // "write" asks whether a file may be created.
   const isRewrite = action === 'write' && planned.every(({ before }) => before !== null);
+  const diffs = planned.map(({ target, before, text }) =>
+    fileDiff(shownPath(directory, target), before?.content ?? null, text === null ? null : Buffer.from(text)),
+  );
+  call.progress({ metadata: { files: diffs } });
   await call.allow({ action: isRewrite ? 'edit' : action, resources: [...files.keys()] });
   return writes.run('files', () => rewriteFiles(action, files, call));
 }

@@ -17,6 +17,7 @@ beforeEach(async () => {
     signal: new AbortController().signal,
     checkpoints: { of: async () => ({ withdraw() {} }) },
     allow: async () => {},
+    progress: () => {},
   } as unknown as ToolCall;
 });
 const read = (name: string) => readFile(join(folder, name), 'utf8');

@@ -6,7 +6,7 @@ import { isInside } from '@varnok/common/is-inside';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
-import { findRepository, git, isCommitted, type Repository } from '../files/git';
+import { findRepository, git, gitInTree, isCommitted, type Repository } from '../files/git';
 import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { attachedFile, directory, list, type MethodGroup, method, optional, skillRef } from '../host/method';
@@ -87,17 +87,9 @@ function mustRest(session: Session | undefined): void {
 async function checkOut({ top }: Repository, folder: string, noHooks: string): Promise<void> {
   await mkdir(join(folder, '..'), { recursive: true, mode: 0o700 });
   try {
-    // Hooks are the user's, for checkouts of their own, and a project may bring programs along as its filters.
-    const filters = await git(['config', '--local', '--name-only', '--get-regexp', '^filter\\.'], { cwd: top }).catch(
-      () => '',
-    );
-    const off = filters
-      .toString()
-      .split('\n')
-      .filter(Boolean)
-      .flatMap((name) => ['-c', `${name}=`]);
-    const args = ['-c', `core.hooksPath=${noHooks}`, ...off, 'worktree', 'add', '--detach', '--quiet', folder, 'HEAD'];
-    await git(args, { cwd: top, timeoutMs: CHECKOUT_MS });
+    // Hooks are the user's, for checkouts of their own.
+    const args = ['-c', `core.hooksPath=${noHooks}`, 'worktree', 'add', '--detach', '--quiet', folder, 'HEAD'];
+    await gitInTree(args, { cwd: top, timeoutMs: CHECKOUT_MS });
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     await git(['worktree', 'prune'], { cwd: top }).catch(() => {});
@@ -122,11 +114,11 @@ async function removeUnused(host: CodeHost): Promise<void> {
 async function removeWithoutLoss(folder: string): Promise<void> {
   const repository = await findRepository(folder);
   if (!repository || repository.top !== (await realpath(folder))) return;
-  const ask = async (...args: string[]) => (await git(args, { cwd: folder })).toString('utf8').trim();
+  const ask = async (...args: string[]) => (await gitInTree(args, { cwd: folder })).toString('utf8').trim();
   // The user's settings may hide new files, and git would then remove them too.
   const changes = await ask('status', '--porcelain', '--untracked-files=normal');
   const kept = await ask('for-each-ref', '--contains', 'HEAD', '--count=1');
-  if (!changes && kept) await git(['worktree', 'remove', folder], { cwd: repository.common });
+  if (!changes && kept) await gitInTree(['worktree', 'remove', folder], { cwd: repository.common }, folder);
 }
 
 const exists = (path: string) =>

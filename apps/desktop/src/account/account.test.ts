@@ -35,6 +35,15 @@ test('a status that was asked for ahead answers once, and not after the account 
   expect((await account.status()).signedIn).toBe(false);
 });
 
+test('every page hears of a sign-in, also one that did not wait for it', async () => {
+  const answers = [{ signedIn: false }, { signedIn: true }];
+  const { account, changed } = setUp({ 'account.loginWait': () => answers.shift() });
+  await account.wait();
+  expect(changed).not.toHaveBeenCalled();
+  await account.wait();
+  expect(changed).toHaveBeenCalledOnce();
+});
+
 test('a failed request for the token is not remembered', async () => {
   const answers = [() => Promise.reject(new Error('busy')), () => ({ token: 'a' })];
   const { account } = setUp({ 'account.token': () => answers.shift()?.() });

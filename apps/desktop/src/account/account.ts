@@ -90,12 +90,16 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
     },
     async wait() {
       const waitedFor = loginURL;
+      let status: AccountStatus | undefined;
       try {
-        return readStatus(await core.call('account.loginWait'));
+        status = readStatus(await core.call('account.loginWait'));
+        return status;
       } finally {
         dropAnswers();
         // The user may have begun anew meanwhile.
         if (loginURL === waitedFor) loginURL = undefined;
+        // The page that waited may have been loaded anew, and nobody would tell the next one.
+        if (status?.signedIn) changed();
       }
     },
     cancel: () => core.call('account.loginCancel'),

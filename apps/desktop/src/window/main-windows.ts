@@ -33,7 +33,7 @@ export interface MainWindows {
 const SIZE = { width: 1280, height: 820 };
 const MINIMUM_SIZE = { width: 720, height: 520 };
 const FIRST_FRAME_LIMIT_MS = 6000;
-/** A page that crashes again within this time is left alone. */
+/** A page that crashes again within this time is loaded when it is over. */
 const CRASH_PAUSE_MS = 10_000;
 
 export function createMainWindows(setup: MainWindowSetup): MainWindows {
@@ -109,11 +109,13 @@ function showAtFirstFrame(window: MainWindow, shell: ShellState, maximized: bool
 
 /** The window shows the interface and nothing else. */
 function guardPage(window: MainWindow, { host, shell, openBrowser }: MainWindowSetup): void {
+  const isInterface = (url: string) => url.startsWith(`${host.pages.appOrigin}/`);
   window.onWindowRequest(({ url }) => {
-    if (url.startsWith('https://')) openQuietly(openBrowser, url);
+    // A link without an address of its own leads to the page it stands on.
+    if (url.startsWith('https://') && !isInterface(url)) openQuietly(openBrowser, url);
   });
   window.onNavigationRequest((request) => {
-    if (request.url.startsWith(`${host.pages.appOrigin}/`)) return;
+    if (isInterface(request.url)) return;
     request.cancel();
     if (isOwnWebPage(request.url)) openQuietly((url) => host.desktop.openAddress(url), request.url);
   });
@@ -122,12 +124,17 @@ function guardPage(window: MainWindow, { host, shell, openBrowser }: MainWindowS
     if (request) window.send('context-menu:open', request);
   });
   let lastCrash = Number.NEGATIVE_INFINITY;
+  let reloading: NodeJS.Timeout | undefined;
   window.onProcessGone(() => {
     shell.pageLeft();
     const now = performance.now();
-    if (now - lastCrash > CRASH_PAUSE_MS) window.reload();
-    lastCrash = now;
+    const pause = Math.max(0, lastCrash + CRASH_PAUSE_MS - now);
+    lastCrash = now + pause;
+    clearTimeout(reloading);
+    if (pause === 0) window.reload();
+    else reloading = setTimeout(() => window.reload(), pause);
   });
+  window.onClosed(() => clearTimeout(reloading));
 }
 
 function isOwnWebPage(address: string): boolean {

@@ -1,20 +1,22 @@
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useRef, useState } from 'react';
-import { isWritingElsewhere } from '../dock-place';
+import { focusQuestion, isWritingElsewhere } from '../dock-place';
 import type { ConnectionOffer } from './agent-forms';
 import './ask-card.css';
 
 interface ConnectionCardProps {
   folder: string;
   session?: string;
+  /** The keyboard stays with the message that is being written. */
+  isBeside?: boolean;
   /** Of the form that carries the proposal. */
   id: string;
   connection: ConnectionOffer;
 }
 
 /** A tool connection that an agent proposes; nothing is added before the user says so. */
-export function ConnectionProposalCard({ folder, session, id, connection }: ConnectionCardProps) {
+export function ConnectionProposalCard({ folder, session, isBeside = false, id, connection }: ConnectionCardProps) {
   const { name, type, target, reason, variables } = connection;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
@@ -23,8 +25,8 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
 
   // The card and not a button: nothing may be decided by a key that was meant for the message.
   useEffect(() => {
-    if (!isWritingElsewhere()) card.current?.focus({ preventScroll: true });
-  }, []);
+    if (!isBeside && !isWritingElsewhere()) focusQuestion(card.current);
+  }, [isBeside]);
 
   const decide = async (decision: 'add' | 'decline') => {
     setBusy(true);
@@ -38,7 +40,14 @@ export function ConnectionProposalCard({ folder, session, id, connection }: Conn
   };
 
   return (
-    <section ref={card} className="card-ask" role="alertdialog" aria-label={`Add connection ${name}`} tabIndex={-1}>
+    <section
+      ref={card}
+      className="card-ask"
+      role="alertdialog"
+      aria-label={`Add connection ${name}`}
+      data-beside={isBeside ? '' : undefined}
+      tabIndex={-1}
+    >
       <header>
         <Icon name="plug" />
         <h2>

@@ -3,7 +3,7 @@ import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { isWritingElsewhere } from '../dock-place';
+import { focusQuestion, isWritingElsewhere } from '../dock-place';
 import { isStrayKey } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {
@@ -23,12 +23,14 @@ interface QuestionFormProps {
   folder: string;
   form: QuestionFormRecord;
   session?: string;
+  /** The keyboard stays with the message that is being written. */
+  isBeside?: boolean;
   /** The subagent that asks. */
   child?: string;
 }
 
 /** Questions of an agent, in place of the composer or inside a subagent's view. */
-export function QuestionForm({ folder, form, session, child }: QuestionFormProps) {
+export function QuestionForm({ folder, form, session, isBeside = false, child }: QuestionFormProps) {
   const [answers, setAnswers] = useState<Answers>(() => initialAnswers(form.fields));
   const [others, setOthers] = useState<ReadonlyMap<string, string>>(new Map());
   const [error, setError] = useState('');
@@ -39,8 +41,8 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
   useEffect(() => {
     // A subagent asks from the thread, while the user may be writing a message.
     const mayTakeFocus = child === undefined ? !isWritingElsewhere() : isFocusFree();
-    if (mayTakeFocus) element.current?.querySelector<HTMLElement>('.ask-fields input')?.focus();
-  }, [child]);
+    if (!isBeside && mayTakeFocus) focusQuestion(element.current);
+  }, [isBeside, child]);
 
   /** The form stays busy until the next view drops it. */
   const reply = async (method: 'session.replyForm' | 'session.cancelForm', answer?: Record<string, unknown>) => {
@@ -71,6 +73,7 @@ export function QuestionForm({ folder, form, session, child }: QuestionFormProps
       className="card-ask"
       role="dialog"
       aria-label={form.title}
+      data-beside={isBeside ? '' : undefined}
       onKeyDownCapture={keepStrayKey}
       onSubmit={(event) => {
         event.preventDefault();

@@ -90,7 +90,12 @@ const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
     );
   }
   return (
-    <Disclosure className="step-box" summaryClass={className} summary={<StepRowContent row={row} expandable />}>
+    <Disclosure
+      className="step-box"
+      summaryClass={className}
+      opened={step.waits}
+      summary={<StepRowContent row={row} expandable />}
+    >
       {() => <div className="step-detail">{row.detail}</div>}
     </Disclosure>
   );
