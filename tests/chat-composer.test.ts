@@ -1,0 +1,110 @@
+import type { Page } from 'playwright';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makePdf } from '../ui/shell/testing/make-pdf';
+import { APP_ORIGIN, type Application, startApplication } from './support/application';
+import { call, type ModelServer, say, startModelServer } from './support/model-server';
+import { startService, type TestService } from './support/service';
+
+let model: ModelServer;
+let service: TestService;
+let application: Application;
+let page: Page;
+beforeEach(async () => {
+  model = await startModelServer();
+  for (const [name, value] of Object.entries(model.env)) vi.stubEnv(name, value);
+  service = await startService();
+  application = await startApplication({ service });
+  page = application.page;
+  await page.goto(`${APP_ORIGIN}/chat`);
+});
+afterEach(async () => {
+  await application.close();
+  await service.close();
+  model.close();
+  vi.unstubAllEnvs();
+});
+
+const editor = () => page.getByRole('textbox', { name: 'Message', exact: true });
+const written = async () => (await editor().innerText()).trim();
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const attach = (...files: { name: string; mimeType: string; buffer: Buffer }[]) =>
+  page.getByLabel('Attach files').setInputFiles(files);
+async function write(text: string) {
+  await editor().click();
+  await page.keyboard.insertText(text);
+}
+
+const offer = {
+  name: 'offer.pdf',
+  mimeType: 'application/pdf',
+  buffer: Buffer.from(makePdf([{ lines: ['An oven'] }, { lines: ['Guarantee for 36 months'] }])),
+};
+
+test('a document is read beside the chat, with a draft of its own', async () => {
+  await attach(offer);
+  await page.getByRole('button', { name: 'Open offer.pdf' }).waitFor();
+  await write('Is it cheap?');
+
+  // A new chat has no address for its files yet; nothing of it is in the history before its first message.
+  await press('Open offer.pdf');
+  await page.getByRole('img', { name: 'Page 1' }).waitFor();
+  await expect.poll(written).toBe('');
+  await press('Show chat');
+  await write('How long is the guarantee?');
+  await page.reload();
+  await page.getByRole('dialog', { name: 'File viewer' }).waitFor();
+  await expect.poll(written).toBe('How long is the guarantee?');
+  await press('Close viewer');
+  await expect.poll(written).toBe('Is it cheap?');
+  expect(await page.getByRole('navigation', { name: 'Chat history' }).getByRole('button').count()).toBe(0);
+
+  await press('Open offer.pdf');
+  model.answers.push(say('36 months.'), say('Guarantee'));
+  await editor().press('Enter');
+  await page.getByText('36 months.').waitFor();
+  expect(JSON.stringify(model.requests[0]?.messages)).toContain('Guarantee for 36 months');
+  await page.getByRole('dialog', { name: 'File viewer' }).waitFor({ state: 'detached' });
+  // What was sent about the file leaves the other draft, whose words stay.
+  await expect.poll(written).toBe('Is it cheap?');
+  await expect.poll(() => page.getByRole('group', { name: 'Attached files' }).count()).toBe(0);
+});
+
+test('a table that the answer wrote is opened, changed, and had in both versions', async () => {
+  const table = (price: string) => call('write_file', { name: 'prices.csv', content: `Dish,Price\nSoup,${price}\n` });
+  model.answers.push(table('8.00'), say('Here it is.'), say('Prices'));
+  await write('A price list as CSV, please');
+  await editor().press('Enter');
+  await page.getByText('Here it is.').waitFor();
+  await page.getByRole('button', { name: /prices\.csv/ }).click();
+  await page.getByText('8.00').waitFor();
+
+  model.answers.push(table('9.50'), say('Changed.'));
+  await write('The soup is 9.50');
+  await editor().press('Enter');
+  await page.getByText('Changed.').waitFor();
+  await page
+    .getByRole('button', { name: /prices\.csv/ })
+    .last()
+    .click();
+  await page.getByText('9.50', { exact: false }).last().waitFor();
+  await press('Version 1');
+  await page.getByText('8.00').waitFor();
+  await press('Version 2');
+  await expect.poll(() => page.getByRole('dialog', { name: 'File viewer' }).innerText()).toContain('9.50');
+});
+
+test('files that can’t be taken say why, and leave the others alone', async () => {
+  const photo = (name: string, size: number) => ({ name, mimeType: 'image/jpeg', buffer: Buffer.alloc(size, 1) });
+  const alert = () => page.getByRole('alert').innerText();
+  await attach(...Array.from({ length: 5 }, (_, at) => ({ ...offer, name: `${at}.pdf` })));
+  await expect.poll(alert).toBe('Attach up to four files per message.');
+  await attach({ ...offer, name: 'Angebot\n/ عرض.PDF' }, photo('photo.jpg', 5 * 1024 ** 2 + 1));
+  await expect.poll(alert).toBe('Images must be no larger than 5 MiB.');
+  await page.getByRole('button', { name: /^Open Angebot . عرض/ }).waitFor();
+  await attach({ ...offer, buffer: Buffer.from('Only text') });
+  await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  service.refuse('POST /api/chat/documents', 500);
+  await attach(offer);
+  await expect.poll(alert).toBe('The file could not be uploaded.');
+  expect(await page.getByRole('button', { name: /^Remove/ }).count()).toBe(1);
+});
