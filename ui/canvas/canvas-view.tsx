@@ -5,12 +5,13 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
+import { useAboveComposer } from './panels/above-composer';
 import { DesignPreferences } from './panels/design-preferences';
 import { SideDock } from './panels/side-dock';
 import { ToolRail } from './panels/tool-rail';
 import { Stage } from './stage/stage';
 import { followAssets } from './state/canvas-assets';
-import { type Canvas, CanvasContext, type CanvasViewProps } from './state/canvas-state';
+import { type Canvas, CanvasContext, type CanvasViewProps, useCanvas, useCanvasState } from './state/canvas-state';
 import { createCanvas } from './state/create-canvas';
 import { followKeys } from './state/keyboard';
 import { VectorPath } from './vector-path/vector-path';
@@ -67,7 +68,7 @@ export function CanvasView(props: CanvasViewProps) {
     <CanvasContext value={canvas}>
       <div className="cv-root" data-canvas-id={canvasId} data-expanded={expanded || undefined}>
         {fontCss && <style data-canvas-fonts="">{fontCss}</style>}
-        <Columns canvas={canvas}>
+        <Columns expanded={expanded}>
           <AgentCursors
             key={`${canvasId} ${sessionId}`}
             canvasId={canvasId}
@@ -84,8 +85,10 @@ export function CanvasView(props: CanvasViewProps) {
   );
 }
 
-function Columns({ canvas: { store }, children }: { canvas: Canvas; children: ReactNode }) {
-  const isDockOpen = useStore(store, ({ dockOpen }) => dockOpen);
+function Columns({ expanded, children }: { expanded: boolean; children: ReactNode }) {
+  const { store } = useCanvas();
+  const isDockOpen = useCanvasState(({ dockOpen }) => dockOpen);
+  useAboveComposer(expanded);
   return (
     <>
       <button

@@ -14,6 +14,7 @@ import {
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
+import { composerOver } from '../panels/above-composer';
 import { readDraftText } from '../stage/draft-text';
 import { localRect } from '../stage/stage-elements';
 import { endTextEdit } from '../stage/text-editing';
@@ -341,9 +342,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
 }
 
 /** Of an expanded canvas the composer covers the lower edge. */
-function heightUnderComposer({ live, props }: CanvasParts): number {
-  if (!live.stage || !props().expanded) return 0;
-  return Number.parseFloat(getComputedStyle(live.stage).getPropertyValue('--dock-height')) || 0;
+function heightUnderComposer({ live: { stage }, props }: CanvasParts): number {
+  const composer = props().expanded ? composerOver(stage) : undefined;
+  if (!stage || !composer) return 0;
+  return Math.max(0, stage.getBoundingClientRect().bottom - composer.getBoundingClientRect().top);
 }
 
 /** What an icon draws, in its own colour: as a path it has none to take it from. */
