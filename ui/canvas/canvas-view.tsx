@@ -36,6 +36,10 @@ export function CanvasView(props: CanvasViewProps) {
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
   // oxlint-disable-next-line exhaustive-deps -- the stage gets its new size by it
   useLayoutEffect(() => canvas.keepView(), [canvas, expanded]);
+  useEffect(() => {
+    // The button that was pressed has the keys; now they are for drawing.
+    if (expanded && document.activeElement?.matches('button')) canvas.live.focusStage();
+  }, [canvas, expanded]);
   useSelectionReport(canvas, props);
   useEffect(
     () =>

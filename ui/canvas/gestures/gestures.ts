@@ -65,8 +65,7 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
     const start = readPointer(event, live);
     const { tool, spaceHeld, draftText, shapesOpen, editingId } = store.getState();
     if (editingId && path.includes(elements.layerElement(editingId) ?? stage.ownerDocument)) return;
-    // The keys follow the pointer, and the ring is for the keyboard.
-    stage.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+    live.focusStage();
     if (draftText) {
       event.preventDefault();
       canvas.commitDraftText();

@@ -50,7 +50,7 @@ export function InspectorTextInput({ label, value, commit, hint, className }: Te
     event.stopPropagation();
     if (event.key === 'Escape' && input.current) input.current.value = shown.current;
     // The keys are the canvas's again.
-    live.stage?.focus({ preventScroll: true });
+    live.focusStage(true);
   };
   return (
     <input

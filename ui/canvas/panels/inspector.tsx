@@ -358,12 +358,19 @@ function TypographySection({ send, common }: FormPart) {
       <InspectorSelect
         label="Align"
         room="wide"
-        value={read('textAlign')}
+        value={common(alignmentOf)}
         options={ALIGNMENTS}
         commit={(textAlign) => send(() => ({ setTypography: { textAlign } }))}
       />
     </InspectorSection>
   );
+}
+
+/** Where a text begins depends on its direction; the choices are sides. */
+function alignmentOf({ node, css }: InspectorTarget): string {
+  const align = textField(node.typography, 'textAlign') ?? css?.textAlign ?? '';
+  if (align !== 'start' && align !== 'end') return align;
+  return (align === 'start') === (css?.direction !== 'rtl') ? 'left' : 'right';
 }
 
 const cssName = (field: string) => field.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);

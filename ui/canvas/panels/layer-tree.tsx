@@ -43,7 +43,7 @@ export function LayerTree() {
     if (id === undefined || isOnControl(event)) return;
     select(id, event);
     // A pointer goes on to the stage, whose keys then work at once.
-    if (event.detail > 0) canvas.live.stage?.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+    if (event.detail > 0) canvas.live.focusStage();
   };
   const startRenaming = (entry: TreeEntry | undefined) => {
     if (entry && !entry.locked) store.setState({ renameId: entry.id });

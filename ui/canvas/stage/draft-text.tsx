@@ -21,7 +21,7 @@ export function DraftText() {
     if (event.key !== 'Escape' && !isDone) return;
     event.preventDefault();
     canvas.commitDraftText(!isDone);
-    canvas.live.stage?.focus({ preventScroll: true });
+    canvas.live.focusStage();
   };
   const { pageX, pageY, width, color } = draft;
   return (

@@ -104,6 +104,11 @@ export class LiveViewport {
     return () => this.#settled.delete(element);
   };
 
+  /** Gives the keys to the canvas. Whoever came by the keyboard sees by the ring where they go. */
+  focusStage(isByKey = false): void {
+    this.#stage?.focus({ preventScroll: true, focusVisible: isByKey } as FocusOptions);
+  }
+
   /** The stage may have moved without changing its size. */
   forgetPlace(): void {
     this.#stageRect = undefined;

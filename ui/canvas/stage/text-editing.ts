@@ -43,7 +43,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
       event.stopPropagation();
       if (isDone) commit();
       else endTextEdit(parts, true);
-      parts.live.stage?.focus({ preventScroll: true });
+      parts.live.focusStage();
     },
     { signal },
   );

@@ -6,6 +6,7 @@ import {
   findLayerInDoc,
   getLayerNumericBounds,
   getPageItems,
+  hasCanvasContent,
   type IconToPathInput,
   isFrameLocation,
   type LayerPatch,
@@ -67,8 +68,9 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     wholeView = ids ? undefined : view;
   };
   const keepView = () => {
+    const { doc } = state();
     if (wholeView && live.current === wholeView) fitView();
-    else live.keepMiddle();
+    else if (doc && hasCanvasContent(doc)) live.keepMiddle();
   };
   const zoomBy = (factor: number) => {
     const { width = 0, height = 0 } = live.stageRect() ?? {};

@@ -24,7 +24,7 @@ export function VectorPath({ active }: { active: boolean }) {
 
   const close = () => {
     store.setState({ pathTargetId: undefined });
-    live.stage?.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+    live.focusStage();
   };
   const commit = (replacePath: PathPatch) => {
     close();
