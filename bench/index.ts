@@ -8,6 +8,7 @@ import { measureCanvasTools } from './canvas-tools';
 import { measureChatComposer, measureHistory } from './chat-page';
 import { measureChatEvents, measureChatStart, measureDocument } from './chat-service';
 import { interruptSessions, openLongSession, streamText } from './code-host';
+import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
 import { measureLargeFile } from './large-file';
@@ -160,6 +161,20 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       note('  work until it is on screen', answered, 'ms'),
       atMost('A step of the sidebar’s edge beside them, beyond one beside 30', width - few.width, FRAME / 2, 'ms'),
       note('  the latter', few.width, 'ms'),
+    ];
+  },
+  async create() {
+    const { shown, longest, commits, glassDraws, busy, drag, dragCommits, glass, glassTime } = await measureCreate();
+    return [
+      atMost('60 bubbles of a Create session on screen, from its data', shown, 100, 'ms'),
+      atMost('Longest time the page stands still until their pictures are there', longest, 50, 'ms'),
+      atMost('Changes of the page by ten answers without news', commits, 0, ''),
+      atMost('Frames of glass drawn meanwhile', glassDraws, 0, ''),
+      atMost('Main thread that the graph takes at rest', busy, 1, '%'),
+      atMost('Script in a frame that drags a bubble with ten threads, 95 of 100', drag, 8, 'ms'),
+      atMost('Changes of other bubbles meanwhile', dragCommits, 0, ''),
+      atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 7, '×'),
+      note('  in software', glassTime, 'ms'),
     ];
   },
   async 'picture-marks'() {

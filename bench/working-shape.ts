@@ -1,5 +1,5 @@
-import type { Page } from 'playwright';
 import { withBenchPage } from './bench-page';
+import { busyShare } from './busy-share';
 
 const SECONDS = 3;
 
@@ -8,25 +8,11 @@ export async function measureWorkingShape(): Promise<number> {
   return withBenchPage('working-shape', async (page) => {
     const show = (isWorking: boolean) =>
       page.evaluate((on) => (Reflect.get(window, 'show') as (on: boolean) => void)(on), isWorking);
-    const atRest = await busyShare(page);
+    const atRest = await busyShare(page, SECONDS);
     await show(true);
     // Its worker has to load.
     await page.waitForTimeout(1000);
-    const working = await busyShare(page);
+    const working = await busyShare(page, SECONDS);
     return Math.max(0, working - atRest);
   });
-}
-
-async function busyShare(page: Page): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable');
-  const taskSeconds = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0;
-  };
-  const from = await taskSeconds();
-  await page.waitForTimeout(SECONDS * 1000);
-  const busy = (await taskSeconds()) - from;
-  await devtools.detach();
-  return (100 * busy) / SECONDS;
 }

@@ -9,15 +9,14 @@ const NARROW = 560;
 
 /** Where the settings stand on the stage, and how high they may be: below their bubble, else above it, else at the bottom. */
 export function inspectorPlace(
-  { view, size }: Scene,
+  { view, size, origin }: Scene,
   centre: Point,
   isCard: boolean,
   panel: HTMLElement,
 ): Point & { height: number } {
-  const stageTop = panel.offsetParent?.getBoundingClientRect().top ?? 0;
   const seen = window.visualViewport;
-  const top = Math.max(0, (seen?.offsetTop ?? 0) - stageTop);
-  const bottom = Math.min(size.height, (seen?.offsetTop ?? 0) + (seen?.height ?? innerHeight) - stageTop);
+  const top = Math.max(0, (seen?.offsetTop ?? 0) - origin.y);
+  const bottom = Math.min(size.height, (seen?.offsetTop ?? 0) + (seen?.height ?? innerHeight) - origin.y);
 
   const { x, y } = toStage(view, { x: centre.x, y: centre.y - NODE_HEIGHT / 2 });
   const end = y + (isCard ? VIDEO_HEIGHT : NODE_HEIGHT) * view.scale;

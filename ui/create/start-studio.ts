@@ -3,6 +3,7 @@ import { sweepUnchosen } from './graph/node-actions';
 import { PacketFlow } from './packets/packet-flow';
 import { followRuns, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
+import { Painting } from './stage/painting';
 import { Scene } from './stage/scene';
 import { EMPTY_STUDIO, type Studio, type StudioState } from './studio';
 
@@ -14,11 +15,18 @@ export function startStudio(userId: string): { studio: Studio; end: () => void }
     userId,
     store: createStore<StudioState>(() => EMPTY_STUDIO),
     scene,
+    painting: new Painting(scene),
     packets: new PacketFlow(scene),
     work: { busy: false, sequence: undefined, saves: Promise.resolve() },
     gone: ending.signal,
   };
-  const ends = [followRuns(studio), followUsage(studio), followView(studio), sweepUnchosen(studio)];
+  const ends = [
+    studio.painting.begin(),
+    followRuns(studio),
+    followUsage(studio),
+    followView(studio),
+    sweepUnchosen(studio),
+  ];
   void loadSession(studio);
   return {
     studio,

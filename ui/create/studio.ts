@@ -10,6 +10,7 @@ import { createContext, use } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import type { Point } from './graph/graph-records';
 import type { PacketFlow } from './packets/packet-flow';
+import type { Painting } from './stage/painting';
 import type { Scene } from './stage/scene';
 
 export interface OpenSession extends CreateSession {
@@ -80,6 +81,7 @@ export interface Studio {
   readonly userId: string;
   readonly store: StoreApi<StudioState>;
   readonly scene: Scene;
+  readonly painting: Painting;
   readonly packets: PacketFlow;
   readonly work: {
     /** At most one load, save or upload at a time. */

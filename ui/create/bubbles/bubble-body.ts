@@ -5,6 +5,7 @@ import { easeOut } from '../stage/frame-loop';
 import type { Painting } from '../stage/painting';
 import { Presence } from '../stage/presence';
 import type { Scene } from '../stage/scene';
+import type { Studio } from '../studio';
 import { BUBBLE_RADIUS, type BulgingShape, bubbleBodyMetrics, circle, type GlassBody, type Size } from './bubble-shape';
 
 const GROW_MS = 240;
@@ -42,8 +43,7 @@ export class BubbleBody {
   #stopResizing = () => {};
 
   constructor(
-    scene: Scene,
-    painting: Painting,
+    { scene, painting }: Pick<Studio, 'scene' | 'painting'>,
     { id, element, place }: { id: string; element: HTMLElement; place: Point },
   ) {
     this.scene = scene;
@@ -116,6 +116,11 @@ export class BubbleBody {
 
   isFocused(): boolean {
     return this.#element.matches(':has(:focus-visible)');
+  }
+
+  /** Paints its face now and whenever it has to be painted anew. */
+  paint(paint: () => void): () => void {
+    return this.painting.add(this.id, { isFace: true, paint, place: () => this.scene.centres.get(this.id) });
   }
 
   /** Listens to the shape from now on; the first call comes at once. */

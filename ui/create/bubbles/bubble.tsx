@@ -5,7 +5,6 @@ import { memo, type PointerEvent, useLayoutEffect, useRef, useState } from 'reac
 import { isPicture, isVideo, runOf } from '../graph/graph-records';
 import { openActionsOf } from '../graph/node-actions';
 import { aspectRatioOf } from '../graph/settings';
-import type { Painting } from '../stage/painting';
 import { useStudio, useStudioState } from '../studio';
 import { BubbleBody } from './bubble-body';
 import { GenerationSurface } from './generation-surface';
@@ -18,16 +17,14 @@ interface BubbleProps {
   /** False on its way out; `exited` follows. */
   visible: boolean;
   exited: (id: string) => void;
-  painting: Painting;
   light: boolean;
 }
 
 const LONGEST_NAME = 60;
 
 /** One node of the graph: its body of glass, and what lies in it. */
-export const Bubble = memo(function Bubble({ node, visible, exited, painting, light }: BubbleProps) {
+export const Bubble = memo(function Bubble({ node, visible, exited, light }: BubbleProps) {
   const studio = useStudio();
-  const { scene } = studio;
   const { id, kind, x, y } = node;
   const session = useStudioState((state) => state.session?.id) ?? '';
   const run = useStudioState((state) => state.session && runOf(state.session, node));
@@ -44,10 +41,10 @@ export const Bubble = memo(function Bubble({ node, visible, exited, painting, li
   place.current = { x, y };
   useLayoutEffect(() => {
     if (!element.current) return undefined;
-    const made = new BubbleBody(scene, painting, { id, element: element.current, place: place.current });
+    const made = new BubbleBody(studio, { id, element: element.current, place: place.current });
     setBody(made);
     return () => made.end();
-  }, [scene, painting, id]);
+  }, [studio, id]);
   useLayoutEffect(() => body?.moveTo({ x, y }), [body, x, y]);
   useLayoutEffect(() => body?.setFlat(hasVideo), [body, hasVideo]);
   useLayoutEffect(() => {

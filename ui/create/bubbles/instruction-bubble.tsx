@@ -73,7 +73,7 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
       paintInstruction(canvas, text || EMPTY_INSTRUCTION, shape, options);
     };
     const ends = [
-      body.painting.add(id, paint),
+      body.paint(paint),
       body.follow(({ halfWidth, halfHeight, cornerRadius }) => {
         frame.style.width = `${2 * (halfWidth - RIM)}px`;
         frame.style.height = `${2 * (halfHeight - RIM)}px`;

@@ -32,16 +32,18 @@ export function paintBubbleSurface(
   const context = canvas.getContext('2d');
   if (!context || !width || !height || Math.min(halfWidth, halfHeight) <= 0) return;
   const ratio = resize(canvas, (halfWidth + MARGIN) * 2, (halfHeight + MARGIN) * 2, zoom);
-  context.imageSmoothingQuality = 'high';
 
   const outline = bubbleOutline(shape);
   const feather = Math.min(14, Math.min(halfWidth, halfHeight) * 0.15);
   const scale = pictureScale(picture, shape, feather, fit);
   const curve = isMarble ? 1 - fit : 0;
+  context.imageSmoothingQuality = curve > 0.01 ? 'low' : 'high';
   // A bulge needs the picture to reach further out.
   const together = DRAWN_TOGETHER * curve * (1 - Math.min(1, shape.strength / 20));
+  // Drawn many times, a picture is made small once.
+  const source = curve > 0.01 ? reduced(picture, scale * ratio) : picture;
   const draw = (size: number) =>
-    context.drawImage(picture, (-width * size) / 2, (-height * size) / 2, width * size, height * size);
+    context.drawImage(source, (-width * size) / 2, (-height * size) / 2, width * size, height * size);
 
   const rings = curve > 0.01 ? RINGS : 1;
   for (let ring = 0; ring < rings; ring += 1) {
@@ -76,6 +78,19 @@ export function paintBubbleSurface(
   }
   context.globalCompositeOperation = 'source-over';
   if (curve > 0.01) reflect(context, shape, curve, ratio);
+}
+
+const small = document.createElement('canvas');
+
+function reduced(picture: Picture, scale: number): Picture {
+  if (scale >= 1) return picture;
+  // Setting the size also clears it.
+  small.width = Math.ceil(picture.width * scale);
+  small.height = Math.ceil(picture.height * scale);
+  const context = small.getContext('2d');
+  if (context) context.imageSmoothingQuality = 'high';
+  context?.drawImage(picture, 0, 0, small.width, small.height);
+  return small;
 }
 
 /** Sizes the canvas for what will be seen of it and puts its origin into the middle. Answers pixels for each unit. */

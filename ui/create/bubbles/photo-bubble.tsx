@@ -28,7 +28,7 @@ export function PhotoBubble({ body, session, reference, open }: PhotoBubbleProps
     const paint = () =>
       paintBubbleSurface(canvas, picture, body.shape, { zoom: body.painting.zoom, fit: body.growth, isMarble: true });
     const ends = [
-      body.painting.add(body.id, paint),
+      body.paint(paint),
       body.follow(({ halfWidth, halfHeight, cornerRadius }) => {
         const inside = Math.max(0.1, 1 - RIM / Math.min(halfWidth, halfHeight));
         face.style.width = `${2 * halfWidth * inside}px`;

@@ -1,5 +1,6 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect, useRef } from 'react';
+import type { Scene } from '../stage/scene';
 import { useStudio } from '../studio';
 import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glass-renderer';
 
@@ -26,14 +27,14 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
     const begin = () => {
       renderer = createGlassRenderer(element);
       drawn = undefined;
-      setReady(element, renderer !== undefined);
+      setReady(scene, element, renderer !== undefined);
       scene.redraw();
     };
     const lose = (event: Event) => {
       // Otherwise it would not come back.
       event.preventDefault();
       renderer = undefined;
-      setReady(element, false);
+      setReady(scene, element, false);
     };
     element.addEventListener('webglcontextlost', lose);
     element.addEventListener('webglcontextrestored', begin);
@@ -51,7 +52,7 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
       element.removeEventListener('webglcontextlost', lose);
       element.removeEventListener('webglcontextrestored', begin);
       renderer?.dispose();
-      setReady(element, false);
+      setReady(scene, element, false);
       // The browser keeps a few contexts only and takes the oldest. One that is drawn anew in place stays.
       queueMicrotask(() => {
         if (!element.isConnected) element.getContext('webgl')?.getExtension('WEBGL_lose_context')?.loseContext();
@@ -65,11 +66,11 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
   return <canvas ref={canvas} className="create-glass" aria-hidden="true" />;
 }
 
-function setReady(canvas: HTMLCanvasElement, isReady: boolean): void {
+function setReady(scene: Scene, canvas: HTMLCanvasElement, isReady: boolean): void {
   canvas.dataset.ready = String(isReady);
   const stage = canvas.closest<HTMLElement>('.create-stage');
-  if (!stage) return;
-  const ready = stage.querySelectorAll('.create-glass[data-ready="true"]').length;
-  if (ready === CANVASES) stage.dataset.glass = 'ready';
-  else delete stage.dataset.glass;
+  const ready = stage?.querySelectorAll('.create-glass[data-ready="true"]').length;
+  scene.setGlass(ready === CANVASES);
+  if (scene.hasGlass) stage?.setAttribute('data-glass', 'ready');
+  else stage?.removeAttribute('data-glass');
 }

@@ -22,16 +22,22 @@ const THREAD_REACH = 34;
 const STRETCH = 24;
 
 interface Stretch {
-  texels: readonly number[];
+  texels: Float32Array;
   /** Of the whole thread, 0 to 1. */
   start: number;
   end: number;
 }
 interface Tile {
-  bodies: (readonly number[])[];
+  bodies: Float32Array[];
   threads: Stretch[];
-  controls: (readonly number[])[];
+  controls: Float32Array[];
 }
+/** Numbers that the shader reads of a body and of a stretch of thread, four in each texel. */
+const BODY = 8;
+const THREAD = 12;
+/** Numbers of a corner of a tile, and of all of them. */
+const CORNER = 6;
+const TILE_CORNERS = 6 * CORNER;
 
 export interface TiledGlass {
   /** Two triangles for each tile that has anything: x, y and where its shapes stand in the table, and how many. */
@@ -45,10 +51,13 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
   const unit = view.scale;
   const columns = Math.ceil(width / TILE);
   const rows = Math.ceil(height / TILE);
-  const tiles = new Map<number, Tile>();
+  const tiles: (Tile | undefined)[] = Array.from({ length: columns * rows });
 
   const within = (
-    [left, top, right, bottom]: readonly [number, number, number, number],
+    left: number,
+    top: number,
+    right: number,
+    bottom: number,
     put: (tile: Tile, left: number, top: number) => void,
   ) => {
     const lastColumn = Math.min(columns - 1, Math.floor(right / TILE));
@@ -56,8 +65,7 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
     for (let row = Math.max(0, Math.floor(top / TILE)); row <= lastRow; row += 1) {
       for (let column = Math.max(0, Math.floor(left / TILE)); column <= lastColumn; column += 1) {
         const at = row * columns + column;
-        let tile = tiles.get(at);
-        if (!tile) tiles.set(at, (tile = { bodies: [], threads: [], controls: [] }));
+        const tile = (tiles[at] ??= { bodies: [], threads: [], controls: [] });
         put(tile, column * TILE, row * TILE);
       }
     }
@@ -71,7 +79,7 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
     const right = halfWidth * unit + reach;
     const bottom = halfHeight * unit + reach;
     if (x + right < 0 || y + bottom < 0 || x - right > width || y - bottom > height) return;
-    const texels = [
+    const texels = Float32Array.of(
       x,
       y,
       cornerRadius * unit,
@@ -80,9 +88,9 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
       Math.sin(angle),
       halfWidth * unit,
       halfHeight * unit,
-    ];
+    );
     const isRound = halfWidth === cornerRadius && halfHeight === cornerRadius;
-    within([x - right, y - bottom, x + right, y + bottom], (tile, left, top) => {
+    within(x - right, y - bottom, x + right, y + bottom, (tile, left, top) => {
       const besideX = Math.max(left - x, 0, x - left - TILE);
       const besideY = Math.max(top - y, 0, y - top - TILE);
       if (!isRound || besideX * besideX + besideY * besideY < right * right) tile[kind].push(texels);
@@ -107,19 +115,15 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
     ];
     const x = powers(from.x, first.x, second.x, to.x);
     const y = powers(from.y, first.y, second.y, to.y);
-    const texels = x.flatMap((value, power) => [value, y[power] ?? 0]);
+    const texels = Float32Array.from({ length: 8 }, (_, at) => (at % 2 ? y : x)[at >> 1] ?? 0);
     const curve = { from, first, second, to };
     const steps = Math.max(8, Math.min(64, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / STRETCH)));
     let last = from;
     for (let step = 1; step <= steps; step += 1) {
       const point = curvePoint(curve, step / steps);
-      const box = [
-        Math.min(last.x, point.x) - margin,
-        Math.min(last.y, point.y) - margin,
-        Math.max(last.x, point.x) + margin,
-        Math.max(last.y, point.y) + margin,
-      ] as const;
-      within(box, ({ threads }) => {
+      const [left, right] = [Math.min(last.x, point.x) - margin, Math.max(last.x, point.x) + margin];
+      const [top, bottom] = [Math.min(last.y, point.y) - margin, Math.max(last.y, point.y) + margin];
+      within(left, top, right, bottom, ({ threads }) => {
         const known = threads.at(-1);
         if (known?.texels === texels) known.end = step / steps;
         else threads.push({ texels, start: (step - 1) / steps, end: step / steps });
@@ -137,36 +141,54 @@ export function tileGlass({ width, height }: Size, view: CreateView, shapes: Gla
   return writeTiles(tiles, columns, { width, height });
 }
 
-function writeTiles(tiles: ReadonlyMap<number, Tile>, columns: number, { width, height }: Size): TiledGlass {
-  const vertices = new Float32Array(tiles.size * 36);
-  const texels: number[] = [];
+function writeTiles(tiles: readonly (Tile | undefined)[], columns: number, { width, height }: Size): TiledGlass {
+  let count = 0;
+  let numbers = 0;
+  for (const tile of tiles) {
+    if (!tile) continue;
+    for (const kind of ['bodies', 'threads', 'controls'] as const) {
+      const beyond = tile[kind].length - MOST[kind];
+      if (beyond > 0) tile[kind].splice(0, beyond);
+    }
+    count += 1;
+    numbers += (tile.bodies.length + tile.controls.length) * BODY + tile.threads.length * THREAD;
+  }
+  const rows = Math.max(1, Math.ceil(numbers / 4 / TABLE_WIDTH));
+  const table = new Float32Array(rows * TABLE_WIDTH * 4);
+  const vertices = new Float32Array(count * TILE_CORNERS);
+  let written = 0;
   let vertex = 0;
-  for (const [index, tile] of tiles) {
-    const bodies = tile.bodies.slice(-MOST.bodies);
-    const threads = tile.threads.slice(-MOST.threads);
-    const controls = tile.controls.slice(-MOST.controls);
-    const list = [texels.length / 4, bodies.length, threads.length, controls.length];
-    for (const body of bodies) texels.push(...body);
-    for (const thread of threads) texels.push(...thread.texels, thread.start, thread.end, 0, 0);
-    for (const control of controls) texels.push(...control);
+  for (const [index, tile] of tiles.entries()) {
+    if (!tile) continue;
+    const { bodies, threads, controls } = tile;
     const left = (index % columns) * TILE;
     const top = Math.floor(index / columns) * TILE;
-    const right = Math.min(width, left + TILE);
-    const bottom = Math.min(height, top + TILE);
-    for (const [x, y] of [
-      [left, top],
-      [right, top],
-      [left, bottom],
-      [left, bottom],
-      [right, top],
-      [right, bottom],
-    ] as const) {
-      vertices.set([x, y, ...list], vertex);
-      vertex += 6;
+    for (let corner = 0; corner < 6; corner += 1) {
+      // Two triangles that share the corners 1 and 2.
+      const isRight = corner === 1 || corner >= 4;
+      const isBottom = corner === 2 || corner === 3 || corner === 5;
+      vertices[vertex] = isRight ? Math.min(width, left + TILE) : left;
+      vertices[vertex + 1] = isBottom ? Math.min(height, top + TILE) : top;
+      vertices[vertex + 2] = written / 4;
+      vertices[vertex + 3] = bodies.length;
+      vertices[vertex + 4] = threads.length;
+      vertices[vertex + 5] = controls.length;
+      vertex += CORNER;
+    }
+    for (const body of bodies) {
+      table.set(body, written);
+      written += BODY;
+    }
+    for (const { texels, start, end } of threads) {
+      table.set(texels, written);
+      table[written + 8] = start;
+      table[written + 9] = end;
+      written += THREAD;
+    }
+    for (const control of controls) {
+      table.set(control, written);
+      written += BODY;
     }
   }
-  const rows = Math.max(1, Math.ceil(texels.length / 4 / TABLE_WIDTH));
-  const table = new Float32Array(rows * TABLE_WIDTH * 4);
-  table.set(texels);
   return { vertices, table, rows };
 }

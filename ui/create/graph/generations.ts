@@ -33,12 +33,12 @@ export function takeBackLost(session: Runs, node: CreateNode): CreateNode {
   return { ...withGeneration(node, node.before ?? {}), lost: generationOf(node) };
 }
 
-/** A run that ended without a result: the one before it shows again. */
+/** A run that ended without a result: what the bubble showed before shows again. */
 export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
   const run = runOf(session, node);
   const hasFailed = run && !run.result && run.status !== 'unknown' && !isPendingState(run.status);
-  const earlier = node.before && session.runs.find(({ key }) => key === node.before?.key)?.result;
-  return hasFailed && earlier && node.before ? withGeneration(node, node.before) : node;
+  const earlier = node.attachment ?? session.runs.find(({ key }) => key === node.before?.key)?.result;
+  return hasFailed && earlier ? withGeneration(node, node.before ?? {}) : node;
 }
 
 /** The key under which this was asked for already, should that request have got lost. */

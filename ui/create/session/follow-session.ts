@@ -83,13 +83,18 @@ export function followView({ store, scene }: Studio): () => void {
     const { session, isLoading } = store.getState();
     if (session && !session.draft && !isLoading) rememberView(session.id, scene.view);
   };
-  const stop = scene.followView(() => {
+  const rememberSoon = () => {
     clearTimeout(timer);
     timer = setTimeout(remember, VIEW_SETTLED_MS);
-  });
+  };
+  const stops = [
+    scene.followView(rememberSoon),
+    // A new session is seen as its draft was.
+    watch(store, ({ session, isLoading }) => [session?.id, session?.draft, isLoading], rememberSoon),
+  ];
   return () => {
     clearTimeout(timer);
     remember();
-    stop();
+    for (const stop of stops) stop();
   };
 }

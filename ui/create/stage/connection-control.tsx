@@ -76,10 +76,8 @@ export function ConnectionControl({ edge, direction, name, expanded, disabled, p
     await commitBend(studio, edge, bend);
     dropPreview();
   };
-  const pointOf = (event: PointerEvent | { clientX: number; clientY: number }): Point => {
-    const stage = document.querySelector('.create-stage')?.getBoundingClientRect();
-    return toWorld(scene.view, { x: event.clientX - (stage?.left ?? 0), y: event.clientY - (stage?.top ?? 0) });
-  };
+  const pointOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Point =>
+    toWorld(scene.view, { x: clientX - scene.origin.x, y: clientY - scene.origin.y });
 
   const press = (event: PointerEvent<SVGPathElement>) => {
     event.stopPropagation();

@@ -1,8 +1,8 @@
 import type { GlassBody } from '../bubbles/bubble-shape';
 import { type MeasuredCurve, pointAtLength, visibleSpan } from './connection-curve';
 
-/** An arrow head goes from one bubble to the next in this time. */
-const TRAVEL_MS = 4800;
+/** From one bubble to the next, again and again. */
+const TRAVEL = { duration: 4800, iterations: Infinity };
 export const ARROWS = [0, 1, 2];
 /** Points of the way that are told to the animation. */
 const POINTS = 12;
@@ -14,47 +14,58 @@ const GOING = 24;
 const INSETS = { source: 0, target: -14 };
 
 /**
- * Lets a connection's arrow heads drift along it. Nothing but places and opacity is animated,
+ * A connection's arrow heads, which drift along it. Nothing but places and opacity is animated,
  * so that the browser moves them without the page.
  */
-export function layArrows(
-  arrows: readonly HTMLElement[],
-  measured: MeasuredCurve,
-  source: GlassBody,
-  target: GlassBody,
-  isStill: boolean,
-): void {
-  const { start, end } = visibleSpan(measured, source, target, INSETS);
-  const length = end - start;
-  const isShown = length > SHORTEST;
-  const placeAt = placesAlong(measured, start, end);
-  for (const [at, arrow] of arrows.entries()) {
-    arrow.style.display = isShown && (!isStill || at === 0) ? '' : 'none';
-    if (!isShown) continue;
-    const [running] = arrow.getAnimations();
-    if (isStill) {
-      running?.cancel();
-      arrow.style.transform = placeAt(0.5);
-      arrow.style.opacity = '1';
-      continue;
+export class ArrowFlow {
+  readonly #arrows: readonly HTMLElement[];
+  /** The browser would lay out the page to tell which ones there are. */
+  #animations: Animation[] = [];
+  readonly #isStill: boolean;
+
+  constructor(arrows: readonly HTMLElement[], isStill: boolean) {
+    this.#arrows = arrows;
+    this.#isStill = isStill;
+  }
+
+  /** Puts them away; even those that can't be seen would keep the page busy. */
+  end(): void {
+    for (const animation of this.#animations) animation.cancel();
+    this.#animations = [];
+    for (const { style } of this.#arrows) style.display = 'none';
+  }
+
+  lay(measured: MeasuredCurve, source: GlassBody, target: GlassBody): void {
+    const { start, end } = visibleSpan(measured, source, target, INSETS);
+    const length = end - start;
+    const isShown = length > SHORTEST;
+    for (const [at, { style }] of this.#arrows.entries()) {
+      style.display = isShown && (!this.#isStill || at === 0) ? '' : 'none';
     }
-    const keyframes = [
-      ...Array.from({ length: POINTS + 1 }, (_, point) => ({
-        offset: point / POINTS,
-        transform: placeAt(point / POINTS),
-      })),
-      { offset: 0, opacity: 0 },
-      { offset: Math.min(0.2, COMING / length), opacity: 1 },
-      { offset: 1 - Math.min(0.2, GOING / length), opacity: 1 },
-      { offset: 1, opacity: 0 },
-    ].toSorted((a, b) => a.offset - b.offset);
-    if (running?.effect instanceof KeyframeEffect) {
-      running.effect.setKeyframes(keyframes);
-    } else {
-      arrow.animate(keyframes, { duration: TRAVEL_MS, iterations: Infinity, iterationStart: at / arrows.length });
+    if (!isShown) return this.end();
+    const placeAt = placesAlong(measured, start, end);
+    if (this.#isStill) {
+      const [first] = this.#arrows;
+      if (first) Object.assign(first.style, { transform: placeAt(0.5), opacity: '1' });
+      return;
+    }
+    const keyframes = keyframesOf(placeAt, length);
+    for (const [at, arrow] of this.#arrows.entries()) {
+      const effect = this.#animations[at]?.effect;
+      if (effect instanceof KeyframeEffect) effect.setKeyframes(keyframes);
+      else this.#animations[at] = arrow.animate(keyframes, { ...TRAVEL, iterationStart: at / this.#arrows.length });
     }
   }
 }
+
+const keyframesOf = (placeAt: (share: number) => string, length: number): Keyframe[] =>
+  [
+    ...Array.from({ length: POINTS + 1 }, (_, at) => ({ offset: at / POINTS, transform: placeAt(at / POINTS) })),
+    { offset: 0, opacity: 0 },
+    { offset: Math.min(0.2, COMING / length), opacity: 1 },
+    { offset: 1 - Math.min(0.2, GOING / length), opacity: 1 },
+    { offset: 1, opacity: 0 },
+  ].toSorted((a, b) => a.offset - b.offset);
 
 /** Places between two lengths of the way, each turned into its direction. */
 function placesAlong(measured: MeasuredCurve, start: number, end: number) {

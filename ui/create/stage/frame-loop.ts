@@ -10,6 +10,7 @@ export class FrameLoop {
   readonly #draw: () => void;
   #frame: number | undefined;
   #last: number | undefined;
+  #isStepping = false;
 
   constructor(draw: () => void) {
     this.#draw = draw;
@@ -24,7 +25,7 @@ export class FrameLoop {
 
   /** Something has changed: the next frame draws it. */
   request(): void {
-    this.#frame ??= requestAnimationFrame(this.#step);
+    if (!this.#isStepping) this.#frame ??= requestAnimationFrame(this.#step);
   }
 
   end(): void {
@@ -34,9 +35,12 @@ export class FrameLoop {
 
   readonly #step = (now: number) => {
     const passed = Math.min(LONGEST_STEP_MS, now - (this.#last ?? now));
+    this.#isStepping = true;
     for (const motion of this.#motions) if (!motion(now, passed)) this.#motions.delete(motion);
-    this.#draw();
+    this.#isStepping = false;
+    // What is asked for from here on belongs to the next frame.
     this.#frame = undefined;
+    this.#draw();
     this.#last = this.#motions.size > 0 ? now : undefined;
     if (this.#motions.size > 0) this.request();
   };

@@ -1,79 +1,89 @@
+import type { Point } from '../graph/graph-records';
 import type { Scene } from './scene';
 
 /** How long the zoom has to rest before faces are painted for it; until then they are only scaled. */
 const ZOOM_RESTS_MS = 150;
-/** What a frame may spend on faces that can wait. */
+/** What a frame may spend on what can wait. The browser draws faces after us, which takes as long again. */
 const BUDGET_MS = 4;
+const FACES = 3;
 
-/** Paints the faces of bubbles: a few in each frame, those in sight first. */
+interface Work {
+  isFace?: boolean;
+  paint: () => void;
+  /** Where it is in the world. */
+  place: () => Point | undefined;
+}
+
+/** Faces of bubbles, and whatever else can wait: a few in each frame, those in the middle first. */
 export class Painting {
   /** The zoom that faces are painted for. */
-  zoom: number;
+  zoom = 1;
   readonly #scene: Scene;
-  readonly #faces = new Map<string, () => void>();
+  readonly #works = new Map<string, Work>();
   readonly #waiting = new Set<string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #isPainting = false;
 
   constructor(scene: Scene) {
     this.#scene = scene;
-    this.zoom = scene.view.scale;
   }
 
-  /** Follows the zoom from now on; answers the function that ends it. */
+  /** Follows the stage from now on; answers the function that ends it. */
   begin(): () => void {
-    const stop = this.#scene.followView(() => {
-      clearTimeout(this.#timer);
-      if (this.#scene.view.scale !== this.zoom) this.#timer = setTimeout(() => this.#settle(), ZOOM_RESTS_MS);
-    });
+    const scene = this.#scene;
+    const stops = [
+      scene.paint(() => this.#paintSome()),
+      scene.followView(() => {
+        clearTimeout(this.#timer);
+        if (this.#works.size === 0) this.zoom = scene.view.scale;
+        if (scene.view.scale !== this.zoom) this.#timer = setTimeout(() => this.#settle(), ZOOM_RESTS_MS);
+      }),
+    ];
     return () => {
       clearTimeout(this.#timer);
-      stop();
+      for (const stop of stops) stop();
     };
   }
 
-  /** A bubble has one face at a time. */
-  add(id: string, paint: () => void): () => void {
-    this.#faces.set(id, paint);
+  /** Each name stands for one thing to paint. */
+  add(id: string, work: Work): () => void {
+    this.#works.set(id, work);
     this.soon(id);
     return () => {
-      if (this.#faces.get(id) === paint) this.#faces.delete(id);
+      if (this.#works.get(id) === work) this.#works.delete(id);
     };
   }
 
-  /** For a face that moves: it is part of this frame. */
+  /** For what moves: it is part of this frame. */
   now(id: string): void {
     this.#waiting.delete(id);
-    this.#faces.get(id)?.();
+    this.#works.get(id)?.paint();
   }
 
   soon(id: string): void {
     this.#waiting.add(id);
-    if (this.#isPainting) return;
-    this.#isPainting = true;
-    this.#scene.move(() => {
-      this.#paintSome();
-      this.#isPainting = this.#waiting.size > 0;
-      return this.#isPainting;
-    });
+    this.#scene.redraw();
   }
 
   #settle(): void {
     this.zoom = this.#scene.view.scale;
-    for (const id of this.#faces.keys()) this.soon(id);
+    for (const id of this.#works.keys()) this.soon(id);
   }
 
   #paintSome(): void {
-    const { view, size, bodies } = this.#scene;
-    const distance = (id: string) => {
-      const body = bodies.get(id);
-      if (!body) return Infinity;
-      return Math.hypot(view.x + body.x * view.scale - size.width / 2, view.y + body.y * view.scale - size.height / 2);
+    if (this.#waiting.size === 0) return;
+    const { view, size } = this.#scene;
+    const distanceOf = (id: string) => {
+      const { x, y } = this.#works.get(id)?.place() ?? { x: Infinity, y: Infinity };
+      return Math.hypot(view.x + x * view.scale - size.width / 2, view.y + y * view.scale - size.height / 2);
     };
+    const waiting = [...this.#waiting].map((id) => ({ id, distance: distanceOf(id) }));
     const begun = performance.now();
-    for (const id of [...this.#waiting].toSorted((a, b) => distance(a) - distance(b))) {
+    let faces = 0;
+    for (const { id } of waiting.toSorted((a, b) => a.distance - b.distance)) {
+      if (this.#works.get(id)?.isFace) faces += 1;
       this.now(id);
-      if (performance.now() - begun > BUDGET_MS) return;
+      if (faces === FACES || performance.now() - begun > BUDGET_MS) break;
     }
+    if (this.#waiting.size > 0) this.#scene.redraw();
   }
 }

@@ -41,10 +41,10 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   let swallowsClick = false;
   let hold: ReturnType<typeof setTimeout> | undefined;
 
-  const pointOf = ({ clientX, clientY }: MouseEvent): Point => {
-    const { left, top } = stage.getBoundingClientRect();
-    return { x: clientX - left, y: clientY - top };
-  };
+  const pointOf = ({ clientX, clientY }: MouseEvent): Point => ({
+    x: clientX - scene.origin.x,
+    y: clientY - scene.origin.y,
+  });
   const bubbleOf = (target: EventTarget | null) => {
     const bubble = target instanceof Element ? target.closest<HTMLElement>('[data-bubble]') : null;
     return nodeOf(store.getState(), bubble?.dataset.bubble);

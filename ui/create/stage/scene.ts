@@ -34,6 +34,10 @@ type Listener = () => void;
 export class Scene {
   view: CreateView = { x: 0, y: 0, scale: 1 };
   size: Size = { width: 0, height: 0 };
+  /** Where the stage begins in the window. */
+  origin: Point = { x: 0, y: 0 };
+  /** Without glass, bubbles have outlines and threads are lines. */
+  hasGlass = false;
   /** Places of bubbles that are being dragged, or whose new place is being saved. */
   readonly moves = new Map<string, Point>();
   near: NearPull | undefined;
@@ -56,6 +60,8 @@ export class Scene {
   readonly #painters = new Set<Listener>();
   readonly #dirty = new Set<string>();
   #viewChanged = false;
+  /** What follows the bubbles is being brought up to date; the painters come right after it. */
+  #isFollowing = false;
   readonly #loop = new FrameLoop(() => this.#draw());
 
   /** Moves something in each frame until it answers false. */
@@ -65,7 +71,7 @@ export class Scene {
 
   /** Something made of glass has changed, but no bubble. */
   redraw(): void {
-    this.#loop.request();
+    if (!this.#isFollowing) this.#loop.request();
   }
 
   /** This bubble has to take its shape anew. */
@@ -85,6 +91,12 @@ export class Scene {
     this.size = size;
     this.#viewChanged = true;
     this.#loop.request();
+  }
+
+  setGlass(hasGlass: boolean): void {
+    if (hasGlass === this.hasGlass) return;
+    this.hasGlass = hasGlass;
+    for (const id of this.#shapers.keys()) this.reshape(id);
   }
 
   setNear(near: NearPull | undefined): void {
@@ -145,6 +157,7 @@ export class Scene {
   }
 
   #draw(): void {
+    this.#isFollowing = true;
     if (this.#viewChanged) {
       this.#viewChanged = false;
       for (const listener of this.#viewers) listener();
@@ -154,6 +167,7 @@ export class Scene {
     for (const id of changed) this.#shapers.get(id)?.();
     const listeners = new Set(changed.flatMap((id) => [...(this.#followers.get(id) ?? [])]));
     for (const listener of listeners) listener();
+    this.#isFollowing = false;
     for (const painter of this.#painters) painter();
   }
 }

@@ -10,13 +10,13 @@ import { PacketLayer } from '../packets/packet-layer';
 import { SettingsInspector } from '../settings-inspector';
 import { type Studio, useStudio, useStudioState } from '../studio';
 import { ErrorAlert } from './error-alert';
-import { Painting } from './painting';
 import { followPointer } from './pointer-input';
 import { usePresenceList } from './presence';
 import { RemoveControl } from './remove-control';
 import { followKeys } from './stage-keys';
 import { clampStageView, fitCreateView } from './stage-view';
 import { StartHint } from './start-hint';
+import { useGradually } from './use-gradually';
 import { Wires } from './wires';
 import { fitStage, zoomStage } from './zoom-stage';
 import './stage.css';
@@ -65,7 +65,7 @@ export function Stage({ light, hasGlass }: StageProps) {
       <div ref={world} className="create-world">
         {isShown && (
           <>
-            <Wires flow={flow} />
+            <Wires key={session} flow={flow} />
             <div ref={setFlow} className="create-flow" aria-hidden="true" />
             <PacketLayer light={light} />
             <Bubbles key={session} light={light} />
@@ -90,6 +90,8 @@ export function Stage({ light, hasGlass }: StageProps) {
 function followSize({ scene, store }: Studio, stage: HTMLElement): () => void {
   const measure = () => {
     const isFirst = scene.size.width === 0;
+    const { left, top } = stage.getBoundingClientRect();
+    scene.origin = { x: left, y: top };
     scene.setSize({ width: stage.clientWidth, height: stage.clientHeight });
     const { session } = store.getState();
     const view = isFirst && session ? fitCreateView(session.graph.nodes, scene.size) : scene.view;
@@ -115,19 +117,14 @@ function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): 
 }
 
 function Bubbles({ light }: { light: boolean }) {
-  const { scene } = useStudio();
   const nodes = useStudioState(({ session }) => session?.graph.nodes) ?? [];
   const { entries, exited } = usePresenceList(nodes, ({ id }) => id);
-  const painting = usePainting(scene);
-  return entries.map(({ key, value, visible }) => (
-    <Bubble key={key} node={value} visible={visible} exited={exited} painting={painting} light={light} />
-  ));
-}
-
-function usePainting(scene: Studio['scene']): Painting {
-  const [painting] = useState(() => new Painting(scene));
-  useLayoutEffect(() => painting.begin(), [painting]);
-  return painting;
+  const drawn = useGradually(entries.length, 10);
+  return entries
+    .slice(0, drawn)
+    .map(({ key, value, visible }) => (
+      <Bubble key={key} node={value} visible={visible} exited={exited} light={light} />
+    ));
 }
 
 /** What belongs to one bubble or connection: its ring, its settings, its way out. */

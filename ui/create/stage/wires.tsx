@@ -8,8 +8,9 @@ import { isEdgeLocked, nodeOf } from '../graph/node-actions';
 import { useStudio, useStudioState } from '../studio';
 import { ConnectionControl } from './connection-control';
 import { curveExitAngle, curvePath, measureCurve, threadCurve } from './connection-curve';
-import { ARROWS, layArrows } from './connection-flow';
+import { ARROWS, ArrowFlow } from './connection-flow';
 import type { Scene } from './scene';
+import { useGradually } from './use-gradually';
 
 /** All connections, and the one on its way out of a bubble. `flow` is where their arrow heads drift. */
 export function Wires({ flow }: { flow: HTMLElement | null }) {
@@ -19,7 +20,7 @@ export function Wires({ flow }: { flow: HTMLElement | null }) {
       <desc id="create-trajectory-help">
         Click to remove. Hold and drag to reshape. Home resets. Arrow keys bend the curve; Escape cancels.
       </desc>
-      {edges.map((edge) => (
+      {edges.slice(0, useGradually(edges.length, 13)).map((edge) => (
         <Wire key={edgeKey(edge)} edge={edge} flow={flow} />
       ))}
       <DragWire />
@@ -27,8 +28,11 @@ export function Wires({ flow }: { flow: HTMLElement | null }) {
   );
 }
 
+/** The zoom below which arrow heads are smaller than two pixels: dust that moves. */
+const FAR = 0.4;
+
 const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLElement | null }) {
-  const { scene } = useStudio();
+  const { scene, painting } = useStudio();
   const key = edgeKey(edge);
   const { from, to, bend } = edge;
   const isFromCard = useStudioState((state) => isCard(state, from));
@@ -45,27 +49,41 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
   const arrows = useRef<(HTMLElement | null)[]>([]);
 
   useLayoutEffect(() => {
+    const drift = new ArrowFlow(
+      arrows.current.filter((arrow) => arrow !== null),
+      isStill,
+    );
     const lay = () => {
       const [source, end] = [scene.centres.get(from), scene.centres.get(to)];
       if (!source || !end) return;
       const shown = scene.bends.has(key) ? scene.bends.get(key) : bend;
       const curve = threadCurve(source, end, isFromCard, shown);
       scene.threads.set(key, curve);
-      const path = curvePath(curve);
-      for (const element of [line, hit, focus]) element.current?.setAttribute('d', path);
-      const heads = arrows.current.filter((arrow) => arrow !== null);
-      const leaves = scene.bodies.get(from) ?? roundBody(curve.from, isFromCard ? 0 : BUBBLE_RADIUS);
-      const arrives = isToCard ? cardBody(end) : (scene.bodies.get(to) ?? roundBody(end));
-      layArrows(heads, measureCurve(curve), leaves, arrives, isStill);
+      if (!scene.hasGlass) line.current?.setAttribute('d', curvePath(curve));
+      painting.soon(key);
     };
-    const stop = scene.follow([from, to], lay);
+    /** Where it can be pressed, and its arrow heads: with many threads these may come a frame later. */
+    const layRest = () => {
+      const curve = scene.threads.get(key);
+      if (!curve) return;
+      for (const element of [hit, focus]) element.current?.setAttribute('d', curvePath(curve));
+      const leaves = scene.bodies.get(from) ?? roundBody(curve.from, isFromCard ? 0 : BUBBLE_RADIUS);
+      const arrives = isToCard ? cardBody(curve.to) : (scene.bodies.get(to) ?? roundBody(curve.to));
+      if (painting.zoom < FAR) drift.end();
+      else drift.lay(measureCurve(curve), leaves, arrives);
+    };
+    const ends = [
+      painting.add(key, { paint: layRest, place: () => scene.threads.get(key)?.to }),
+      scene.follow([from, to], lay),
+    ];
     scene.reshape(from);
     return () => {
-      stop();
+      for (const stop of ends) stop();
+      drift.end();
       scene.threads.delete(key);
       scene.redraw();
     };
-  }, [scene, key, from, to, bend, isFromCard, isToCard, isStill, flow]);
+  }, [scene, painting, key, from, to, bend, isFromCard, isToCard, isStill, flow]);
 
   return (
     <g data-selected={isSelected || undefined}>

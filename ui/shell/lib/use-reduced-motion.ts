@@ -1,6 +1,8 @@
 import { useSyncExternalStore } from 'react';
+import { onFirstUse } from './on-first-use';
 
-const preference = () => matchMedia('(prefers-reduced-motion: reduce)');
+/** Asked for in each frame of many motions. */
+const preference = onFirstUse(() => matchMedia('(prefers-reduced-motion: reduce)'));
 
 function listen(changed: () => void) {
   const query = preference();

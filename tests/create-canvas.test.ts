@@ -1,0 +1,175 @@
+import type { MakePicture } from '@varnok/service/results/picture';
+import type { Page } from 'playwright';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { APP_ORIGIN, type Application, startApplication } from './support/application';
+import { chatsOf } from './support/chats';
+import { startService, type TestService } from './support/service';
+
+let service: TestService;
+let application: Application;
+let page: Page;
+/** Pictures that the model server was asked for, and what lets them come. */
+let asked: { prompt: string; references: number; finish: (failure?: string) => void }[];
+
+beforeEach(async () => {
+  vi.stubEnv('VARNOK_MODEL_URL', '');
+  asked = [];
+  const picture: MakePicture = ({ prompt, references }) =>
+    new Promise((resolve, reject) => {
+      const finish = async (failure?: string) => {
+        const size = { width: 60, height: 40 };
+        const content = sharp({ create: { ...size, channels: 3, background: 'teal' } }).png();
+        if (failure) reject(new Error(failure));
+        else resolve({ content: await content.toBuffer(), mime: 'image/png', ...size });
+      };
+      asked.push({ prompt, references: references.length, finish: (failure) => void finish(failure) });
+    });
+  service = await startService({ engines: { picture } });
+  application = await startApplication({ service });
+  ({ page } = application);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  // What is on its way arrives at once, and the ring stands still.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.goto(`${APP_ORIGIN}/create`);
+  await page.getByText('Right-click anywhere').waitFor();
+});
+afterEach(async () => {
+  await application.close();
+  await service.close();
+  vi.unstubAllEnvs();
+});
+
+const bubbles = () => page.locator('[data-bubble]');
+const states = () => bubbles().evaluateAll((all) => all.map((bubble) => bubble.dataset.state));
+const choose = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const middleOf = async (at: number) => {
+  const box = await bubbles().nth(at).boundingBox();
+  if (!box) throw new Error('The bubble is not shown');
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+};
+
+/** Puts an instruction on the canvas. */
+async function write(text: string, x: number, y: number) {
+  await page.mouse.click(x, y, { button: 'right' });
+  await choose('Instruction');
+  await page.locator('textarea:focus').fill(text);
+  await page.keyboard.press('Escape');
+}
+
+/** Draws a connection out of a bubble's rim to a point, or to another bubble. */
+async function connect(from: number, to: { x: number; y: number }) {
+  const { x, y } = await middleOf(from);
+  // It opens under the pointer, and its rim with it.
+  await page.mouse.move(x, y);
+  const outline = await bubbles().nth(from).locator('.create-wendle-fallback').boundingBox();
+  await page.mouse.move(x + (outline?.width ?? 0) / 2 - 2, y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 4 });
+  await page.mouse.up();
+}
+
+const sessionOf = async () => {
+  const id = new URL(page.url()).searchParams.get('s');
+  return chatsOf(service).read(`GET /api/chat/create/${id}`);
+};
+
+test('a sentence becomes a picture, that the ground of the next, and all is there again after a reload', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(1);
+  await expect.poll(states).toEqual(['instruction', 'running']);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+
+  await write('At night', 420, 600);
+  await connect(1, { x: 1000, y: 520 });
+  await choose('Image');
+  await page.keyboard.press('Escape');
+  await connect(2, await middleOf(3));
+  await bubbles().nth(3).getByRole('button').click();
+  await choose('Generate');
+  // The first picture is made anew, and flows into the second.
+  await expect.poll(() => asked.length).toBe(2);
+  asked[1]?.finish();
+  await expect.poll(() => asked.length).toBe(3);
+  expect(asked[2]).toMatchObject({ prompt: 'At night', references: 1 });
+  asked[2]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
+
+  const places = await Promise.all([0, 1, 2, 3].map(middleOf));
+  await page.reload();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
+  expect(await Promise.all([0, 1, 2, 3].map(middleOf))).toEqual(places);
+  expect(await page.getByRole('button', { name: /^Connection to/ }).count()).toBe(3);
+});
+
+test('a lost answer, a service that is away and a failed run cost nobody their work', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await sessionOf()).graph?.nodes[1]?.kind).toBe('image');
+
+  const { x, y } = await middleOf(0);
+  const drag = async (right: number) => {
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + right, y, { steps: 3 });
+    await page.mouse.up();
+  };
+  // Stored, though nobody says so: it stays where it is.
+  service.loseAnswer('PATCH /api/chat/create');
+  await drag(60);
+  await expect.poll(async () => (await sessionOf()).graph.nodes[0].x).toBe(x + 60 - 115 - 772);
+  expect((await middleOf(0)).x).toBeCloseTo(x + 60, 0);
+
+  await service.goAway();
+  await page.mouse.click(x + 60, y);
+  await page.locator('textarea:focus').fill('A harbour at dawn');
+  await page.keyboard.press('Escape');
+  await page.getByRole('alert').waitFor();
+  await page.reload();
+  await service.comeBack();
+  // What was written is still there, and reaches the service now.
+  await expect.poll(async () => (await sessionOf()).graph.nodes[0].prompt).toBe('A harbour at dawn');
+
+  service.refuse('POST /api/chat/create', 503, { error: 'Too busy.' });
+  const generate = async () => {
+    await bubbles().nth(1).getByRole('button').click();
+    await choose('Generate');
+  };
+  await generate();
+  await page.getByText('Too busy.').waitFor();
+  expect(await states()).toEqual(['instruction', 'draft']);
+  await generate();
+  await expect.poll(() => asked.length).toBe(1);
+  asked[0]?.finish('The prompt was refused.');
+  await page.locator('.create-node-state').waitFor();
+  await generate();
+  await expect.poll(() => asked.length).toBe(2);
+  asked[1]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+});
+
+test('a temporary canvas asks before it is left, and stays when it is saved', async () => {
+  await choose('Temporary canvas');
+  await write('Just a try', 500, 300);
+  await page.getByRole('button', { name: 'Save canvas' }).waitFor();
+  await choose('New session');
+  await page.getByRole('dialog', { name: 'Leave temporary canvas?' }).waitFor();
+  await choose('Keep editing');
+  expect(await states()).toEqual(['instruction']);
+
+  // Another product, and back: it is found again.
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction']);
+  await choose('Save canvas');
+  await page.getByRole('textbox', { name: 'Session name' }).fill('A try');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'A try' }).waitFor();
+  expect(await sessionOf()).toMatchObject({ title: 'A try', temporary: false });
+});
