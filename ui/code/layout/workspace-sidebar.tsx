@@ -3,6 +3,7 @@ import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { UsageRing } from '@varnok/shell/sidebar/usage-ring';
+import { useKeptFocus } from '@varnok/shell/sidebar/use-kept-focus';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { PluginsNavButton } from '../plugins/plugins-button';
@@ -13,7 +14,6 @@ import { AccountPopover } from './account-popover';
 import { FolderRow } from './folder-row';
 import { relativeAge, searchConversations, sessionsByProject, uniqueConversations } from './session-labels';
 import { SessionRow } from './session-row';
-import { useKeptFocus } from './use-kept-focus';
 import './workspace-sidebar.css';
 
 const FIRST_SHOWN = 5;

@@ -3,6 +3,7 @@ import { Icon, type IconName } from '../kit/icon';
 import type { Product } from '../layout/routes';
 import { type HistoryActions, HistoryRow } from './history-row';
 import { groupByRecency, type HistoryEntry, startOfDay } from './recency';
+import { useKeptFocus } from './use-kept-focus';
 
 export interface HistoryTexts {
   /** Name of the whole column. */
@@ -47,6 +48,7 @@ interface HistoryListProps {
 export const HistoryList = memo(function HistoryList(props: HistoryListProps) {
   const { texts, list, id, busy, more, open, loadMore, manage } = props;
   const today = useToday();
+  useKeptFocus();
   const groups = useMemo(() => groupByRecency(list, today), [list, today]);
 
   // Thousands of rows: they hear nothing of it, and the row that was pressed keeps the focus.

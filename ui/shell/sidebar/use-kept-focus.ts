@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 
-/** When a row of the sidebar goes away with the keyboard on it, the row that takes its place gets it. */
+/** When a row of a sidebar goes away with the keyboard on it, the row that takes its place gets it. */
 export function useKeptFocus() {
   const last = useRef<{ row: Element; list: Element; at: number }>(undefined);
   useEffect(() => {
