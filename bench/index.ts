@@ -1,5 +1,6 @@
 import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
+import { measureBrowserTab } from './browser-tab';
 import { measureCanvasEngine } from './canvas-engine';
 import { measureCanvasRender } from './canvas-render';
 import { measureCanvasReviews } from './canvas-reviews';
@@ -203,6 +204,16 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('  its first rows, by the reader alone', workbook.ratio, 1.3, '×'),
       atMost('The same for 50 MB of text', text.standstill, 50, 'ms'),
       atMost('  its first rows', text.ratio, 1.3, '×'),
+    ];
+  },
+  async 'browser-tab'() {
+    const { press, pressMs, rate, differing, film } = await measureBrowserTab();
+    return [
+      atMost('From a press in a browser tab to its changed picture, by a bare screencast', press, 2, '×'),
+      note('  in time', pressMs, 'ms'),
+      atLeast('Pictures of a page that always moves, by those of a bare screencast', 100 * rate, 90, '%'),
+      atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
+      atMost('Processor time while a film plays, by the same page unseen', film, 4.5, '×'),
     ];
   },
   async 'canvas-engine'() {
