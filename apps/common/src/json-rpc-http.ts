@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { setTimeout as delay } from 'node:timers/promises';
 
 /*
  * JSON-RPC over HTTP on the loopback, for tools that agents of this computer
@@ -24,15 +25,23 @@ export interface JsonRpcServerOptions<Caller> {
 
 export interface JsonRpcServer {
   readonly port: number;
-  /** Drops every connection, which raises the signals of the calls behind them. */
-  close(): Promise<void>;
+  /**
+   * Drops every connection, which raises the signals of the calls behind them; with a time
+   * only after that, or once they are answered.
+   */
+  close(answerMs?: number): Promise<void>;
 }
 
 export async function openJsonRpcServer<Caller>(options: JsonRpcServerOptions<Caller>): Promise<JsonRpcServer> {
   const { receiveMs } = options;
+  const unanswered = new Set<Promise<unknown>>();
   const server = createServer(
     { requestTimeout: receiveMs, connectionsCheckingInterval: receiveMs / 10 },
-    (request, response) => void answer(options, request, response),
+    (request, response) => {
+      const sent = once(response, 'close').finally(() => unanswered.delete(sent));
+      unanswered.add(sent);
+      void answer(options, request, response);
+    },
   );
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -43,11 +52,12 @@ export async function openJsonRpcServer<Caller>(options: JsonRpcServerOptions<Ca
   }
   return {
     port: address.port,
-    close: () =>
-      new Promise((closed) => {
-        server.close(() => closed());
-        server.closeAllConnections();
-      }),
+    async close(answerMs = 0) {
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+      if (answerMs > 0) await Promise.race([Promise.all(unanswered), delay(answerMs, undefined, { ref: false })]);
+      server.closeAllConnections();
+      await closed;
+    },
   };
 }
 

@@ -12,6 +12,8 @@ const ACCOUNT = 'https://varnok.app';
 const FIRST_UPDATE_CHECK_MS = 20_000;
 
 export interface Environment {
+  /** Decides what exists only there; paths stay those of the real system. */
+  platform: NodeJS.Platform;
   /** False for a build that was not installed; only those read the switches of `development`. */
   packaged: boolean;
   version: string;
@@ -58,6 +60,7 @@ export function readEnvironment(programs: string, variables: Variables = process
   const installation = findInstallation(programs);
   const folder = installation?.folder ?? dirname(programs);
   return {
+    platform: process.platform,
     packaged: installation !== undefined,
     version: installation?.version ?? builtVersion,
     folder,

@@ -14,7 +14,7 @@ export interface JsonLinesOptions {
   /** While it says so, nothing more is read, and the process has to wait with what it writes. */
   isBehind?: () => boolean;
   /** Called once: the process has ended with all its streams, or could not be started (`failure`). */
-  onEnd: (failure?: Error) => void;
+  onEnd: (failure?: Error, exitCode?: number | null) => void;
 }
 
 export interface JsonLinesProcess {
@@ -45,7 +45,7 @@ export function startJsonLines(options: JsonLinesOptions): JsonLinesProcess {
     if (over) return;
     over = true;
     tellEnd();
-    options.onEnd(failure);
+    options.onEnd(failure, child.exitCode);
   };
   child.on('close', () => end());
   // Its own children may hold the streams open for ever.

@@ -25,9 +25,9 @@ async function serviceVariables(host: ApplicationHost, shell: ShellState): Promi
 async function start(environment: Environment): Promise<void> {
   const trace = environment.trace ? createLog(environment.trace) : () => {};
   trace(`pid ${process.pid} argv ${JSON.stringify(process.argv.slice(1))}`);
-  const { packaged, version, folder, resources } = environment;
+  const { packaged, platform, version, folder, resources } = environment;
   const { userData, headless, devToolsPort } = environment.development;
-  const host = startHost({ packaged, version, folder, resources, userData, headless, devToolsPort });
+  const host = startHost({ packaged, platform, version, folder, resources, userData, headless, devToolsPort });
   host.updates.start(() => void host.app.setDefaultHandler(SCHEME, false));
   trace(`pid ${process.pid} updates are ready`);
 

@@ -7,7 +7,7 @@ import { appChannels } from './ipc/app-channels';
 import bridgeScript from './ipc/bridge-script.ts?script';
 import { canvasChannels } from './ipc/canvas-channels';
 import { codeChannels } from './ipc/code-channels';
-import { type Handlers, notAvailable, registerIpc } from './ipc/register';
+import { type Handlers, registerIpc } from './ipc/register';
 import { createLog } from './log-file';
 import { createApiProxy } from './pages/api-proxy';
 import { createAppHandler } from './pages/app-scheme';
@@ -109,7 +109,8 @@ export async function run(host: ApplicationHost, environment: Environment, shell
       commands: canvas,
     }),
   };
-  registerIpc(pages, development.appshotTest ? { ...handlers, 'appshot:test': notAvailable } : handlers);
+  const test = { 'appshot:test': (window: unknown) => appshots.capture(Number(window)) };
+  registerIpc(pages, development.appshotTest ? { ...handlers, ...test } : handlers);
 
   void services.attachments.pruneAttachments();
   desktop.onThemeChange(() => windows.updateFrame());

@@ -2,7 +2,6 @@ import { join, resolve } from 'node:path';
 import { type CodePaths, codePaths } from '@varnok/common/code-paths';
 import { createAccount } from './account/account';
 import { CoreClient, coreExecutable } from './account/core-client';
-import { createAppshots } from './appshots/appshots';
 import { createAgentRelay } from './browser/agent-relay';
 import { createBrowser } from './browser/tabs';
 import { createDesktopCanvas } from './canvas/desktop-canvas';
@@ -11,7 +10,6 @@ import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
 import { createCodeHosts } from './code/code-hosts';
 import { createFolders, folderKey } from './code/folders';
-import { createComputer } from './computer/task';
 import type { Environment } from './environment';
 import { createAttachments } from './files/attachments';
 import { createCodeBackgroundFiles } from './files/background-files';
@@ -23,6 +21,7 @@ import type { ApplicationHost } from './host/application-host';
 import { createPageWatches } from './ipc/page-watches';
 import { createCodeNotifier } from './notices/code-notifier';
 import { createShowNotice } from './notices/show-notice';
+import { createOtherApplications } from './other-applications';
 import type { Settings } from './settings/settings-file';
 import type { ShellState } from './shell-state';
 import { createCodeService } from './updates/code-service';
@@ -62,12 +61,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     onPreferencesChanged: (folder) => shell.toWindow('canvas:preferencesChanged', folder),
   });
   shell.atQuit('canvas', () => canvas.close());
-  const computer = createComputer();
-  // Nobody could see or stop it any more.
-  for (const over of [shell.onPageGone, shell.onHidden]) over(() => computer.stop());
-  shell.atQuit('computer', () => computer.stop());
-  const appshots = createAppshots();
-  shell.atQuit('appshots', () => appshots.close());
+  const { computer, appshots, landAppshot } = createOtherApplications({ host, environment, shell, settings });
   const core = new CoreClient(coreExecutable(app));
   shell.atQuit('core', () => core.close());
   const account = createAccount({
@@ -124,6 +118,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     canvas,
     computer,
     computerAuto: () => preferences().computerAuto,
+    platform: environment.platform,
   });
 
   const files = createLocalFiles({ projects: () => folders.allowed(), roots: () => [kept('code-attachments')] });
@@ -141,6 +136,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     canvas,
     computer,
     appshots,
+    landAppshot,
     core,
     account,
     showNotice,

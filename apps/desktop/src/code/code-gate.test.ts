@@ -1,6 +1,5 @@
 import { codePaths } from '@varnok/common/code-paths';
 import { expect, test, vi } from 'vitest';
-import { createComputer } from '../computer/task';
 import { createCodeGate } from './code-gate';
 
 const paths = codePaths('/home/me/code');
@@ -11,7 +10,10 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
   const requests: [string, unknown][] = [];
   const order: string[] = [];
   const computer = {
-    ...createComputer(),
+    status: () => null,
+    stop: () => {},
+    event: () => {},
+    watchGoal: () => {},
     settled: async () => void order.push('settled'),
     start: vi.fn(async (): Promise<string | null> => 'ses_computer'),
     stopTurn: vi.fn(),

@@ -291,6 +291,8 @@ export interface Display {
   readonly bounds: Rect;
 }
 export interface WindowsOnly {
+  /** Owns our window: Chromium's process, not the shell's. */
+  readonly windowProcess: number;
   readonly reducedMotion: boolean;
   readonly onDisplayRemoved: Listen<Display>;
   readonly onDisplayChanged: Listen<Display>;

@@ -34,6 +34,8 @@ export interface HostOptions {
   headless?: boolean;
   /** Opens the window's page to outside drivers on this loopback port; ignored in packaged builds. */
   devToolsPort?: number;
+  /** What the interface takes the system for; by default what it is. */
+  platform?: NodeJS.Platform;
   /** Ends the process after the last step of quitting; tests put their own here. */
   exit?: (code: number) => void;
 }
@@ -64,6 +66,7 @@ export function startHost(options: HostOptions): ApplicationHost {
       program,
       userData,
       headless: options.headless ?? false,
+      platform: options.platform ?? process.platform,
       debugging: !options.packaged,
       devToolsPort: options.packaged ? undefined : options.devToolsPort,
     },

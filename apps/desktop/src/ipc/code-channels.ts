@@ -1,4 +1,5 @@
 import type { Appshots } from '../appshots/appshots';
+import type { AppshotDestinations } from '../appshots/destinations';
 import type { Browser } from '../browser/tabs';
 import type { Folders } from '../code/folders';
 import type { Computer } from '../computer/task';
@@ -9,7 +10,7 @@ import type { Desktop } from '../host/application-host';
 import type { RequestChannel } from '../shared/channels';
 import type { AppLogo } from '../shared/desktop-records';
 import type { PageWatches } from './page-watches';
-import { type Handlers, notAvailable } from './register';
+import type { Handlers } from './register';
 
 export interface CodeChannelsOptions {
   desktop: Pick<Desktop, 'openPath' | 'showInFolder'>;
@@ -23,6 +24,7 @@ export interface CodeChannelsOptions {
   logos: AppLogoCache;
   computer: Computer;
   appshots: Appshots;
+  landAppshot: AppshotDestinations['land'];
   browser: Browser;
 }
 
@@ -68,9 +70,9 @@ export function codeChannels(options: CodeChannelsOptions): Handlers<CodeChannel
       appshots.restart();
       return appshots.status();
     },
-    'appshot:recent': () => null,
-    'appshot:captureRecent': notAvailable,
-    'appshot:land': notAvailable,
+    'appshot:recent': () => appshots.recent(),
+    'appshot:captureRecent': (id) => appshots.captureRecent(id),
+    'appshot:land': (flight, card) => options.landAppshot(flight, card),
 
     'browser:open': (id, url, folder) => browser.open(id, url, folder),
     'browser:go': (id, url) => browser.go(id, url),

@@ -29,3 +29,8 @@ export function messageOf(error: unknown): string {
 export function clampNumber(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value));
 }
+
+/** A PNG in base64, by the first bytes of the format. */
+export function isPng(value: unknown): value is string {
+  return typeof value === 'string' && value.startsWith('iVBORw0KGgo');
+}

@@ -1,4 +1,4 @@
-import type { BridgeClient, ContextMenu } from '../application-host';
+import type { BridgeClient, ContextMenu, Rect } from '../application-host';
 import { type BridgeMessage, receiver, send } from './bridge-frames';
 import { afterPage, keepBrowserDefaults, takeDefault } from './browser-defaults';
 import { describeMenu } from './describe-menu';
@@ -27,6 +27,8 @@ export interface PageState {
   focused: boolean;
   /** Changes whenever the window was moved or resized. */
   place: string;
+  /** The page's own area on the screen, without title bar and borders. */
+  content: Rect;
   /** The one on which the window lies: its size, and how many real pixels one of the page has. */
   screen: { width: number; height: number; factor: number };
 }
@@ -154,7 +156,14 @@ function tellState(): void {
   const place = [screenX, screenY, outerWidth, outerHeight].join();
   const { width, height } = window.screen;
   const shape = { width, height, factor: devicePixelRatio };
-  const state: PageState = { dark: dark.matches, focused: document.hasFocus(), place, screen: shape };
+  const border = (outerWidth - innerWidth) / 2;
+  const content = {
+    x: screenX + border,
+    y: screenY + outerHeight - innerHeight - border,
+    width: innerWidth,
+    height: innerHeight,
+  };
+  const state: PageState = { dark: dark.matches, focused: document.hasFocus(), place, content, screen: shape };
   const text = JSON.stringify(state);
   if (text === told) return;
   told = text;

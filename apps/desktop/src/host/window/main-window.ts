@@ -40,6 +40,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
   let visible = false;
   let focused = false;
   let place = '';
+  let content: Rect | undefined;
   let settled: NodeJS.Timeout | undefined;
 
   let { windowId, bounds } = await devTools.browser.send('Browser.getWindowForTarget', { targetId });
@@ -121,7 +122,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
       return restored;
     },
     get contentBounds() {
-      return rectOf(bounds);
+      return content ?? rectOf(bounds);
     },
     onNewDocument: page.newDocument.on,
     onNavigationRequest: page.navigationRequest.on,
@@ -195,6 +196,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
 
     report(state) {
       focused = state.focused;
+      content = state.content;
       if (state.place === place) return;
       place = state.place;
       clearTimeout(settled);

@@ -146,7 +146,9 @@ export function windowPages(
       views = tabs;
       const [opened] = await Promise.all([
         mainWindow({ devTools: chromium.devTools, page, bridge, hiddenWorld, views: tabs }, windowOptions),
-        page.session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(windowOptions) }),
+        page.session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: pageScript(windowOptions, options.platform),
+        }),
         grantOnly(chromium, APP_ORIGIN, permissions),
         prepared,
       ]);
@@ -173,8 +175,8 @@ export function windowPages(
 }
 
 /** The client, then the shell's bridge script with it; neither leaves a name behind. */
-function pageScript({ bridgeScript }: MainWindowOptions): string {
-  const setUp = JSON.stringify({ platform: process.platform, bridgePath: BRIDGE_PATH });
+function pageScript({ bridgeScript }: MainWindowOptions, platform: NodeJS.Platform): string {
+  const setUp = JSON.stringify({ platform, bridgePath: BRIDGE_PATH });
   return `if (window === top && location.origin === ${JSON.stringify(APP_ORIGIN)}) ((setUp) => {
 ${clientScript}
 ((bridgeClient) => {

@@ -20,6 +20,8 @@ export interface BrowserOptions {
   program: string | undefined;
   userData: string;
   headless: boolean;
+  /** As the interface is told. */
+  platform: NodeJS.Platform;
   /** Opens the page to outside drivers and debuggers on this loopback port. */
   devToolsPort?: number;
   /** Scripts may stand still for as long as someone looks at them. */
