@@ -41,6 +41,8 @@ export async function withBenchPage<T>(name: string, work: (page: Page) => Promi
   const page = await (await browser).newPage({ viewport: { width: 1100, height: 900 } });
   try {
     await page.goto(`${server.resolvedUrls?.local[0]}${name}.html`);
+    // What waits for the page's storage runs on after the page has loaded.
+    await page.evaluate('import(document.querySelector("script[type=module]").src).then(() => {})');
     return await work(page);
   } finally {
     await page.close();

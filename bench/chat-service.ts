@@ -6,11 +6,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import type { ChatMessage, ChatSnapshot } from '@varnok/desktop/shared/service-records';
+import type { ChatMessage } from '@varnok/desktop/shared/service-records';
 import { type Database, openDatabase } from '@varnok/service/database';
 import { createDocumentReader } from '@varnok/service/files/document-text';
 import { openService } from '@varnok/service/service';
-import { chatsOf, message } from '../tests/support/chats';
+import { APP_ORIGIN, startApplication } from '../tests/support/application';
+import { chatsOf } from '../tests/support/chats';
 import { startService } from '../tests/support/service';
 import { median, percentile } from './measure';
 
@@ -66,10 +67,15 @@ export async function measureChatStart(): Promise<number> {
 }
 
 const WORDS = 150;
+/** The clock that this program and the page share. */
+const now = () => performance.timeOrigin + performance.now();
 const WORD_MS = 25;
 
-/** From a word leaving the model server to its event, in a chat of 300 messages, and to that of a bare event source. */
-export async function measureChatEvents(): Promise<{ chat: number; bare: number }> {
+/**
+ * From a word leaving the model server until the application shows it, in a chat of 300
+ * messages, and until the event of a bare event source is there. Milliseconds, 95 of 100.
+ */
+export async function measureChatWords(): Promise<{ chat: number; bare: number }> {
   const sentAt: number[] = [];
   const sources = new Set<ServerResponse>();
   const server = createServer(async (request, response) => {
@@ -80,7 +86,7 @@ export async function measureChatEvents(): Promise<{ chat: number; bare: number 
       return void sources.add(response.on('close', () => sources.delete(response)));
     }
     for (let count = 0; count < WORDS; count++) {
-      sentAt[count] = performance.now();
+      sentAt[count] = now();
       response.write(`data: {"choices":[{"delta":{"content":"w${count} "}}]}\n\n`);
       for (const source of sources) source.write(`data: w${count} \n\n`);
       await wait(WORD_MS);
@@ -92,7 +98,18 @@ export async function measureChatEvents(): Promise<{ chat: number; bare: number 
   const origin = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
   process.env.VARNOK_MODEL_URL = origin;
   const service = await startService();
-  const { create, send, read } = chatsOf(service);
+  const application = await startApplication({ service });
+  const { create, read } = chatsOf(service);
+  /** When each word of the bare events was there, after it was sent. */
+  const arrivals = async (response: Response) => {
+    const times: number[] = [];
+    for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      const last = Number(piece.match(/w\d+/g)?.at(-1)?.slice(1) ?? -1);
+      for (let word = times.length; word <= last; word++) times.push(now() - (sentAt[word] ?? 0));
+      if (times.length === WORDS) break;
+    }
+    return times;
+  };
   try {
     // The first chat shows the account's id, under which the long one is put.
     await create();
@@ -100,35 +117,44 @@ export async function measureChatEvents(): Promise<{ chat: number; bare: number 
     const database = openDatabase(`${service.folder}/chats.db`);
     const chat = addChat(database, user.id, 300, 'word '.repeat(400));
     database.close();
-    const arrivals = async (response: Response, told: (event: string) => number) => {
-      const times: number[] = [];
-      let text = '';
-      for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
-        const events = (text + piece).split('\n\n');
-        text = events.pop() ?? '';
-        for (const event of events) {
-          const last = told(event);
-          for (let word = times.length; word <= last; word++) times.push(performance.now() - (sentAt[word] ?? 0));
-        }
-        if (times.length === WORDS) break;
-      }
-      return times;
-    };
-    const lastWord = (text: string) => Number(/w(\d+) $/.exec(text)?.[1] ?? -1);
-    const bare = arrivals(await fetch(`${origin}/bare`), lastWord);
-    await send(chat, message('Go'));
-    const events = await service.ask(`GET /api/chat/conversations/${chat}/events`);
-    const own = arrivals(events, (event) => {
-      const snapshot: ChatSnapshot = JSON.parse(event.slice(6));
-      return lastWord(snapshot.messages.at(-1)?.text ?? '');
-    });
-    return { chat: percentile(await own, 0.95), bare: percentile(await bare, 0.95) };
+    const { page } = application;
+    await page.goto(`${APP_ORIGIN}/chat?c=${chat}`);
+    await page.locator('.turn .answer').last().waitFor();
+    await page.getByRole('textbox', { name: 'Message', exact: true }).click();
+    await page.keyboard.type('Go');
+    await page.evaluate(sendAndWatch, WORDS);
+    const bare = arrivals(await fetch(`${origin}/bare`));
+    // Whoever drives the page is told each event too, which would take longer than to show it.
+    await page.context().browser()?.close();
+    await bare;
+    const watched = await application.connectAgain();
+    const shown = await watched.evaluate(() => Reflect.get(window, 'wordsShown') as Promise<number[]>);
+    const own = shown.map((time, word) => time - (sentAt[word] ?? 0));
+    return { chat: percentile(own, 0.95), bare: percentile(await bare, 0.95) };
   } finally {
     delete process.env.VARNOK_MODEL_URL;
+    await application.close();
     await service.close();
     server.close();
     server.closeAllConnections();
   }
+}
+
+/** Runs in the page: sends its message in a second, then notes when each word of the answer is there to be painted. */
+function sendAndWatch(count: number): void {
+  const wordsShown = new Promise<number[]>((resolve) => {
+    const times: number[] = [];
+    const look = () => {
+      const text = [...document.querySelectorAll('.turn .answer')].at(-1)?.textContent ?? '';
+      const last = Number(/w(\d+)\s*$/.exec(text)?.[1] ?? -1);
+      while (times.length <= last) times.push(performance.timeOrigin + performance.now());
+      if (times.length < count) requestAnimationFrame(look);
+      else resolve(times);
+    };
+    look();
+  });
+  Object.assign(window, { wordsShown });
+  setTimeout(() => document.querySelector<HTMLElement>('[aria-label="Send"]')?.click(), 1000);
 }
 
 const PAGES = 300;

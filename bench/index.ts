@@ -7,7 +7,8 @@ import { measureCanvasReviews } from './canvas-reviews';
 import { type GestureName, measureCanvasStage } from './canvas-stage';
 import { measureCanvasTools } from './canvas-tools';
 import { measureChatComposer, measureHistory } from './chat-page';
-import { measureChatEvents, measureChatStart, measureDocument } from './chat-service';
+import { measureChatStart, measureChatWords, measureDocument } from './chat-service';
+import { measureChatThread } from './chat-thread';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
@@ -135,12 +136,23 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('A key press while ten sessions answer, beyond one while none does', more, FRAME, 'ms'),
     ];
   },
+  async 'chat-thread'() {
+    const { size, open, median, p95, redrawn } = await measureChatThread();
+    return [
+      atMost('A chat of 300 messages on screen, from its data', open, 100, 'ms'),
+      note('  its size', size / 1024, 'KB'),
+      atMost('An event of a growing answer in it, 95 of 100', p95, 8, 'ms'),
+      note('  the middle one', median, 'ms'),
+      atMost('Settled answers that are drawn again meanwhile', redrawn, 0, ''),
+    ];
+  },
   async 'chat-service'() {
-    const { chat, bare } = await measureChatEvents();
+    const { chat, bare } = await measureChatWords();
     const { time, standstill } = await measureDocument();
     return [
       atMost('Longer start of the service with 10,000 chats', await measureChatStart(), 20, 'ms'),
-      atMost('A word of an answer in a chat of 300 messages, beyond a bare event, 95 of 100', chat - bare, 120, 'ms'),
+      atMost('A word on screen in a chat of 300 messages, beyond a bare event, 95 of 100', chat - bare, 120, 'ms'),
+      note('  the bare event', bare, 'ms'),
       atMost('Words of a PDF of 300 pages', time, 2000, 'ms'),
       atMost('  longest time that the service stands still meanwhile', standstill, 20, 'ms'),
     ];

@@ -27,8 +27,7 @@ async function open(options: ApplicationOptions = {}): Promise<Page> {
   return running.page;
 }
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
-const typed = (page: Page) =>
-  composer(page).evaluate((field) => (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')));
+const typed = (page: Page) => composer(page).innerText();
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const see = (page: Page, text: string) => page.getByText(text, { exact: true }).waitFor();
 async function write(page: Page, text: string) {
@@ -84,6 +83,7 @@ test('what is sent while the service is away arrives once, and a broken answer k
   service.loseAnswer('POST /api/chat/conversations');
   model.answers.push(slowly(`I am. ${'Still '.repeat(500)}`));
   await press(page, 'Retry same send');
+  await see(page, 'Could not reach Varnok. Check your connection.');
   await press(page, 'Retry same send');
   await page.getByText(/^I am\. Still/).waitFor();
   await service.goAway();

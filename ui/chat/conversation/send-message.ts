@@ -34,7 +34,7 @@ export function createSending(chat: Chat) {
   const sendChatMessage = async (retry?: string): Promise<void> => {
     const state = store.getState();
     const { busy, uploading, loading, ended, snapshot, composer } = state;
-    if (busy || uploading || loading || ended || (isRunning(snapshot) && !composer.pending)) return;
+    if (busy || uploading || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
     const request = composer.pending ?? newRequest(state, retry);
     if (!request) return;
     chat.temporary.touchTemporaryChat();
@@ -54,7 +54,10 @@ export function createSending(chat: Chat) {
     }
     try {
       const read = await readConversation(conversation);
-      if (store.getState().id === conversation) conversations.showSnapshot(read);
+      if (store.getState().id === conversation) {
+        conversations.showSnapshot(read);
+        store.setState({ loading: false });
+      }
       settle(conversation, request);
       finish();
     } catch (error) {

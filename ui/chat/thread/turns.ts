@@ -18,13 +18,14 @@ const showsSomething = ({ text, generated, video, files }: ChatMessage) =>
 export function nextTurns(last: readonly Turn[], messages: readonly ChatMessage[]): readonly Turn[] {
   const introduced = new Set<string | undefined>([undefined, '']);
   const thread = buildThread(messages);
+  const answers = responseVersions(messages);
   const turns: Turn[] = [];
   for (let at = 0; at < thread.length; at += 2) {
     const [asked, answer] = thread.slice(at, at + 2);
     if (!asked) break;
     const introduces = answer !== undefined && showsSomething(answer) && !introduced.has(answer.model);
     if (introduces) introduced.add(answer.model);
-    const ids = answer ? responseVersions(messages, answer).map(({ id }) => id) : [];
+    const ids = answers.get(asked.id) ?? [];
     const before = last[turns.length];
     const isSame =
       before?.asked === asked &&

@@ -30,6 +30,5 @@ test.each<[string, ChatMessage[], string]>([
 });
 
 test('versions of an answer are those to the same message', () => {
-  const [first = message('a1', 'u1')] = answers;
-  expect(responseVersions([message('u1', null), ...answers, ...further], first)).toEqual(answers);
+  expect(responseVersions([message('u1', null), ...answers, ...further]).get('u1')).toEqual(['a1', 'a2', 'a3']);
 });

@@ -22,7 +22,14 @@ export function buildThread(messages: readonly ChatMessage[]): ChatMessage[] {
   return thread;
 }
 
-/** All answers to the same user message, oldest first. */
-export function responseVersions(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
-  return messages.filter(({ role, parent_id }) => role === 'assistant' && parent_id === answer.parent_id);
+/** Ids of all answers to each message, by its id, oldest first. */
+export function responseVersions(messages: readonly ChatMessage[]): ReadonlyMap<string | null, readonly string[]> {
+  const versions = new Map<string | null, string[]>();
+  for (const { id, role, parent_id } of messages) {
+    if (role !== 'assistant') continue;
+    const others = versions.get(parent_id);
+    if (others) others.push(id);
+    else versions.set(parent_id, [id]);
+  }
+  return versions;
 }
