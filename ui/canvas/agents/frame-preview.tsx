@@ -43,5 +43,5 @@ function Provisional({ frame, preview: { sections } }: { frame: CanvasFrame; pre
       resolveIconSvg: drawing.resolveIconSvg,
     });
   }, [frame, sections, icons, styles, drawing]);
-  return <div ref={host} className="cv-provisional-stratum" data-provisional="true" />;
+  return <div ref={host} className="cv-provisional-stratum" tabIndex={-1} data-provisional="true" />;
 }

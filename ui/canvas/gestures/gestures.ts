@@ -130,8 +130,16 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
     live.noteZoomChange(live.current.zoom, false);
   };
 
+  /** A drawn button must not get the keys that the stage just got. */
+  const keepFocus = (event: MouseEvent) => {
+    const [target] = event.composedPath();
+    const isWriting = target instanceof HTMLElement && target.isContentEditable;
+    if (!isWriting && !(target instanceof Element && target.closest(OWN_PRESSES))) event.preventDefault();
+  };
+
   const stop = new AbortController();
   const { signal } = stop;
+  stage.addEventListener('mousedown', keepFocus, { signal });
   stage.addEventListener('pointerdown', press, { signal });
   stage.addEventListener('pointermove', move, { signal });
   stage.addEventListener('pointerup', release, { signal });

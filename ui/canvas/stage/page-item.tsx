@@ -71,6 +71,9 @@ export const FrameItem = memo(function FrameItem({ frame }: { frame: CanvasFrame
   );
 });
 
+/** Designs hold real buttons and links; the Tab key passes over all that such a host holds. */
+const UNREACHABLE = -1;
+
 /** Sized by the frame around it, which is what grows while the frame is resized. */
 const SIZES = new Set(['width', 'height']);
 
@@ -101,7 +104,7 @@ function FrameContent({ frame }: { frame: CanvasFrame }) {
     element.style.cssText = inlineStyle(frameCssDeclarations(frame).filter(([property]) => !SIZES.has(property)));
     drawLayers(element, frame.children, drawing);
   }, [frame, drawing]);
-  return <div ref={host} className="cv-artboard-shadow-host" />;
+  return <div ref={host} className="cv-artboard-shadow-host" tabIndex={UNREACHABLE} />;
 }
 
 /** A layer that lies on the page itself. */
@@ -131,7 +134,7 @@ export const PageLayerItem = memo(function PageLayerItem({ layer }: { layer: Lay
   return (
     <div ref={wrap} className="cv-page-layer-wrap" data-page-layer-id={id}>
       {layer.kind === 'frame' && layer.children.length > 0 && <PageLayerLabel id={id} name={layer.name} />}
-      <div ref={host} className="cv-artboard-shadow-host" />
+      <div ref={host} className="cv-artboard-shadow-host" tabIndex={UNREACHABLE} />
     </div>
   );
 });

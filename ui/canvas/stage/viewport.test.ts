@@ -36,9 +36,10 @@ test.each([
   expect(fitViewportToBounds(box, width, height)).toEqual(view);
 });
 
-test('what is hidden has no bounds, and layers count from their frame', () => {
+test('what is hidden or endlessly far has no bounds, and layers count from their frame', () => {
   const inner = shape('s', { style: { x: 10, y: 20, width: '30px', height: '40px' } });
-  const doc = documentWith([frame('f', [inner], { x: 100, y: 100 }), frame('g', [], { x: 9000, visible: false })]);
+  const others = [frame('g', [], { x: 9000, visible: false }), frame('slip', [], { x: 1e9 })];
+  const doc = documentWith([frame('f', [inner], { x: 100, y: 100 }), ...others]);
   expect(contentBounds(doc)).toEqual({ x: 100, y: 100, width: 400, height: 300 });
   expect(selectionBounds(doc, ['s'])).toEqual({ x: 110, y: 120, width: 30, height: 40 });
   expect(selectionBounds(doc, ['g', 'gone'])).toEqual(contentBounds(doc));

@@ -74,14 +74,17 @@ export function unionBounds(boxes: readonly Box[]): Box | undefined {
 
 const isVisible = ({ visible }: { readonly visible?: boolean }) => visible !== false;
 
+/** Something as far out, or as large, is a slip; with it in view there would be nothing else to see. */
+const FAR_OUT = 1e6;
+const isWithinReach = ({ x, y, width, height }: Box) => Math.max(Math.abs(x), Math.abs(y), width, height) < FAR_OUT;
+
 /** Everything visible, loose layers by estimate. */
 export function contentBounds(doc: CanvasDocument): Box | undefined {
-  return unionBounds(
-    doc.pages.flatMap(({ frames, layers = [] }) => [
-      ...frames.filter(isVisible),
-      ...layers.filter(isVisible).map(getLayerNumericBounds),
-    ]),
-  );
+  const boxes = doc.pages.flatMap(({ frames, layers = [] }) => [
+    ...frames.filter(isVisible),
+    ...layers.filter(isVisible).map(getLayerNumericBounds),
+  ]);
+  return unionBounds(boxes.filter(isWithinReach)) ?? unionBounds(boxes);
 }
 
 /** The listed items by estimate; what lies in a listed item, or is hidden, adds nothing. */

@@ -115,6 +115,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     const { folder, canvasId } = props();
     const sent = patches.map((patch) => ({ ...patch }));
     sync.queue()?.enqueue({
+      sets: placesSet(sent),
       apply: (engine) => engine.editLayers(sent, { actor: 'user' }),
       commit: async (revision) => {
         const answer = await desktop.canvas.editLayers(folder, canvasId, sent, revision);
@@ -341,6 +342,15 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       }
     },
   };
+}
+
+/** Tells edits apart that only say where things are to be; of two for the same ones the second is enough. */
+function placesSet(patches: readonly LayerPatch[]): string | undefined {
+  const sets = patches.map(({ layerId, ...change }) => {
+    const { move, setStyle, ...others } = change;
+    return Object.keys(others).length === 0 && [layerId, Object.keys({ ...move }), Object.keys({ ...setStyle })];
+  });
+  return sets.every(Boolean) ? JSON.stringify(sets) : undefined;
 }
 
 /** Of an expanded canvas the composer covers the lower edge. */

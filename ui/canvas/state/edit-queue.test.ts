@@ -41,6 +41,18 @@ test('edits show at once and are sent one after the other, each with the revisio
   expect([bases, words(shell.snapshot()), notices]).toEqual([[0, 1], ['A', 'B'], []]);
 });
 
+test('of edits that wait and set the same values only the last is sent', async () => {
+  const { shell, queue, bases, write, words } = startQueue();
+  for (const word of ['1', '2', '3']) queue.enqueue({ ...write('a', word), sets: 'a' });
+  queue.enqueue(write('b', 'B'));
+  for (const word of ['4', '5']) queue.enqueue({ ...write('a', word), sets: 'a' });
+  await queue.whenIdle();
+  expect([words(shell.snapshot()), bases]).toEqual([
+    ['5', 'B'],
+    [0, 1, 2, 3],
+  ]);
+});
+
 test('somebody else wrote first: the edit is made again on the newer document', async () => {
   const { shell, queue, bases, write, words, notices } = startQueue();
   shell.editLayers([{ layerId: 'b', setText: 'agent' }], { actor: 'agent' });

@@ -7,6 +7,8 @@ export interface UserWrite {
   /** The same change by the page's own engine; it has to give the same result each time. */
   readonly apply: (engine: CanvasSessionEngine) => void;
   readonly commit: (baseRevision: number) => Promise<{ readonly doc: CanvasDocument }>;
+  /** Which values it sets. One that still waits is not sent when the next sets the same ones: a key may be held down. */
+  readonly sets?: string;
   /** What is said when the shell refuses it; otherwise the sentences for reverted edits. */
   readonly refused?: (error: unknown) => string;
 }
@@ -58,7 +60,10 @@ export class OptimisticEditQueue {
 
   enqueue(write: UserWrite): void {
     if (!this.#confirmed) return;
-    this.#pending = [...this.#pending, write];
+    const [sent, ...waiting] = this.#pending;
+    const last = waiting.at(-1);
+    const rest = write.sets !== undefined && last?.sets === write.sets ? waiting.slice(0, -1) : waiting;
+    this.#pending = sent ? [sent, ...rest, write] : [write];
     this.#report(this.#optimistic && tryOut(this.#optimistic, write.apply));
     void this.#drain();
   }
