@@ -142,7 +142,9 @@ export async function measureCanvasRender(): Promise<RenderFigures> {
   process.env.VARNOK_ICONS_URL = '';
   const profile = join(work, 'profile');
   const browser = headlessBrowser({ program: chromiumPath(), profile });
-  const runtime = createOffscreenCanvasRuntime(() => openHiddenPage(browser), { repoRoot, codeHome: work });
+  // A busy machine should give a figure too.
+  const limitMs = 60_000;
+  const runtime = createOffscreenCanvasRuntime(() => openHiddenPage(browser), { repoRoot, codeHome: work, limitMs });
   try {
     const firstPicture = await firstPictures(work);
     const difference = await largestDifference(browser, runtime);

@@ -26,7 +26,8 @@ export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], met
       if (!Object.hasOwn(frameRevisions, scope)) continue;
       if (frameRevisions[scope] !== revision) return false;
     }
-    if (!entry.ops.every((prior) => isCompatible(prior, edits, scope))) return false;
+    // What it wrote itself, an agent knows.
+    if (entry.agentId !== agentId && !entry.ops.every((prior) => isCompatible(prior, edits, scope))) return false;
     revision -= 1;
   }
   return revision === baseRevision;

@@ -143,6 +143,15 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   else expect(write).toThrow(/revision mismatch: expected 0, actual/);
 });
 
+test('an agent’s own writes since its revision are no news to it', () => {
+  const engine = start();
+  const meta = agent('one', { baseRevision: 0 });
+  add(engine, meta);
+  engine.editLayers(fill('a3', 'red'), user);
+  expect(() => paint('a1')(engine, meta)).not.toThrow();
+  expect(() => paint('a3')(engine, meta)).toThrow('revision mismatch');
+});
+
 test('a conflict says what to read again', () => {
   const engine = start();
   engine.editLayers(fill('a1', 'red'), user);
