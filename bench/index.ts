@@ -13,6 +13,7 @@ import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
+import { measureKills } from './kills';
 import { measureLargeFile } from './large-file';
 import { measureLongThread } from './long-thread';
 import { atLeast, atMost, type Figure, note, printFigure, printHead } from './measure';
@@ -99,6 +100,8 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('A tooltip after its 320 ms, the slowest of 20', tooltip, 2, 'frames'),
     ];
   },
+  /** Takes an hour, so it has to be asked for by its name. */
+  kills: measureKills,
   async typing() {
     const { longDraft, plain, streaming, plainStreaming } = await measureComposer();
     const inDraft = Math.max(0, longDraft - plain);
@@ -295,7 +298,7 @@ export async function measureAll(names: readonly string[]): Promise<void> {
   }
   printHead();
   for (const [name, measure] of Object.entries(measurements)) {
-    if (names.length > 0 && !names.includes(name)) continue;
+    if (names.length > 0 ? !names.includes(name) : name === 'kills') continue;
     try {
       for (const figure of await measure()) printFigure(figure);
     } catch (error) {

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { aliases } from '../../scripts/aliases.js';
+import { productFiles } from '../../scripts/product-files.js';
 import { usedIcons } from '../../scripts/used-icons.js';
 import { viewerAssets } from '../../scripts/viewer-assets.js';
 
@@ -11,7 +12,7 @@ const at = (path: string) => resolve(import.meta.dirname, path);
 export default defineConfig({
   root: import.meta.dirname,
   resolve: { alias: aliases },
-  plugins: [usedIcons(), viewerAssets(), react()],
+  plugins: [usedIcons(), viewerAssets(), react(), productFiles()],
   build: {
     outDir: at('../../dist/page'),
     emptyOutDir: true,

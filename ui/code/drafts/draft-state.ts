@@ -40,9 +40,9 @@ export interface Receiver {
 /** A message that has left the draft. */
 interface OnItsWay extends DraftContents {
   id: string;
-  /** The draft was opened again meanwhile, and shows these words, too. */
+  /** The draft shows these words, too: it was opened again meanwhile, or the message was refused. */
   isShown: boolean;
-  /** False after a reload: nobody hears whether it arrived. */
+  /** False after a reload or a failure: nobody hears whether it arrived. */
   isAwaited: boolean;
 }
 

@@ -105,11 +105,16 @@ export function createDraft(key: string) {
       state.sent = undefined;
       state.last = undefined;
       sent.images.forEach(release);
-      const images = held.images.filter(({ id }) => !ids.includes(id));
+      const left = {
+        images: held.images.filter(({ id }) => !ids.includes(id)),
+        documents: held.documents.filter((file) => !sent.documents.includes(file)),
+        shots: held.shots.filter((shot) => !sent.shots.includes(shot)),
+        comments: held.comments.filter((comment) => !sent.comments.includes(comment)),
+      };
       // Words that were changed since are the user's.
       const remaining = (sent.isShown && withoutSent(held.value, sent.value)) || held.value;
-      if (remaining === held.value) hold({ value: remaining, images });
-      else write(remaining, { images });
+      if (remaining === held.value) hold({ ...left, value: remaining });
+      else write(remaining, left);
       sendWindowEvent('varnok:draft-settled', { key, sent: sent.value, remaining, images: ids });
       rest();
     },
@@ -117,12 +122,13 @@ export function createDraft(key: string) {
     refused() {
       const { sent, held } = state;
       if (!sent) return;
-      state.sent = undefined;
+      // The host may have died after it had taken the message; then a conversation will show it.
+      state.sent = { ...sent, isShown: true, isAwaited: false };
       if (sent.isShown) hold({ ...putBack({ ...sent, images: [] }), value: held.value });
       else write(joinValues(sent.value, held.value), putBack(sent));
       rest();
     },
-    /** Nobody hears of a message that was sent before a reload: it has arrived once a conversation holds it. */
+    /** Nobody hears of a message that was sent before a reload or a kill: it has arrived once a conversation holds it. */
     settle(isThere: (message: string) => boolean) {
       if (state.sent && !state.sent.isAwaited && isThere(state.sent.id)) draft.arrived();
     },

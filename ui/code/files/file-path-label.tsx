@@ -1,18 +1,21 @@
 import './file-path-label.css';
 
-/** A path on one line. Too long, it loses its folder first; the row around it then tells it whole in its tooltip. */
+/**
+ * A path on one line. Too long, it loses the middle first, as paths differ at their ends;
+ * the row around it then tells it whole in its tooltip.
+ */
 export function FilePathLabel({ file }: { file: string }) {
-  const name = Math.max(file.lastIndexOf('/'), file.lastIndexOf('\\')) + 1;
+  const [, outer = '', inner = '', name = file] = /^(.*[\\/])??([^\\/]*[\\/])?([^\\/]*)$/.exec(file) ?? [];
   return (
     <span className="file-path">
-      {name > 0 && (
-        <span className="cut" data-tooltip-label="">
-          {file.slice(0, name)}
-        </span>
+      {[outer, inner, name].map(
+        (part, at) =>
+          part && (
+            <span key={at} className="cut" data-tooltip-label="">
+              {part}
+            </span>
+          ),
       )}
-      <span className="cut" data-tooltip-label="">
-        {file.slice(name)}
-      </span>
     </span>
   );
 }

@@ -4,6 +4,7 @@ import { SearchField } from '@varnok/shell/kit/search-field';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import { writeAfter } from '../composer/dock-place';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import './project-switcher.css';
 
@@ -126,8 +127,8 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
               type="button"
               className="row"
               onClick={() => {
-                close();
-                void conversations.addFolder(true);
+                close(false);
+                void writeAfter(conversations.addFolder(true));
               }}
             >
               <Icon name="folder-plus" />

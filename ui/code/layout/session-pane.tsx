@@ -1,3 +1,4 @@
+import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
 import { WelcomeBackground } from '@varnok/shell/kit/welcome-background';
@@ -121,6 +122,7 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
         <SummaryPanel
           key={`${folder} ${viewSession}`}
           folder={folder}
+          name={folderName(project ?? folder)}
           view={live?.view}
           turns={turns}
           changes={changes?.value ?? NO_CHANGES}

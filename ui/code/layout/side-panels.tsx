@@ -1,4 +1,6 @@
+import { isPlainObject } from '@varnok/desktop/shared/values';
 import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { shownMessages } from '../records/messages';
 import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
 import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../side-panel/panel-tabs';
@@ -142,7 +144,12 @@ function usePanelSession(session: OpenSession, activity: SessionActivity): Panel
         session: viewSession,
         first: firstMessage,
         latest: lastMessage,
-        hasTurn: (id: string) => views.newest(key)?.view.messages.some((message) => message.id === id) ?? false,
+        hasTurn: (id: string) => {
+          const view = views.newest(key)?.view;
+          return (
+            view !== undefined && shownMessages(view).some((message) => isPlainObject(message) && message.id === id)
+          );
+        },
         revision,
         result,
         undo: () => void history.undo(),

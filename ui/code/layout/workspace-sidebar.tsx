@@ -94,7 +94,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
                 className="icon-button"
                 aria-label="Open folder"
                 data-tooltip="Open folder"
-                onClick={() => void conversations.addFolder()}
+                onClick={() => void writeAfter(conversations.addFolder())}
               >
                 <Icon name="folder-plus" />
               </button>

@@ -138,6 +138,24 @@ interface ChangedFileProps {
 
 function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
   const { file, patch, status, additions, deletions } = change;
+  const content = (
+    <>
+      <FilePathLabel file={file} />
+      <span className="end">{STATUS_WORDS.get(status) ?? 'Edited'}</span>
+      <LineCounts a={additions} d={deletions} />
+    </>
+  );
+  // A picture, for example: there are no lines to show.
+  if (patch === '') {
+    return (
+      <section className="changed-file" data-file={file}>
+        <div className="row" data-tooltip={file} data-tooltip-overflow="">
+          <Icon name="file" size={14} />
+          {content}
+        </div>
+      </section>
+    );
+  }
   return (
     <section className="changed-file" data-file={file}>
       <button
@@ -149,9 +167,7 @@ function ChangedFile({ change, isUnfolded, toggle }: ChangedFileProps) {
         onClick={toggle}
       >
         <Icon name={isUnfolded ? 'chevron-down' : 'chevron-right'} size={14} />
-        <FilePathLabel file={file} />
-        <span className="end">{STATUS_WORDS.get(status) ?? 'Edited'}</span>
-        <LineCounts a={additions} d={deletions} />
+        {content}
       </button>
       {isUnfolded && <Patch patch={patch} />}
     </section>

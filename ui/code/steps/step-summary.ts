@@ -34,8 +34,11 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
     case 'search':
       if (withReads) return counted(members.length, 'search', 'searches');
       return act('searching', 'searched') + times(members);
-    case 'edit':
-      return `${act('editing', 'edited')} ${counted(new Set(members.flatMap(editedPaths)).size, 'file')}`;
+    case 'edit': {
+      const done = members.filter(({ failed }) => !failed);
+      const files = counted(new Set((done.length > 0 ? done : members).flatMap(editedPaths)).size, 'file');
+      return done.length > 0 ? `${act('editing', 'edited')} ${files}` : `could not edit ${files}`;
+    }
     case 'shell':
       return `${act('running', 'ran')} ${counted(members.length, 'command')}`;
     case 'fetch':

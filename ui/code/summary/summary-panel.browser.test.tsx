@@ -32,7 +32,8 @@ test('tells where the session stands, and each part opens into more', async () =
   bridge.code.call = async (method) => answers[method];
   await show(
     <SummaryPanel
-      folder="/work/orderdesk"
+      folder="/trees/run-1/orderdesk"
+      name="orderdesk"
       view={{ messages } as unknown as SessionView}
       turns={turns}
       models={[{ id: 'qwen3', name: 'Qwen3', context: 200_000 }]}

@@ -1,6 +1,5 @@
 import type { DiffFile, ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
-import { folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { skillsUsed } from '../records/messages';
@@ -10,13 +9,15 @@ import { contextUsage, planFromTodos } from '../turns/plan-and-context';
 import type { Turn } from '../turns/turn';
 import { completedCount, planHighlight, type SessionSource, sessionSources, sourceTitle } from './summary-data';
 import { SummaryDetails, type SummaryFacts } from './summary-details';
-import { CloseButton, SourceThumb, type SummarySection } from './summary-parts';
+import { CloseButton, SourceThumb, SUMMARY_SECTION_TITLES, type SummarySection } from './summary-parts';
 import { useSurroundings } from './use-surroundings';
 import './summary-panel.css';
 
 interface SummaryPanelProps {
-  /** Project folder. */
+  /** Where the session works. */
   folder: string;
+  /** Of the project: a worktree's folder has one that nobody chose. */
+  name: string;
   view: SessionView | undefined;
   turns: readonly Turn[];
   models: readonly ModelEntry[];
@@ -32,7 +33,7 @@ interface SummaryPanelProps {
 
 /** Where the session stands, at a glance; each part opens into more. */
 export function SummaryPanel(props: SummaryPanelProps) {
-  const { folder, view, turns, models, changes, close, openChanges, openSource, away = false } = props;
+  const { folder, name, view, turns, models, changes, close, openChanges, openSource, away = false } = props;
   const { branch, servers } = useSurroundings(folder, turns.length);
   const [section, setSection] = useState<SummarySection>();
   const [selected, setSelected] = useState<SessionSource>();
@@ -89,7 +90,7 @@ export function SummaryPanel(props: SummaryPanelProps) {
           openSource={openSource}
         />
       ) : (
-        <SummaryHome facts={facts} open={open} close={close} />
+        <SummaryHome name={name} facts={facts} open={open} close={close} />
       )}
     </section>
   );
@@ -98,21 +99,29 @@ export function SummaryPanel(props: SummaryPanelProps) {
 const SHOWN_SOURCES = 5;
 
 interface SummaryHomeProps {
+  name: string;
   facts: SummaryFacts;
   open: (section: SummarySection, source?: SessionSource) => void;
   close: () => void;
 }
 
-function SummaryHome({ facts, open, close }: SummaryHomeProps) {
-  const { folder, branch, plan, context, skills, servers, sources, changes } = facts;
+function SummaryHome({ name, facts, open, close }: SummaryHomeProps) {
+  const { branch, plan, context, skills, servers, sources, changes } = facts;
   const done = completedCount(plan);
   const highlight = planHighlight(plan);
   const inUse = skills.length + servers.length;
   const rest = sources.length > SHOWN_SOURCES ? sources.length - SHOWN_SOURCES + 1 : 0;
 
-  const chip = (section: SummarySection, content: ReactNode) => (
-    <button type="button" className="chip" data-opens={section} onClick={() => open(section)}>
-      {content}
+  const chip = (section: SummarySection, icon: ReactNode, text: string) => (
+    <button
+      type="button"
+      className="chip"
+      aria-label={`${SUMMARY_SECTION_TITLES[section]}: ${text}`}
+      data-opens={section}
+      onClick={() => open(section)}
+    >
+      {icon}
+      {text}
     </button>
   );
 
@@ -127,7 +136,7 @@ function SummaryHome({ facts, open, close }: SummaryHomeProps) {
           onClick={() => open('environment')}
         >
           <Icon name="folder" />
-          <span>{folderName(folder)}</span>
+          <span>{name}</span>
           {branch && (
             <>
               <Icon name="git-branch" />
@@ -179,29 +188,13 @@ function SummaryHome({ facts, open, close }: SummaryHomeProps) {
       )}
       {(changes.length > 0 || inUse > 0 || context) && (
         <footer>
-          {changes.length > 0 &&
-            chip(
-              'changes',
-              <>
-                <Icon name="file-diff" size={14} />
-                {counted(changes.length, 'file')}
-              </>,
-            )}
-          {inUse > 0 &&
-            chip(
-              'inUse',
-              <>
-                <Icon name="plug" size={14} />
-                {inUse}
-              </>,
-            )}
+          {changes.length > 0 && chip('changes', <Icon name="file-diff" size={14} />, counted(changes.length, 'file'))}
+          {inUse > 0 && chip('inUse', <Icon name="plug" size={14} />, String(inUse))}
           {context &&
             chip(
               'context',
-              <>
-                <ProgressRing percent={context.percent ?? 0} size={16} />
-                {context.percent !== undefined && `${context.percent}% `}context
-              </>,
+              <ProgressRing percent={context.percent ?? 0} size={16} />,
+              `${context.percent === undefined ? '' : `${context.percent}% `}context`,
             )}
         </footer>
       )}

@@ -1,4 +1,4 @@
-import { decodedPath, fileUrlToPath } from '@varnok/shell/files/file-paths';
+import { decodedPath, fileUrlToPath, isFilePosition } from '@varnok/shell/files/file-paths';
 
 function isRootedPath(text: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(text);
@@ -15,7 +15,7 @@ export function resolveLinkPath(target: string, folder: string | undefined): str
 
 function targetPath(target: string): string | undefined {
   if (/^file:/i.test(target)) return fileUrlToPath(target);
-  if (/^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(target)) return undefined;
+  if (/^[a-z][a-z0-9+.-]*:/i.test(target) && !isRootedPath(target) && !isFilePosition(target)) return undefined;
   return decodedPath(target) ?? target;
 }
 

@@ -37,6 +37,10 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
     return;
   }
   if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;
+  if (isSelectAll(event) && !hasModal() && selectContent(event.target)) {
+    event.preventDefault();
+    return;
+  }
   const step = stepOf(event);
   const act =
     action === 'toggleCanvas'
@@ -47,6 +51,19 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   if (!act) return;
   event.preventDefault();
   act();
+}
+
+function isSelectAll({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const command = desktop.platform === 'darwin' ? metaKey : ctrlKey;
+  return command && !altKey && !shiftKey && key.toLowerCase() === 'a';
+}
+
+/** What is read beside the focus: a page of the side panel, else the conversation. */
+function selectContent(target: EventTarget | null): boolean {
+  const page = target instanceof Element ? target.closest('.side-panel-page') : null;
+  const content = page ?? document.querySelector('.code .turns');
+  if (content) document.getSelection()?.selectAllChildren(content);
+  return content !== null;
 }
 
 function stepOf({ altKey, ctrlKey, metaKey, key }: KeyboardEvent): -1 | 1 | undefined {

@@ -44,3 +44,8 @@ export function decodedPath(text: string): string | undefined {
     return undefined;
   }
 }
+
+/** "index.js:238" is a file and a line in it, though it looks like an address with a scheme. */
+export function isFilePosition(text: string): boolean {
+  return /^[^/\\:?#]+\.[^./\\:?#]+:\d+(?::\d+)?$/.test(text);
+}

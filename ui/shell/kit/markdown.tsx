@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react';
 import ReactMarkdown, { type Components, defaultUrlTransform, type ExtraProps, type Options } from 'react-markdown';
 import type { Plugin } from 'unified';
+import { isFilePosition } from '../files/file-paths';
 import { CodeBlock } from './code-block';
 import { type MarkdownBlock, type MarkdownRoot, NO_BLOCKS, nextBlocks } from './markdown-blocks';
 import './markdown.css';
@@ -60,7 +61,7 @@ const directions = () => (tree: { children: { type: string; tagName?: string; pr
 
 /** Agents link to files of the project; by default such addresses are emptied. */
 function keepFileLinks(url: string): string {
-  return /^(?:file:|[a-z]:(?:[\\/]|%5C))/i.test(url) ? url : defaultUrlTransform(url);
+  return isFilePosition(url) || /^(?:file:|[a-z]:(?:[\\/]|%5C))/i.test(url) ? url : defaultUrlTransform(url);
 }
 
 const ownComponents: MarkdownComponents = {

@@ -25,7 +25,6 @@ export function SideControls({ product, hidden, toggle, switchProduct, history, 
     const parent = element?.parentElement;
     if (!element || !parent) return;
     const measure = () => parent.style.setProperty('--controls-width', `${Math.ceil(element.offsetWidth)}px`);
-    measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();

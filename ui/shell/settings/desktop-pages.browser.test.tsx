@@ -149,15 +149,15 @@ test('the title bar offers the update again a while after it was refused', async
   bridge.update.ready = async () => null;
   bridge.update.restart = async () => 'busy';
   const place = await show(<UpdateButton />);
-  expect(place.textContent).toBe('');
+  expect(place.querySelector('button')?.textContent).toBe('');
   await settled(() => raise(bridge.update.onReady, '1.5.0'));
   const room = () => document.documentElement.style.getPropertyValue('--desktop-update-width');
   await expect.poll(room).toMatch(/^1\d\dpx$/);
   vi.useFakeTimers();
   await settled(() => place.querySelector('button')?.click());
-  expect(place.textContent).toBe('Code is still working');
+  expect(place.querySelector('button')?.textContent).toBe('Code is still working');
   await settled(() => vi.advanceTimersByTime(5000));
-  expect(place.textContent).toBe('Restart to update');
+  expect(place.querySelector('button')?.textContent).toBe('Restart to update');
 });
 
 test('of two backgrounds chosen quickly the second stays, whatever is answered first', async () => {

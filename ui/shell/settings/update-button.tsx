@@ -66,17 +66,23 @@ function ReadyButton({ version }: { version: string }) {
       ? 'Finish or stop the running Code task, or close Code in the terminal, then restart.'
       : `Install Varnok ${version} and reopen`;
   return (
-    <button
-      ref={button}
-      type="button"
-      className="button update-button"
-      data-tooltip={tooltip}
-      data-tooltip-description=""
-      disabled={state === 'restarting'}
-      onClick={() => void restart()}
-    >
-      <Icon name="rotate-cw" size={14} />
-      <span role="status">{labels[state]}</span>
-    </button>
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="button update-button"
+        data-tooltip={tooltip}
+        data-tooltip-description=""
+        disabled={state === 'restarting'}
+        onClick={() => void restart()}
+      >
+        <Icon name="rotate-cw" size={14} />
+        {labels[state]}
+      </button>
+      {/* A status inside the button would leave it without a name. */}
+      <span className="unseen" role="status">
+        {state === 'idle' ? '' : labels[state]}
+      </span>
+    </>
   );
 }

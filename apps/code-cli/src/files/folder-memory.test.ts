@@ -1,9 +1,22 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, readdir, symlink, writeFile } from 'node:fs/promises';
+import { readdir, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { forgetOldCopies, rememberFolder } from './folder-memory';
+
+/** Root, as whom tests may run, can read whatever its mode says. */
+const unreadable = new Set<unknown>();
+vi.mock('node:fs/promises', async (load) => {
+  const files = await load<typeof import('node:fs/promises')>();
+  const guarded = <Values extends unknown[], Answer>(work: (...values: Values) => Promise<Answer>) => {
+    return async (...values: Values) => {
+      if (unreadable.has(values[0])) throw Object.assign(new Error('Permission denied'), { code: 'EACCES' });
+      return work(...values);
+    };
+  };
+  return { ...files, open: guarded(files.open), readFile: guarded(files.readFile) };
+});
 
 test('a command that begins while old copies are removed can be undone all the same', async () => {
   const [cache, folder] = [await testFolder(), await testFolder()];
@@ -49,15 +62,10 @@ test.each([
 });
 
 test('a command may make a file unreadable; its other changes are kept', async () => {
-  // Root may read everything.
-  if (process.getuid?.() === 0) {
-    process.seteuid?.(65534);
-    onTestFinished(() => process.seteuid?.(0));
-  }
   const [cache, folder] = [await testFolder(), await testFolder()];
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'old');
   const compare = await rememberFolder(cache, folder);
-  await chmod(join(folder, 'a.txt'), 0);
+  unreadable.add(join(folder, 'a.txt'));
   await writeFile(join(folder, 'b.txt'), 'new');
   expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(['b.txt']);
 });

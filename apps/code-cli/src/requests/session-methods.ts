@@ -18,9 +18,10 @@ import {
 } from '../host/method';
 import { permissionProfile } from '../host/settings';
 import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../sessions/history';
-import { deliver, hasArrived, titleFrom, userMessage } from '../sessions/sending';
+import { deliver, hasArrived, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
+import { titleFrom } from '../sessions/title';
 import { firstAnswer } from '../tools/tool';
 import { commandMessage } from './commands';
 
@@ -90,14 +91,14 @@ export const sessionMethods = {
 
   'session.send': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);
-    const to = await target(host, params, titleFrom(params.text, message));
+    const to = await target(host, params, titleFrom(params.text));
     if ('reply' in to) return to.reply;
     await deliver(host, to.session, message, params.choice);
     return { session: to.session.id };
   }),
   'conversations.enqueue': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);
-    const to = await target(host, params, titleFrom(params.text, message));
+    const to = await target(host, params, titleFrom(params.text));
     if ('reply' in to) return to.reply;
     await host.waitingSends.add(to.session, message, params.choice);
     return { session: to.session.id };
@@ -118,7 +119,7 @@ export const sessionMethods = {
     async (params, host): Promise<SendReply> => {
       const { name, args } = params;
       const { title, text, metadata } = commandMessage(name, args);
-      const message = { ...userMessage({ ...params, id: undefined, text }), metadata };
+      const message = { ...userMessage({ ...params, id: undefined, text }), metadata: { ...metadata, title } };
       const to = await target(host, params, titleFrom(title));
       if ('reply' in to) return to.reply;
       await deliver(host, to.session, message, params.choice);

@@ -4,6 +4,7 @@ import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, commandsEnded, type Return, waysBack } from './snapshots';
+import { nameSession } from './title';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -46,6 +47,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
   }
+  nameSession(session);
   return restoredDraft(message);
 }
 
@@ -68,6 +70,7 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   );
   const { goal = session.records.goal } = step;
   session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1), goal } });
+  nameSession(session);
 }
 
 /** A new session that knows everything before the message, and the message as its draft. */

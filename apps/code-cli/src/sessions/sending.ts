@@ -4,6 +4,7 @@ import type { AttachedFile, SkillRef, UserMessage } from '@varnok/desktop/shared
 import type { CodeHost } from '../host/code-host';
 import { isMoving } from './history';
 import { newMessageId, type Session } from './session';
+import { nameSession } from './title';
 
 /** A message as it comes from the composer. */
 export interface Sent {
@@ -37,21 +38,6 @@ export function userMessage({ id, text, images, files, skills }: Sent): UserMess
   };
 }
 
-const MAX_TITLE = 80;
-
-/** The first words of a session name it until its user does. */
-export function titleFrom(text: string, message?: UserMessage): string {
-  const line = text
-    .split('\n')
-    .map((each) => each.trim())
-    .find(Boolean);
-  const title = line ?? message?.files?.find(({ name }) => !name.startsWith('varnok-'))?.name ?? 'New session';
-  if (title.length <= MAX_TITLE) return title;
-  // Not within a character.
-  const beginning = title.slice(0, MAX_TITLE - 1).replace(/[\ud800-\udbff]$/, '');
-  return `${beginning.trimEnd()}…`;
-}
-
 /** A message may be sent again after a lost answer. */
 export function hasArrived(session: Session, id: string): boolean {
   return session.message(id) !== undefined || session.records.queue.some((message) => message.id === id);
@@ -64,6 +50,7 @@ export async function deliver(host: CodeHost, session: Session, message: UserMes
   const model = choice.kind === 'manual' ? choice.id : undefined;
   session.keep({ set: { choice } });
   host.work.begin(session, message);
+  nameSession(session);
   // Whoever gets the answer has the state that belongs to it.
   host.views.flush(session);
   const change = { activityAt: Date.now(), lastMessage: message.id, ...(model ? { lastModel: model } : {}) };

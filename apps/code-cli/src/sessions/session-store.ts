@@ -171,6 +171,7 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
         goal: null,
         queue: [],
         stepsBack: [],
+        commands: undefined,
         digest: from.records.digest && turns.has(from.records.digest.after) ? from.records.digest : undefined,
       });
       try {

@@ -4,7 +4,7 @@ import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import { createInterfaceFiles } from './interface-files';
 
-const page = `<html lang="en"><meta content="img-src 'self'; frame-src 'none'">`;
+const page = `<html lang="en"><head><meta content="img-src 'self'; frame-src 'none'"></head>`;
 
 async function serve() {
   const base = await testFolder();
@@ -12,6 +12,7 @@ async function serve() {
   await mkdir(join(root, 'assets'), { recursive: true });
   await writeFile(join(base, 'secret.txt'), 'secret');
   await writeFile(join(root, 'index.html'), page);
+  await writeFile(join(root, 'products.json'), '{"/code":["assets/code.js","assets/code.css"]}');
   await writeFile(join(root, 'assets', 'main-a1B2_c-4.js'), 'run()');
   return createInterfaceFiles({
     root,
@@ -26,8 +27,15 @@ test('every route gives the page, completed', async () => {
   expect(answer.headers.get('content-type')).toBe('text/html; charset=utf-8');
   expect(await answer.text()).toBe(
     '<html lang="en" data-start="code" data-x="&quot;>&lt;script>$&amp;">' +
-      `<meta content="img-src https://logos.example 'self'; frame-src http://127.0.0.1:4000">`,
+      `<head><meta content="img-src https://logos.example 'self'; frame-src http://127.0.0.1:4000"></head>`,
   );
+});
+
+test('the page names what its product loads first, by its address or as the first one', async () => {
+  const files = await serve();
+  const links = async (address: string) => (await (await files(address)).text()).match(/href="[^"]*/g);
+  const code = ['href="/assets/code.js', 'href="/assets/code.css'];
+  expect([await links('/code'), await links('/'), await links('/settings')]).toEqual([code, code, null]);
 });
 
 test('only files whose name tells their content are kept by the browser', async () => {

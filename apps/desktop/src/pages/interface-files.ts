@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { isInside } from '@varnok/common/is-inside';
+import { isRecord } from '../shared/values';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -40,7 +41,8 @@ export function createInterfaceFiles(options: InterfaceOptions): (pathname: stri
       return notFound();
     }
     const page = file === resolve(options.root, PAGE);
-    return new Response(page ? completePage(content.toString(), options) : new Uint8Array(content), {
+    const html = page && completePage(content.toString(), options, await productFiles(pathname, options));
+    return new Response(html || new Uint8Array(content), {
       headers: {
         'content-type': CONTENT_TYPES[extname(file)] ?? 'application/octet-stream',
         // Otherwise an updated application may show files of the last version.
@@ -62,10 +64,29 @@ function fileOf(pathname: string, root: string): string | undefined {
   return isInside(root, file) ? file : undefined;
 }
 
-function completePage(html: string, { attributes, frames, pictures }: InterfaceOptions): string {
+/** What the product at this address loads first, as the build has listed it. */
+async function productFiles(pathname: string, { root, attributes }: InterfaceOptions): Promise<string[]> {
+  const product = pathname === '/' ? `/${attributes()['data-start']}` : pathname;
+  try {
+    const listed: unknown = JSON.parse(await readFile(resolve(root, 'products.json'), 'utf8'));
+    const files = isRecord(listed) && Object.hasOwn(listed, product) ? listed[product] : [];
+    return Array.isArray(files) ? files.map(String) : [];
+  } catch {
+    // The page finds them by itself, only later.
+    return [];
+  }
+}
+
+function completePage(html: string, { attributes, frames, pictures }: InterfaceOptions, files: string[]): string {
   const given = Object.entries(attributes()).filter(([, value]) => value !== undefined);
   const text = given.map(([name, value]) => ` ${name}="${escapeAttribute(String(value))}"`).join('');
+  const links = files.map((file) =>
+    file.endsWith('.css')
+      ? `<link rel="preload" as="style" href="/${file}">`
+      : `<link rel="modulepreload" crossorigin href="/${file}">`,
+  );
   return html
+    .replace('</head>', () => `${links.join('')}</head>`)
     .replace('<html lang="en">', () => `<html lang="en"${text}>`)
     .replace("frame-src 'none'", (none) => (frames ? `frame-src ${frames}` : none))
     .replace('img-src ', (start) => (pictures ? `${start}${pictures} ` : start));

@@ -74,7 +74,8 @@ export interface UserMessage {
   text: string;
   files?: MessageFile[];
   skills?: SkillRef[];
-  metadata?: { source?: string };
+  /** `title` names a session that begins with the message. */
+  metadata?: { source?: string; title?: string };
   time: { created: number };
 }
 /** One step of the model. */
@@ -96,7 +97,8 @@ export interface SyntheticMessage {
   id: string;
   text: string;
   description?: string;
-  metadata?: { source?: string };
+  /** `title` names a session that begins with the message. */
+  metadata?: { source?: string; title?: string };
   time: { created: number };
 }
 /** The end of a turn. */

@@ -158,11 +158,11 @@ function Question({ field, named, answer, setAnswer, other, setOther }: Question
                 checked={isChosen(field, answer, value)}
                 onChange={() => setAnswer(choose(field, answer, value))}
               />
+              <span className={several ? 'ask-box' : 'ask-box round'} aria-hidden="true" />
               <span>
                 {label}
                 {description && <small>{description}</small>}
               </span>
-              <Icon name="check" size={inRows ? 16 : 14} />
             </label>
           ))}
         </div>

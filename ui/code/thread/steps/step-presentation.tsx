@@ -142,7 +142,10 @@ function editPresentation({ path, edits = [], running }: ToolStep): Partial<Step
     subject: single ? stepBaseName(single) : `${edits.length} files`,
     tooltip: single ?? edits.map((edit) => edit.path).join('\n'),
     counts: only && { added: additions, deleted: deletions },
-    ...(only && { detail: edits.map((edit, at) => <EditDiff key={at} edit={edit} named={more.length > 0} />) }),
+    // Pictures and the like have no lines to show.
+    detail:
+      edits.some(({ patch }) => patch) &&
+      edits.map((edit, at) => <EditDiff key={at} edit={edit} named={more.length > 0} />),
   };
 }
 

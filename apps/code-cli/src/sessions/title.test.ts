@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { titleFrom } from './sending';
+import { titleFrom } from './title';
 
 test.each([
   ['\n  Mend the cart \nplease', 'Mend the cart'],
