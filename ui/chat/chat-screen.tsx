@@ -7,6 +7,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { type Chat, ChatContext, chatOf, useChat, useChatState } from './conversation/chat';
 import { ChatFooter } from './conversation/chat-footer';
 import { ChatHeader } from './conversation/chat-header';
+import { DraftRecovery } from './conversation/draft-recovery';
 import { FilePanel } from './files/file-panel';
 import { useFilePanelDock } from './files/use-file-panel-dock';
 import { SourcesDialog } from './thread/sources-dialog';
@@ -67,6 +68,7 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
       </main>
       <FilePanel dock={dock} />
       <SourcesDialog />
+      <DraftRecovery />
     </div>
   );
 }

@@ -53,7 +53,6 @@ function Header() {
           {temporary && isAsked ? 'Temporary chat' : isSaved && title ? title : 'Varnok Chat'}
         </h1>
       )}
-      <span className="chat-header-space" />
       <TemporaryControls />
       {isSaved && (
         <>
