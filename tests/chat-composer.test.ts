@@ -34,6 +34,9 @@ async function write(text: string) {
   await page.keyboard.insertText(text);
 }
 
+/** A picture of one pixel. */
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 const offer = {
   name: 'offer.pdf',
   mimeType: 'application/pdf',
@@ -103,6 +106,19 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await page.getByRole('button', { name: /^Open Angebot . عرض/ }).waitFor();
   await attach({ ...offer, buffer: Buffer.from('Only text') });
   await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  // What comes while others are on their way waits for them.
+  await page.evaluate((dot) => {
+    const bytes = Uint8Array.from(atob(dot), (letter) => letter.charCodeAt(0));
+    for (const name of ['one.png', 'two.png']) {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File([bytes], name, { type: 'image/png' }));
+      document.querySelector('form')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+    }
+  }, DOT);
+  await page.getByText('+1 file').click();
+  await page.getByRole('button', { name: 'Open two.png' }).waitFor();
+  await press('Remove two.png');
+  await press('Remove one.png');
   service.refuse('POST /api/chat/documents', 500);
   await attach(offer);
   await expect.poll(alert).toBe('The file could not be uploaded.');

@@ -2,9 +2,13 @@ import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { isImage } from '../conversation/model-fit';
+import { mostAttachments } from '../files/uploads';
+import type { ChatComposerProps } from './chat-composer';
+import { type CreationPart, isCreation, newCreation } from './creation-options';
 import './add-menu.css';
 
-export interface AddMenuItem {
+interface AddMenuItem {
   label: string;
   icon: IconName;
   disabled: boolean;
@@ -73,4 +77,42 @@ export function AddMenu({ isOpen, setOpen, disabled, items, typeOn }: AddMenuPro
       )}
     </span>
   );
+}
+
+interface AddActions {
+  /** Opens the file chooser. */
+  pick: () => void;
+  create: (part: CreationPart) => void;
+}
+
+type Offers = Pick<ChatComposerProps, 'files' | 'parts' | 'models' | 'settings' | 'imageAvailable' | 'videoAvailable'>;
+
+/** What the message as it is can still take. */
+export function addItems(offers: Offers, { pick, create }: AddActions): AddMenuItem[] {
+  const { files, parts, models, settings, imageAvailable, videoAvailable } = offers;
+  const hasCreation = parts.some(isCreation);
+  const lacksTools = settings.model !== 'auto' && !models.find(({ id }) => id === settings.model)?.tools;
+  const request = (type: CreationPart['type']) => () =>
+    create(
+      newCreation(
+        type,
+        files.filter(isImage).map(({ id }) => id),
+      ),
+    );
+  const toolsHint = lacksTools ? 'Choose a model with tools or Auto' : undefined;
+  const items: AddMenuItem[] = [
+    { label: 'Add photos & files', icon: 'paperclip', disabled: files.length >= mostAttachments, run: pick },
+    {
+      label: 'Create image',
+      icon: 'image',
+      disabled: hasCreation || !imageAvailable || lacksTools,
+      tooltip: imageAvailable ? toolsHint : 'Image generation is not configured',
+      run: request('image'),
+    },
+  ];
+  if (videoAvailable) {
+    const disabled = hasCreation || lacksTools;
+    items.push({ label: 'Create video', icon: 'video', disabled, run: request('video') });
+  }
+  return items;
 }

@@ -2,8 +2,8 @@ import type { ChatUpload } from '@varnok/desktop/shared/service-records';
 import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
-import { memo } from 'react';
-import { isImage } from './creation-options';
+import { isImage } from '../conversation/model-fit';
+import {} from './creation-options';
 import { DocumentThumbnail } from './document-thumbnail';
 import { ScrollingFileName } from './scrolling-name';
 import '@varnok/shell/composer/attached-files.css';
@@ -24,7 +24,7 @@ interface AttachmentCardsProps {
 const SHOWN = 2;
 
 /** What the message takes along. */
-export const ChatAttachmentCards = memo(function ChatAttachmentCards(props: AttachmentCardsProps) {
+export function ChatAttachmentCards(props: AttachmentCardsProps) {
   const { files, incoming, resetKey, open, remove, locked } = props;
   if (files.length === 0 && incoming.length === 0) return null;
   const card = (file: ChatUpload) => <AttachmentCard key={file.id} {...{ file, open, remove, locked }} />;
@@ -55,7 +55,7 @@ export const ChatAttachmentCards = memo(function ChatAttachmentCards(props: Atta
       ))}
     </div>
   );
-});
+}
 
 type CardProps = Pick<AttachmentCardsProps, 'open' | 'remove' | 'locked'> & { file: ChatUpload };
 

@@ -1,4 +1,4 @@
-import type { ChatImageOptions, ChatPart, ChatUpload, ChatVideoOptions } from '@varnok/desktop/shared/service-records';
+import type { ChatImageOptions, ChatPart, ChatVideoOptions } from '@varnok/desktop/shared/service-records';
 import { defaultVideoSettings, maxImageReferences } from '@varnok/shell/lib/chat-session';
 
 /** Asks for a picture or a video. A message has one at most. */
@@ -14,8 +14,6 @@ const imageDefaults: ChatImageOptions = {
   transparent: false,
   references: [],
 };
-
-export const isImage = ({ kind }: Pick<ChatUpload, 'kind'>) => kind === undefined || kind === 'image';
 
 export const isCreation = (part: ChatPart): part is CreationPart => part.type === 'image' || part.type === 'video';
 

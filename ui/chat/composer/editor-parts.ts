@@ -73,11 +73,15 @@ function replaceReferences(node: ImageActionNode, references: readonly string[])
 
 /** Attaches uploads, as one step of the undo history; a request for a picture or video refers to `references` of them. */
 export function attachFiles(editor: LexicalEditor, ids: readonly string[], references?: readonly string[]) {
-  editor.update(() => {
-    $addUpdateTag(HISTORY_PUSH_TAG);
-    setAttachments([...readAttachments(), ...ids]);
-    if (references) for (const node of creationNodes()) replaceReferences(node, references);
-  });
+  editor.update(
+    () => {
+      $addUpdateTag(HISTORY_PUSH_TAG);
+      setAttachments([...readAttachments(), ...ids]);
+      if (references) for (const node of creationNodes()) replaceReferences(node, references);
+    },
+    // Whoever adds the next files counts these.
+    { discrete: true },
+  );
 }
 
 /** The file leaves the message and whatever refers to it, in one step that undo takes back. */

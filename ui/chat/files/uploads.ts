@@ -1,18 +1,18 @@
 import type { ChatPart, ChatUpload } from '@varnok/desktop/shared/service-records';
-import { maxImageReferences } from '@varnok/shell/lib/chat-session';
+import { maxImageReferences, readTemporaryChat } from '@varnok/shell/lib/chat-session';
 import { documentKindOf, sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import {
   imageReferenceLimitText,
   isCreation,
-  isImage,
   mergeReferences,
   referencesOf,
   withReferences,
 } from '../composer/creation-options';
 import type { Chat } from '../conversation/chat';
 import { requestFailure } from '../conversation/chat-requests';
-import type { ComposerState } from '../conversation/chat-state';
-import type { ChatDraft } from '../conversation/drafts';
+import type { DraftPlace } from '../conversation/composer-drafts';
+import { type ChatDraft, draftOf } from '../conversation/drafts';
+import { isImage } from '../conversation/model-fit';
 
 /** A message takes no more. */
 export const mostAttachments = 4;
@@ -36,35 +36,44 @@ export function createUploads(chat: Chat) {
     return uploads;
   };
 
-  /** Answers those that the editor may now name. */
-  const uploadChatFiles = async (files: readonly File[]): Promise<ChatUpload[]> => {
-    const { busy, uploading, composer, id, snapshot } = store.getState();
-    if (busy || uploading || composer.pending || files.length === 0) return [];
-    const problem = countProblem(composer, files);
+  const uploadTo = async (place: DraftPlace, files: readonly File[]): Promise<ChatUpload[]> => {
+    const { busy, composer } = store.getState();
+    if (busy || composer.pending) return [];
+    const draft = drafts.isInComposer(place) ? composer : draftOf(drafts.readRecord(place.conversation), place.context);
+    const problem = countProblem(draft, files);
     if (problem) {
       chat.showError(problem);
       return [];
     }
     chat.temporary.touchTemporaryChat();
     store.setState({ uploading: true, error: '' });
-    const place = drafts.composerPlace();
-    const task = uploadAll(files, snapshot?.conversation.temporary && id ? id : undefined);
-    running = task;
-    const uploads = await task;
+    const isTemporary = place.conversation === readTemporaryChat(chat.user)?.id;
+    const uploads = await uploadAll(files, isTemporary ? (place.conversation ?? undefined) : undefined);
     store.setState({ uploading: false });
     if (drafts.isInComposer(place)) {
       uploads.forEach(drafts.know);
       return uploads;
     }
     // The user writes elsewhere by now; the files wait where they were dropped.
-    if (uploads.length > 0) drafts.changeDraft(place, (draft) => withUploads(draft, uploads));
+    if (uploads.length > 0) drafts.changeDraft(place, (before) => withUploads(before, uploads));
     return [];
+  };
+
+  /** Answers those that the editor may now name. What is dropped while others are on their way comes after them. */
+  const uploadChatFiles = (files: readonly File[]): Promise<ChatUpload[]> => {
+    const place = drafts.composerPlace();
+    const task = running.then(() => uploadTo(place, files));
+    running = task;
+    return task;
   };
 
   return { uploadChatFiles, settled: () => running };
 }
 
-function countProblem({ attachments, parts }: ComposerState, files: readonly File[]): string | undefined {
+function countProblem(
+  { attachments, parts }: Pick<ChatDraft, 'attachments' | 'parts'>,
+  files: readonly File[],
+): string | undefined {
   if (attachments.length + files.length > mostAttachments) return 'Attach up to four files per message.';
   const asked = parts.find(isCreation);
   const pictures = files.filter(({ name }) => !documentKindOf(name)).length;

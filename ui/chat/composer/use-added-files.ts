@@ -1,0 +1,41 @@
+import { useNewest } from '@varnok/shell/lib/newest';
+import type { LexicalEditor } from 'lexical';
+import { useState } from 'react';
+import { isImage } from '../conversation/model-fit';
+import type { ChatComposerProps } from './chat-composer';
+import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf } from './creation-options';
+import { attachFiles } from './editor-parts';
+
+type Upload = Pick<ChatComposerProps, 'resetKey' | 'parts' | 'upload' | 'onError'>;
+
+interface Batch {
+  /** Of the draft in which it began. */
+  key: string;
+  names: readonly string[];
+}
+
+/** Uploads files and attaches them; a request for a picture or video refers to the pictures among them. */
+export function useAddedFiles(editor: LexicalEditor | undefined, upload: Upload) {
+  const newest = useNewest(upload);
+  const [batches, setBatches] = useState<readonly Batch[]>([]);
+
+  const add = async (files: readonly File[]) => {
+    if (files.length === 0 || !editor) return;
+    const batch = { key: upload.resetKey, names: files.map(({ name }) => name) };
+    setBatches((before) => [...before, batch]);
+    const uploads = await upload.upload(files);
+    setBatches((before) => before.filter((other) => other !== batch));
+    if (uploads.length === 0) return;
+    const asked = newest().parts.find(isCreation);
+    const pictures = uploads.filter(isImage).map(({ id }) => id);
+    const references = asked && pictures.length > 0 ? mergeReferences(referencesOf(asked), pictures) : undefined;
+    if (asked && pictures.length > 0 && !references) upload.onError(imageReferenceLimitText);
+    attachFiles(
+      editor,
+      uploads.map(({ id }) => id),
+      references,
+    );
+    editor.focus();
+  };
+  return { add, incoming: batches.flatMap(({ key, names }) => (key === upload.resetKey ? names : [])) };
+}
