@@ -43,12 +43,11 @@ function useInspected(): Inspected {
   const [inspected, setInspected] = useState<Inspected>({ targets: [], selection: [], key: 0 });
   // oxlint-disable-next-line exhaustive-deps -- they say when something else may be drawn
   useLayoutEffect(() => {
-    if (isResting) return;
-    setInspected((last) => ({
-      targets: inspectorTargets(canvas),
-      selection,
-      key: isSameList(last.selection, selection) ? last.key : last.key + 1,
-    }));
+    setInspected((last) => {
+      const isSame = isSameList(last.selection, selection);
+      if (isResting && isSame) return last;
+      return { targets: inspectorTargets(canvas), selection, key: isSame ? last.key : last.key + 1 };
+    });
   }, [canvas, doc, selection, fontCss, isResting]);
   return inspected;
 }
