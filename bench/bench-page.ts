@@ -50,3 +50,18 @@ export async function withBenchPage<T>(name: string, work: (page: Page) => Promi
     await rm(outDir, { recursive: true, force: true });
   }
 }
+
+/** Milliseconds that the page's main thread computes for some work, however busy the machine is. */
+export async function processorTime(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const spent = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0);
+  };
+  const before = await spent();
+  await work();
+  const time = (await spent()) - before;
+  await session.detach();
+  return time;
+}

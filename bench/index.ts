@@ -2,6 +2,7 @@ import { closeBenchBrowser } from './bench-page';
 import { measureBridge } from './bridge';
 import { measureBrowserTab } from './browser-tab';
 import { measureCanvasEngine } from './canvas-engine';
+import { measureCanvasPanels } from './canvas-panels';
 import { measureCanvasRender } from './canvas-render';
 import { measureCanvasReviews } from './canvas-reviews';
 import { type GestureName, measureCanvasStage } from './canvas-stage';
@@ -23,7 +24,7 @@ import { measureStartUp } from './start-up';
 import { measureTerminal } from './terminal';
 import { measureFiles, measureSheets } from './viewers';
 import { measureWorkingShape } from './working-shape';
-import { measureWorkspace } from './workspace';
+import { measureExpanding, measureWorkspace } from './workspace';
 
 /** Milliseconds, at 60 a second. */
 const FRAME = 1000 / 60;
@@ -270,6 +271,19 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('The layers of a screen, by a bare request with the same bytes', tree, 2, '×'),
       atMost('What an agent reads first, among 40 canvases by one', context, 1.5, '×'),
       atMost('A user’s edit while five agents write without pause, by one save', edit, 2.5, '×'),
+    ];
+  },
+  async 'canvas-panels'() {
+    const { open, select, move, piece, firstPieces, lastPieces } = await measureCanvasPanels();
+    const { time, redrawn } = await measureExpanding();
+    return [
+      atMost('Opening 3,000 layers with their tree and style, by opening them without', open, 1.2, '×'),
+      atMost('Boxes and style of all of them once they are selected', select, 100, 'ms'),
+      atMost('A move of the pointer beside the tree, beyond one without it', move, 1, 'ms'),
+      atMost('A piece of an agent’s write of 60 KB in 2,000 of them, 95 of 100', piece, 3, 'ms'),
+      atMost('  the last pieces, by the first', lastPieces / firstPieces, 1.5, '×'),
+      atMost('Expanding a canvas over a thread of 500 turns', time, 100, 'ms'),
+      atMost('  turns drawn again for it', redrawn, 0, ''),
     ];
   },
   async 'canvas-stage'() {

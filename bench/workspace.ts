@@ -1,4 +1,5 @@
-import { withBenchPage } from './bench-page';
+import type { Page } from 'playwright';
+import { processorTime, withBenchPage } from './bench-page';
 import { median } from './measure';
 import type { WorkspaceBench } from './pages/workspace';
 import { measureTyping } from './typing';
@@ -13,6 +14,14 @@ interface WorkspaceFigures {
   typingWhileStreaming: number;
 }
 
+async function startWorkspace(page: Page, conversations: number, projects: number) {
+  await page.waitForFunction(() => 'startWorkspace' in window);
+  return page.evaluateHandle(
+    ([c, p]) => (Reflect.get(window, 'startWorkspace') as (...values: number[]) => Promise<WorkspaceBench>)(c, p),
+    [conversations, projects] as const,
+  );
+}
+
 /** A full workspace in a page of its own. */
 export async function measureWorkspace(
   conversations = 300,
@@ -21,10 +30,7 @@ export async function measureWorkspace(
   keys = 120,
 ): Promise<WorkspaceFigures> {
   return withBenchPage('workspace', async (page) => {
-    const bench = await page.evaluateHandle(
-      ([c, p]) => (Reflect.get(window, 'startWorkspace') as (...values: number[]) => Promise<WorkspaceBench>)(c, p),
-      [conversations, projects] as const,
-    );
+    const bench = await startWorkspace(page, conversations, projects);
     // The application already runs when a conversation is changed.
     await bench.evaluate((workspace) => workspace.open(4));
     const times = await bench.evaluate((workspace) => workspace.open(12));
@@ -47,5 +53,21 @@ export async function measureWorkspace(
       typing,
       typingWhileStreaming,
     };
+  });
+}
+
+/** Expands a canvas over a conversation of 500 turns: milliseconds of computing, and turns drawn again for it. */
+export async function measureExpanding(rounds = 7): Promise<{ time: number; redrawn: number }> {
+  return withBenchPage('workspace', async (page) => {
+    await page.setViewportSize({ width: 1440, height: 900 });
+    const bench = await startWorkspace(page, 20, 4);
+    await bench.evaluate((workspace) => workspace.openCanvas());
+    const toggle = () => bench.evaluate((workspace) => workspace.toggleCanvas());
+    const times: number[] = [];
+    for (let round = 0; round < rounds; round += 1) {
+      times.push(await processorTime(page, toggle));
+      await toggle();
+    }
+    return { time: median(times), redrawn: await bench.evaluate((workspace) => workspace.turnsDrawn()) };
   });
 }

@@ -1,6 +1,5 @@
 import { ThreadList } from '@varnok/code/thread/thread-list';
 import { buildTurns } from '@varnok/code/turns/build-turns';
-import type { Turn } from '@varnok/code/turns/turn';
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
@@ -8,25 +7,8 @@ import '@varnok/shell/kit/kit.css';
 import { useMemo, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
+import { countDrawing, drawn } from './drawn-turns';
 import { frames, workOf } from './moments';
-
-/** Turns drawn since they were last counted, by id. */
-const drawn = new Map<string, number>();
-
-/** Only the drawing of a request reads this member, once each time. */
-function countDrawing(turns: readonly Turn[]) {
-  for (const turn of turns) {
-    if (!Object.getOwnPropertyDescriptor(turn, 'parts')?.writable) continue;
-    const { parts, id } = turn;
-    Object.defineProperty(turn, 'parts', {
-      get: () => {
-        drawn.set(id, (drawn.get(id) ?? 0) + 1);
-        return parts;
-      },
-    });
-  }
-  return turns;
-}
 
 let show: (event: CodeViewEvent) => void = () => undefined;
 

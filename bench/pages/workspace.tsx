@@ -3,16 +3,20 @@ import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
 import '@varnok/shell/kit/kit.css';
 import { WorkspaceLayout } from '@varnok/code/layout/workspace-layout';
+import { buildTurns } from '@varnok/code/turns/build-turns';
 import { createWorkspace, WorkspaceContext } from '@varnok/code/workspace/workspace';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, Message } from '@varnok/desktop/shared/session-records';
 import { createRoot } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
-import { frames, soon } from './moments';
+import { benchDocument } from './canvas-document';
+import { countDrawing, drawn } from './drawn-turns';
+import { frames, soon, workOf } from './moments';
 
-/** Turns and steps of each conversation. */
+/** Turns and steps of each conversation, and of a long one. */
 const TURNS = 60;
 const STEPS = 360;
+const LONG = { id: 'long', turns: 500, steps: 3000 };
 /** Milliseconds between the events of a session in sight and out of it, as the host sends them. */
 const VISIBLE = 1000 / 60;
 const HIDDEN = 250;
@@ -35,7 +39,8 @@ async function start(conversations: number, projects: number) {
   }));
   const messages = new Map<string, Message[]>();
   const messagesOf = (id: string) => {
-    const made = messages.get(id) ?? longSession(TURNS, STEPS).map((each) => ({ ...each, id: `${each.id}_${id}` }));
+    const { turns, steps } = id === LONG.id ? LONG : { turns: TURNS, steps: STEPS };
+    const made = messages.get(id) ?? longSession(turns, steps).map((each) => ({ ...each, id: `${each.id}_${id}` }));
     messages.set(id, made);
     return made;
   };
@@ -90,6 +95,8 @@ async function start(conversations: number, projects: number) {
   }));
   await frames(5);
 
+  let inSight: string[] = [];
+
   return {
     /** Milliseconds from the arrival of each conversation's data until its newest answer is painted. */
     async open(count: number): Promise<number[]> {
@@ -107,6 +114,32 @@ async function start(conversations: number, projects: number) {
       }
       return times;
     },
+    /** Opens a canvas with a few screens beside the long conversation. */
+    async openCanvas() {
+      // With the page it would come before the bridge that it stands on.
+      const { canvasBridge } = await import('@varnok/canvas/testing/canvas-bridge');
+      const doc = benchDocument();
+      canvasBridge({
+        ...doc,
+        pages: doc.pages.map((each) => ({ ...each, frames: each.frames.slice(0, 4), layers: [] })),
+      });
+      await workspace.conversations.open(folderOf(0, projects), LONG.id);
+      while (!document.querySelector(`#code-turn-msg_${LONG.turns - 1}_${LONG.id} .answer`)) await frames(1);
+      workspace.panels.openTab({ kind: 'canvas', canvasId: 'cnv_bench', name: 'Things' });
+      while (!document.querySelector('[data-frame-id="f3"]')) await frames(1);
+      await frames(60);
+      const event = workspace.views.newest(LONG.id);
+      countDrawing(buildTurns(event?.view, event?.directory ?? ''));
+      drawn.clear();
+      inSight = [...document.querySelectorAll('.turn:not(.waiting)')].map(({ id }) => id.replace('code-turn-', ''));
+    },
+    /** Has the canvas take the whole window, or gives the conversation its place back. */
+    async toggleCanvas() {
+      await workOf(workspace.canvas.toggle);
+      await frames(2);
+    },
+    /** Of those that were there before. */
+    turnsDrawn: () => inSight.filter((id) => drawn.has(id)).length,
     /** Opens the conversation whose answer `stream` has in sight. */
     openFirst: () => workspace.conversations.open(folderOf(0, projects), 's0'),
     /** Has sessions answer, the first of them in sight; answers the function that ends it. */
