@@ -19,7 +19,7 @@ export function useAboveComposer(isUnderComposer: boolean) {
     const { stage } = live;
     const composer = composerOver(stage);
     if (!isUnderComposer || !stage || !composer) return undefined;
-    const controls = stage.querySelectorAll(CONTROLS);
+    const controls = stage.querySelectorAll<HTMLElement>(CONTROLS);
     const place = () => {
       const around = stage.getBoundingClientRect();
       const dock = composer.getBoundingClientRect();
@@ -28,6 +28,8 @@ export function useAboveComposer(isUnderComposer: boolean) {
         const gap = Math.min(left - around.left, around.right - right);
         const isCovered = dock.width > 0 && right + gap > dock.left && left - gap < dock.right;
         control.toggleAttribute('data-above-composer', isCovered);
+        // Not further out, where every layer would be looked at anew when the composer grows.
+        control.style.setProperty('--dock-height', `${dock.height}px`);
       }
     };
     const sizes = new ResizeObserver(place);

@@ -8,6 +8,8 @@ export interface Mark {
   readonly width?: number;
   readonly height?: number;
   readonly angle?: number;
+  /** Lines of many boxes at once, from the inner to the outer one; see `boxLines`. */
+  readonly lines?: readonly string[];
   /** A figure or word of its own, with its class. */
   readonly label?: readonly [className: string, text: string];
   readonly data?: Readonly<Record<string, string>>;
@@ -48,9 +50,25 @@ export class MarkLayer {
   }
 }
 
-function createMark({ className, handles = [] }: Mark): HTMLElement {
+/** The path of a thin line so far inside each box. */
+export function boxLines(boxes: readonly Required<Pick<Mark, 'left' | 'top' | 'width' | 'height'>>[], inset: number) {
+  return boxes
+    .map(({ left, top, width, height }) => {
+      const [across, down] = [width - 2 * inset, height - 2 * inset];
+      return `M${left + inset} ${top + inset}h${across}v${down}h${-across}z`;
+    })
+    .join('');
+}
+
+const SVG = 'http://www.w3.org/2000/svg';
+
+function createMark({ className, handles = [], lines }: Mark): HTMLElement {
   const element = document.createElement('div');
   element.className = className;
+  if (lines) {
+    const drawing = element.appendChild(document.createElementNS(SVG, 'svg'));
+    drawing.append(...lines.map(() => document.createElementNS(SVG, 'path')));
+  }
   for (const handle of handles) {
     const part = document.createElement('div');
     part.className = handle.className;
@@ -61,13 +79,14 @@ function createMark({ className, handles = [] }: Mark): HTMLElement {
 }
 
 function place(element: HTMLElement, mark: Mark, last: Mark | undefined) {
-  const { left, top, width, height, angle, label, data, handles } = mark;
+  const { left, top, width, height, angle, label, data, handles, lines } = mark;
   if (left !== last?.left) element.style.left = `${left}px`;
   if (top !== last?.top) element.style.top = `${top}px`;
   if (width !== last?.width) element.style.width = width === undefined ? '' : `${width}px`;
   if (height !== last?.height) element.style.height = height === undefined ? '' : `${height}px`;
   if (angle !== last?.angle) element.style.rotate = angle === undefined ? '' : `${angle}rad`;
   if (data) Object.assign(element.dataset, data);
+  lines?.forEach((line, index) => element.firstElementChild?.children[index]?.setAttribute('d', line));
   handles?.forEach(({ at }, index) => {
     const part = element.children[index];
     if (!at || !(part instanceof HTMLElement)) return;

@@ -1,6 +1,6 @@
 import { type Box, findLayerInDoc, type LineGeometry } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
-import { type Handle, type Mark, MarkLayer } from './mark-layer';
+import { boxLines, type Handle, type Mark, MarkLayer } from './mark-layer';
 import type { StageRect } from './stage-elements';
 import type { Point } from './viewport';
 
@@ -47,6 +47,8 @@ const BOX_HANDLES: readonly Handle[] = RESIZE_HANDLES.map((name) => ({
   className: `cv-handle ${name}`,
   data: { handle: name },
 }));
+/** From here on the boxes of selected things are one drawing: thousands of elements take too long. */
+const MANY = 200;
 const LEVEL_LINE: LineGeometry = { x1: 0, y1: 0.5, x2: 1, y2: 0.5 };
 
 /**
@@ -90,7 +92,10 @@ export class StageOverlay {
 
   /** After a change of what is selected, hovered or drawn. */
   update(): void {
-    const { zoom } = this.#parts.live.shown;
+    const { live } = this.#parts;
+    // New boxes are measured from where the stage is now.
+    live.forgetPlace();
+    const { zoom } = live.shown;
     this.#zoom = zoom;
     this.#place();
     this.#items.draw(this.#marks.drop ? [] : [...this.#hoverMarks(zoom), ...this.#selectionMarks(zoom)]);
@@ -133,15 +138,27 @@ export class StageOverlay {
     const [first] = items;
     if (!first) return [];
     if (items.length > 1) {
-      const members = items.map(
-        ({ id, rect }): Mark => ({
-          key: id,
-          className: 'cv-select-box member',
-          ...rect,
-          data: { selectedId: id, member: 'true' },
-        }),
-      );
-      const group = unionRect(items.map(({ rect }) => rect));
+      const rects = items.map(({ rect }) => rect);
+      const members =
+        items.length > MANY
+          ? [
+              {
+                key: ' members',
+                className: 'cv-many-boxes',
+                left: 0,
+                top: 0,
+                lines: [1.5, 0.5].map((inset) => boxLines(rects, inset)),
+              },
+            ]
+          : items.map(
+              ({ id, rect }): Mark => ({
+                key: id,
+                className: 'cv-select-box member',
+                ...rect,
+                data: { selectedId: id, member: 'true' },
+              }),
+            );
+      const group = unionRect(rects);
       const data = { groupSelectBox: 'true' };
       return [...members, { key: ' group', className: 'cv-group-select-box', ...group, handles: BOX_HANDLES, data }];
     }

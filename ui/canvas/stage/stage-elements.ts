@@ -125,11 +125,12 @@ export class StageElements {
 
   /** After a change of document, fonts or sizes. */
   forgetBoxes(): void {
+    this.#live.forgetPlace();
     this.#boxes.clear();
   }
 
   #measure(element: Element): Box | undefined {
-    const stage = this.#live.stage?.getBoundingClientRect();
+    const stage = this.#live.stageRect();
     const rect = element.getBoundingClientRect();
     if (!stage || stage.width * stage.height === 0 || rect.width + rect.height === 0) return undefined;
     const { x, y, zoom } = this.#live.shown;

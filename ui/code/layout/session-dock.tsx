@@ -139,16 +139,15 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
 function useDockHeight(dock: React.RefObject<HTMLDivElement | null>) {
   useEffect(() => {
     const element = dock.current;
-    // A canvas beside the pane, or under it, keeps its controls clear of the dock too.
-    const body = element?.closest<HTMLElement>('.body');
-    if (!element || !body) return;
-    const measure = () => body.style.setProperty('--dock-height', `${element.offsetHeight}px`);
+    const pane = element?.parentElement;
+    if (!element || !pane) return;
+    const measure = () => pane.style.setProperty('--dock-height', `${element.offsetHeight}px`);
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(element);
     return () => {
       sizes.disconnect();
-      body.style.removeProperty('--dock-height');
+      pane.style.removeProperty('--dock-height');
     };
   }, [dock]);
 }

@@ -87,6 +87,7 @@ export function ThreadList(props: ThreadListProps) {
 
   const newest = useNewest({ openReview, actions, all });
   const review = useCallback((turn?: string) => newest().openReview(turn), [newest]);
+  const resume = useCallback(() => newest().actions.resume?.(), [newest]);
   const isBusy = working || pending !== undefined;
   const messageActions = useMemo((): MessageActions | undefined => {
     if (isBusy) return undefined;
@@ -188,7 +189,7 @@ export function ThreadList(props: ThreadListProps) {
                     view={latest ? view : undefined}
                     changes={turn === turns.at(-1) ? currentChanges : undefined}
                     openReview={review}
-                    resume={latest && !working ? actions.resume : undefined}
+                    resume={latest && !working && actions.resume ? resume : undefined}
                     intro={intros.get(turn.id)}
                     following={following}
                     jumpShape={live ? jumpShape : undefined}
