@@ -141,4 +141,10 @@ test('a layer goes into a row that somebody else has made, and out onto the page
   await page.keyboard.press('ArrowLeft');
   await drag(page, await middleOf(layer('Cake')), [x + 90, y + 90]);
   expect((await saved(code)).pages[0]?.layers).toMatchObject([{ name: 'Cake', locked: true }]);
+
+  // Beside the conversation the keys are the canvas's too.
+  await page.getByRole('button', { name: 'Show chat' }).click();
+  await page.locator('.cv-stage').click({ position: { x: 8, y: 8 } });
+  await page.keyboard.press('Control+a');
+  await expect.poll(() => page.locator('[data-selected-id]').count()).toBe(1);
 });

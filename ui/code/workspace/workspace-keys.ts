@@ -60,7 +60,10 @@ function isSelectAll({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent)
 
 /** What is read beside the focus: a page of the side panel, else the conversation. */
 function selectContent(target: EventTarget | null): boolean {
-  const page = target instanceof Element ? target.closest('.side-panel-page') : null;
+  const element = target instanceof Element ? target : undefined;
+  // A canvas selects its own things.
+  if (element?.closest('.cv-root')) return false;
+  const page = element?.closest('.side-panel-page');
   const content = page ?? document.querySelector('.code .turns');
   if (content) document.getSelection()?.selectAllChildren(content);
   return content !== null;
