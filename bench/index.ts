@@ -11,6 +11,7 @@ import { measureChatComposer, measureHistory } from './chat-page';
 import { measureChatStart, measureChatWords, measureDocument } from './chat-service';
 import { measureChatThread } from './chat-thread';
 import { interruptSessions, openLongSession, streamText } from './code-host';
+import { measureComputerUse } from './computer-use';
 import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
@@ -230,6 +231,17 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atLeast('Pictures of a page that always moves, by those of a bare screencast', 100 * rate, 90, '%'),
       atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
       atMost('Processor time while a film plays, by the same page unseen', film, 4.5, '×'),
+    ];
+  },
+  async 'computer-use'() {
+    const { unused, call, flash, flight, possible, apart } = await measureComputerUse();
+    return [
+      atMost('What a Computer task that nobody uses adds to a message', unused, 15, 'ms'),
+      atMost('A tool call, by a bare request and a bare line to the helper and back', call, 2, '×'),
+      atMost('From a picture of a window to the first frame of its flash', flash, 50, 'ms'),
+      atLeast('Frames of the flight of 8 megapixels, by those of a page at rest', (100 * flight) / possible, 95, '%'),
+      note('  a second', flight, ''),
+      atMost('Between both displays when it begins', apart, FRAME, 'ms'),
     ];
   },
   async 'canvas-engine'() {

@@ -61,3 +61,20 @@ test('an agent enters what it was asked to into a window that the user has allow
   expect(windows.overlays('Varnok Computer indicator')).toEqual([]);
   expect(windows.press('Escape')).toBe(false);
 });
+
+test('a picture of the window in front comes into the next message by hotkey, with what stands in it', async () => {
+  model.about('How much is left', [say('120.50')]);
+  opened = await openCode();
+  const { page, desktop } = opened;
+  await page.getByRole('textbox', { name: 'Message Varnok Code' }).waitFor();
+  await desktop.change((open) => {
+    open.windows.push(...open.windows.splice(0, 1));
+    open.presses += 1;
+  });
+  await page.getByRole('button', { name: 'View appshot of Cashbook' }).waitFor();
+  await write('How much is left?');
+  await page.getByText('120.50').waitFor();
+  const asked = model.requests.map(({ body }) => body).find((body) => body.includes('How much is left')) ?? '';
+  expect(asked).toContain('Balance 120.50');
+  expect(asked).toContain((await desktop.read()).image);
+});

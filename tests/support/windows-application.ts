@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -7,110 +7,12 @@ import { startHost } from '@varnok/desktop/host/start-host';
 import { run } from '@varnok/desktop/run';
 import { createShellState } from '@varnok/desktop/shell-state';
 import type { Browser, Page } from 'playwright';
-import sharp from 'sharp';
 import { connect, freePort } from './application';
 import type { TestService } from './service';
+import { installHelper, OWN_PROCESS, type TestDesktop, testDesktop } from './windows-desktop';
 import { type TestWindows, testWindows } from './windows-only';
 
 const built = fileURLToPath(new URL('../../dist', import.meta.url));
-const helper = fileURLToPath(new URL('windows-helper.js', import.meta.url));
-
-/** A window of the small desktop on which the stand-in for the Windows helper works. */
-export interface DesktopWindow {
-  pid: number;
-  hwnd: number;
-  app: string;
-  title: string;
-  identity?: string;
-  /** In screen pixels. */
-  area: { x: number; y: number; width: number; height: number };
-  fields: { name: string; value: string; password?: boolean }[];
-  text?: string;
-  image?: string;
-}
-export interface Desktop {
-  /** The front one comes first. */
-  windows: DesktopWindow[];
-  /** How often both Alt keys were pressed. */
-  presses: number;
-  /** Clicks and keys that the helper has sent. */
-  done: object[];
-  /** What a window shows that has no picture of its own. */
-  image: string;
-  /** What the helper does wrong, and at which action. */
-  fault?: { action: string; kind: 'die' | 'silence' | 'nonsense' | 'answer'; result?: unknown };
-}
-
-/** Process of the application's own window. */
-export const OWN_PROCESS = 4000;
-
-export const CASHBOOK: DesktopWindow = {
-  pid: 11,
-  hwnd: 101,
-  app: 'Cashbook',
-  title: 'March – Cashbook',
-  identity: 'C:\\Apps\\Cashbook.exe',
-  area: { x: 100, y: 80, width: 800, height: 600 },
-  fields: [
-    { name: 'Date', value: '' },
-    { name: 'Amount', value: '' },
-    { name: 'PIN', value: '1234', password: true },
-  ],
-  text: 'Balance 120.50',
-};
-export const NOTES: DesktopWindow = {
-  pid: 12,
-  hwnd: 102,
-  app: 'Notes',
-  title: 'Shopping',
-  area: { x: 1400, y: 100, width: 900, height: 600 },
-  fields: [{ name: 'Text', value: 'Milk' }],
-  text: 'Milk',
-};
-const OWN: DesktopWindow = {
-  pid: OWN_PROCESS,
-  hwnd: 1,
-  app: 'Varnok',
-  title: 'Varnok',
-  area: { x: 0, y: 0, width: 1280, height: 800 },
-  fields: [],
-};
-
-/** The desktop of the helper, in a file that the test changes as a user would. */
-export interface TestDesktop {
-  file: string;
-  read(): Promise<Desktop>;
-  change(edit: (desktop: Desktop) => void): Promise<void>;
-}
-
-export async function testDesktop(folder: string): Promise<TestDesktop> {
-  const file = join(folder, 'desktop.json');
-  const picture = sharp({ create: { width: 1200, height: 900, channels: 3, background: '#2f6f5f' } }).png();
-  const read = async () => JSON.parse(await readFile(file, 'utf8')) as Desktop;
-  const write = (desktop: Desktop) => writeFile(file, JSON.stringify(desktop));
-  await write({
-    windows: [OWN, CASHBOOK, NOTES],
-    presses: 0,
-    done: [],
-    image: (await picture.toBuffer()).toString('base64'),
-  });
-  return {
-    file,
-    read,
-    async change(edit) {
-      const desktop = await read();
-      edit(desktop);
-      await write(desktop);
-    },
-  };
-}
-
-/** Puts the stand-in where a development build looks for the helper. */
-export async function installHelper(folder: string): Promise<void> {
-  const bin = join(folder, 'native/appshot/bin');
-  await mkdir(bin, { recursive: true });
-  await symlink(helper, join(bin, 'varnok-appshot.exe'));
-}
 
 export interface WindowsApplication {
   page: Page;
@@ -159,7 +61,7 @@ export async function startWindowsApplication(
     devToolsPort,
     exit: end,
   });
-  const windows = await testWindows(OWN_PROCESS);
+  const windows = testWindows(OWN_PROCESS);
   const shell = createShellState();
   host.updates.start(() => undefined);
   if (!(await host.app.takeLock())) throw new Error('The folder is in use');

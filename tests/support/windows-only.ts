@@ -37,8 +37,8 @@ const DISPLAYS: TestDisplay[] = [
   },
 ];
 
-export async function testWindows(windowProcess: number): Promise<TestWindows> {
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+export function testWindows(windowProcess: number): TestWindows {
+  let browser: Promise<Browser> | undefined;
   const shortcuts = new Map<string, () => void>();
   const removed = signal<Display>();
   const changed = signal<Display>();
@@ -86,6 +86,7 @@ export async function testWindows(windowProcess: number): Promise<TestWindows> {
     },
     openOverlay(options) {
       const factor = windows.screens.find(({ bounds }) => bounds === options.bounds)?.factor ?? 1;
+      browser ??= chromium.launch({ executablePath: chromiumPath() });
       const overlay = openOverlay(browser, options, factor, windows.reducedMotion, () => open.delete(overlay));
       open.add(overlay);
       return overlay;
@@ -94,7 +95,7 @@ export async function testWindows(windowProcess: number): Promise<TestWindows> {
       Array.from(open)
         .filter((overlay) => overlay.title === title)
         .flatMap(({ shown, visible, bounds }) => (shown() ? [{ page: shown() as Page, visible, bounds }] : [])),
-    end: () => browser.close(),
+    end: async () => await (await browser)?.close(),
   };
   return windows;
 }
@@ -107,7 +108,7 @@ interface OpenOverlay extends Overlay {
 }
 
 function openOverlay(
-  browser: Browser,
+  browser: Promise<Browser>,
   { title, html, bounds }: { title: string; html: string; bounds: Rect },
   deviceScaleFactor: number,
   still: boolean,
@@ -115,7 +116,7 @@ function openOverlay(
 ): OpenOverlay {
   let page: Page | undefined;
   const loaded = (async () => {
-    page = await browser.newPage({
+    page = await (await browser).newPage({
       viewport: { width: bounds.width, height: bounds.height },
       deviceScaleFactor,
       reducedMotion: still ? 'reduce' : 'no-preference',

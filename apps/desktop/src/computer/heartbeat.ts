@@ -81,8 +81,11 @@ export function targetWindow(options: TargetOptions): TargetWindow {
     const last = state();
     if (next.app !== last.app || next.phase !== last.phase || next.action !== last.action) setState(next);
     const words = ['Varnok', app, next.action, ...(escape ? ['Esc to stop'] : [])].join(' · ');
-    // The work goes on where nothing can be shown.
-    await indicator.show(area, words, !foreground, foreground ? cursor : undefined).catch(console.error);
+    await indicator.show(area, words, !foreground, foreground ? cursor : undefined).catch((error: unknown) => {
+      checkRunning();
+      // The work goes on where nothing can be shown.
+      console.error(error);
+    });
     checkRunning();
   }
 

@@ -33,7 +33,9 @@ export function landAppshot(
       card.animate([{ opacity: 0 }, {}], FADE);
       return;
     }
-    const glow = '0 0 0 1px rgb(255 255 255 / 75%), 0 0 22px rgb(255 255 255 / 35%)';
+    // White light shows on dark ground only.
+    const [ring, light] = ['rgb(0 0 0 / 55%), rgb(255 255 255 / 75%)', 'rgb(0 0 0 / 18%), rgb(255 255 255 / 35%)'];
+    const glow = `0 0 0 1px light-dark(${ring}), 0 0 22px light-dark(${light})`;
     frame.animate([{ boxShadow: glow }, { boxShadow: '0 0 0 1px transparent, 0 0 22px transparent' }], GLOW);
     card.querySelector('.appshot-badge')?.animate([{ opacity: 0, scale: 0.6 }, {}], POP);
   };
