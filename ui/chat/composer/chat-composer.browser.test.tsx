@@ -93,6 +93,17 @@ test('Enter sends what is there, and a line break is part of it', async () => {
   expect(calls.send).toHaveBeenCalledOnce();
 });
 
+test('undo ends at the draft that was there', async () => {
+  await show(<Frame initial={[{ type: 'text', text: 'a\n\nb' }]} />);
+  await editor().click();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(told()).toEqual(['a\n\nb']);
+  await userEvent.keyboard('{Control>}{End}{/Control}c');
+  expect(told()).toEqual(['a\n\nbc']);
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}z{/Control}');
+  expect(told()).toEqual(['a\n\nb']);
+});
+
 test('"@" offers what can be added, and is written by whoever goes on writing', async () => {
   await show(<Frame />);
   await editor().click();

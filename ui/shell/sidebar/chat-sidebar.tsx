@@ -40,6 +40,8 @@ export interface ChatSidebarProps {
   switchProduct: (route: string) => void;
   /** A file lies over everything. */
   inert?: boolean;
+  /** Names the sidebar's element. */
+  visibility?: { id: string };
 }
 
 const WIDTH = 264;
@@ -111,6 +113,7 @@ export function ChatSidebar(props: ChatSidebarProps) {
       })}
       <aside
         ref={sidebar}
+        id={props.visibility?.id}
         className="chat-sidebar"
         aria-label={texts.column}
         inert={inert || hidden}
