@@ -59,9 +59,10 @@ export function endTextEdit({ store, drawing }: CanvasParts, giveUp = false): La
   edits.delete(store);
   stop.abort();
   const text = plainText(element);
-  const { whiteSpace } = getComputedStyle(element);
   store.setState({ editingId: undefined });
   element.removeAttribute('contenteditable');
+  // While it can be written in, the browser keeps every line end.
+  const { whiteSpace } = getComputedStyle(element);
   element.classList.remove('cv-layer-editing');
   if (element.matches(':focus')) element.blur();
   // Brings back what the layer says by now, and its own element.

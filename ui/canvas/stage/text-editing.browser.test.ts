@@ -1,0 +1,42 @@
+import { text } from '@varnok/canvas-core/testing/documents';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { showCanvas } from '../testing/show-canvas';
+
+const words = page.getByRole('region', { name: 'Menu' }).getByText('Soup');
+
+async function edit(more: Parameters<typeof text>[1] = {}) {
+  const canvas = await showCanvas([text('title', { content: 'Soup', ...more })]);
+  await userEvent.dblClick(words);
+  return canvas;
+}
+
+test.each([
+  ['normal', 'pre-wrap'],
+  ['nowrap', 'pre'],
+])('a line end stays to be seen where white space is %s', async (before, after) => {
+  const { layer } = await edit({ typography: { whiteSpace: before } });
+  await userEvent.keyboard('a{Shift>}{Enter}{/Shift}b{Enter}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'a\nb', typography: { whiteSpace: after } }));
+});
+
+test('what is given up, or not touched, leaves the words of others alone', async () => {
+  const { shell, layer } = await edit();
+  await userEvent.keyboard('Salad{Escape}');
+  await expect.element(words).toBeVisible();
+  expect(shell.calls).not.toContain('editLayers');
+
+  await userEvent.dblClick(words);
+  shell.agent((engine, meta) => engine.editLayers([{ layerId: 'title', setText: 'Soup of the day' }], meta));
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('region', { name: 'Menu' }).getByText('Soup of the day')).toBeVisible();
+  expect(layer('title')).toMatchObject({ content: 'Soup of the day' });
+  expect(shell.calls).not.toContain('editLayers');
+});
+
+test('a button can be written on, space included, and is a button again', async () => {
+  const { layer } = await edit({ tag: 'button' });
+  await userEvent.keyboard('To go{Enter}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'To go', tag: 'button' }));
+  await expect.element(page.getByRole('button', { name: 'To go' })).toBeVisible();
+});
