@@ -20,19 +20,37 @@ export function renderDocument(css: string, body: string): string {
 /** Characters that the shell hands over at a time: a large font at once would hold up everything else. */
 const PIECE = 1 << 20;
 
+/** The numbers of the rules that each page has already: megabytes of fonts need not come for every document. */
+const known = new WeakMap<RenderPage, Map<string, number>>();
+let lastRule = 0;
+
 /** Puts `@font-face` rules into the loaded document. */
 export async function addFonts(page: RenderPage, rules: readonly string[]): Promise<void> {
-  let piece = '';
+  if (rules.length === 0) return;
+  const numbers = known.get(page) ?? new Map<string, number>();
+  // Until all have arrived, nobody may count on them.
+  known.delete(page);
+  let pieces: [rule: number, text: string][] = [];
+  let size = 0;
   for (const rule of rules) {
+    if (numbers.has(rule)) continue;
+    lastRule += 1;
+    numbers.set(rule, lastRule);
     for (let at = 0; at < rule.length; at += PIECE) {
-      piece += rule.slice(at, at + PIECE);
-      if (piece.length < PIECE) continue;
-      await page.evaluate(putFontsCall(piece, false));
-      piece = '';
+      const text = rule.slice(at, at + PIECE);
+      pieces.push([lastRule, text]);
+      size += text.length;
+      if (size < PIECE) continue;
+      await page.evaluate(putFontsCall(pieces));
+      pieces = [];
+      size = 0;
     }
-    piece += '\n';
   }
-  if (rules.length > 0) await page.evaluate(putFontsCall(piece, true));
+  const wanted = rules.flatMap((rule) => numbers.get(rule) ?? []);
+  const isComplete = await page.evaluate(putFontsCall(pieces, wanted));
+  // A page that had left its document has a new window.
+  if (!isComplete) return addFonts(page, rules);
+  known.set(page, numbers);
 }
 
 export async function allDrawn(page: RenderPage): Promise<void> {
