@@ -1,0 +1,153 @@
+import type { ChatConversation, ChatMessage, ChatSendRequest } from '@varnok/desktop/shared/service-records';
+import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Chat } from './chat';
+import { createDelivery } from './deliver-dictation';
+import { emptyDraft, partsOfText } from './drafts';
+
+/** Answers requests as the service would, when the test lets it. */
+const service = {
+  chats: new Map<string, { conversation: ChatConversation; messages: ChatMessage[] }>(),
+  asked: [] as string[],
+  /** Requests that begin so wait until it completes. */
+  held: new Map<string, Promise<void>>(),
+};
+const conversation = (id: string, more: Partial<ChatConversation> = {}): ChatConversation => ({
+  id,
+  title: id,
+  title_state: 'done',
+  temporary: false,
+  expires_at: null,
+  updated_at: new Date().toISOString(),
+  ...more,
+});
+function add(id: string, more?: Partial<ChatConversation>) {
+  const chat = { conversation: conversation(id, more), messages: [] };
+  service.chats.set(id, chat);
+  return chat.conversation;
+}
+
+function answer(request: string, body: string | null): unknown {
+  const [, id = '', step] = /conversations\/([^/]+)\/?(.*)$/.exec(request) ?? [];
+  const chat = service.chats.get(id);
+  if (request === 'POST /api/chat/conversations') {
+    const { id: chosen, temporary = false } = JSON.parse(body ?? '{}');
+    const expires_at = temporary ? new Date(Date.now() + 60_000).toISOString() : null;
+    return add(chosen ?? `made-${service.chats.size}`, { temporary, expires_at });
+  }
+  if (request.startsWith('GET /api/chat/conversations?')) return [];
+  if (!chat) return undefined;
+  if (step === 'messages') {
+    const { key, text }: ChatSendRequest = JSON.parse(body ?? '');
+    const role = 'user' as const;
+    const sent = { id: key, send_key: key, text, role, parent_id: null, state: 'completed' as const };
+    chat.messages.push({ ...sent, attachments: [], sources: [] });
+  }
+  return step === '' ? chat : {};
+}
+
+let chat: Chat;
+beforeEach(() => {
+  sessionStorage.clear();
+  localStorage.clear();
+  service.chats.clear();
+  service.held.clear();
+  service.asked = [];
+  vi.stubGlobal('fetch', async (address: string, { method = 'GET', body }: RequestInit = {}) => {
+    const request = `${method} ${address}`;
+    service.asked.push(request);
+    for (const [start, wait] of service.held) if (request.startsWith(start)) await wait;
+    const found = answer(request, typeof body === 'string' ? body : null);
+    return Response.json(found ?? { error: 'This chat no longer exists.' }, { status: found ? 200 : 404 });
+  });
+  chat = new Chat('ada');
+  chat.store.setState({ searchAvailable: true });
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+/** Holds such requests back; answers what lets them go on. */
+function hold(start: string) {
+  let go = () => {};
+  service.held.set(start, new Promise((resolve) => (go = resolve)));
+  return go;
+}
+const open = (id: string | null) => chat.conversations.openConversation(id, 'pop');
+const write = (text: string) => chat.drafts.setParts(partsOfText(text));
+const typed = () => chat.store.getState().composer.text;
+
+test('a message that is still on its way when the user leaves arrives in a chat of its own', async () => {
+  add('other');
+  await open(null);
+  write('Hello');
+  const go = hold('POST /api/chat/conversations');
+  const sending = chat.sending.sendChatMessage();
+  await open('other');
+  write('Something else');
+  go();
+  await sending;
+  expect([chat.store.getState().id, typed()]).toEqual(['other', 'Something else']);
+  const made = [...service.chats.values()].find(({ messages }) => messages.length > 0);
+  expect(made?.messages).toMatchObject([{ text: 'Hello' }]);
+  await open(null);
+  expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
+});
+
+test('of two quick choices the last one is shown, whichever answer comes first', async () => {
+  add('slow');
+  add('quick');
+  const go = hold('GET /api/chat/conversations/slow');
+  const first = open('slow');
+  await open('quick');
+  go();
+  await first;
+  expect(chat.store.getState()).toMatchObject({
+    id: 'quick',
+    loading: false,
+    snapshot: { conversation: { id: 'quick' } },
+  });
+});
+
+test('what was said goes into the chat it was said for, and only once', async () => {
+  add('asked');
+  add('open');
+  await open('asked');
+  write('Dear Ms Falk,');
+  await open('open');
+  const deliver = createDelivery(chat);
+  const recording = { id: 'r', conversation: 'asked', base: '', temporary: false };
+  await deliver(recording, ' thank you. ', false);
+  await deliver(recording, ' thank you. ', false);
+  expect(typed()).toBe('');
+  await open('asked');
+  expect(typed()).toBe('Dear Ms Falk,\nthank you.');
+  const long = deliver({ ...recording, id: 's' }, 'word '.repeat(7000), false);
+  await expect(long).rejects.toThrow('The combined draft is too long.');
+  expect(typed()).toBe('Dear Ms Falk,\nthank you.');
+});
+
+test('a chat that was deleted elsewhere gives way to a new one', async () => {
+  await open('gone');
+  await vi.waitFor(() => expect(chat.store.getState()).toMatchObject({ id: null, loading: false }));
+  expect(chat.store.getState().error).toBe('This chat no longer exists.');
+});
+
+test('a temporary chat that the user left before it began is ended, and leaves no draft on disk', async () => {
+  add('other');
+  await open(null);
+  const go = hold('POST /api/chat/conversations');
+  const starting = chat.temporary.startTemporaryChat();
+  await open('other');
+  go();
+  await starting;
+  await vi.waitFor(() => expect(service.asked.at(-1)).toMatch(/finish$/));
+  expect(readTemporaryChat('ada')).toBeNull();
+
+  service.held.clear();
+  await open(null);
+  await chat.temporary.startTemporaryChat();
+  write('Nobody may read this');
+  expect(JSON.stringify({ ...localStorage })).not.toContain('Nobody');
+  await open('other');
+  expect(chat.drafts.readRecord(readTemporaryChat('ada')?.id ?? null)).toMatchObject(emptyDraft);
+  expect(JSON.stringify({ ...sessionStorage })).not.toContain('Nobody');
+});
