@@ -103,17 +103,17 @@ function useRestWhileHidden() {
 }
 
 function History({ name, image, inert }: Omit<ChatScreenProps, 'user'> & { inert: boolean }) {
-  const { conversations } = useChat();
+  const { conversations, history } = useChat();
   const { navigate, switchProduct } = useApplicationLayout();
   const state = useChatState(
     useShallow(({ list, more, id, usage, busy, uploading }) => ({ list, more, id, usage, busy: busy || uploading })),
   );
   const manage = useMemo(
     () => ({
-      rename: (id: string, title: string) => void conversations.rename(id, title),
-      remove: (id: string) => void conversations.remove(id),
+      rename: (id: string, title: string) => void history.rename(id, title),
+      remove: (id: string) => void history.remove(id),
     }),
-    [conversations],
+    [history],
   );
   return (
     <ChatSidebar
@@ -121,7 +121,7 @@ function History({ name, image, inert }: Omit<ChatScreenProps, 'user'> & { inert
       name={name}
       image={image}
       inert={inert}
-      loadMore={() => void conversations.runExclusive(() => conversations.loadConversations(true))}
+      loadMore={() => void conversations.runExclusive(() => history.loadConversations(true))}
       open={(id) => void conversations.openConversation(id)}
       manage={manage}
       settings={() => navigate('/settings/general')}

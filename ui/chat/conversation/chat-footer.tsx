@@ -108,7 +108,7 @@ function Composer() {
         void dictation.start(id, composer.text, state.temporary, composer.context);
       }}
       setSettings={(change) => chat.store.setState(({ selection }) => ({ selection: change(selection) }))}
-      modelsOpened={() => void chat.conversations.loadModels().catch(() => undefined)}
+      modelsOpened={() => void chat.history.loadModels().catch(() => undefined)}
       draft={composer.text}
       parts={composer.parts}
       setParts={(parts) => {

@@ -13,7 +13,7 @@ export function ChatHeader() {
 }
 
 function Header() {
-  const { conversations } = useChat();
+  const { history } = useChat();
   const { id, title, temporary, isAsked, busy } = useChatState(
     useShallow(({ id, snapshot, busy }) => ({
       id,
@@ -45,7 +45,7 @@ function Header() {
           busy={busy}
           cancel={stopRenaming}
           save={async (name) => {
-            if (await conversations.rename(id, name)) stopRenaming();
+            if (await history.rename(id, name)) stopRenaming();
           }}
         />
       ) : (
@@ -84,7 +84,7 @@ function Header() {
       {task === 'delete' && id && (
         <DeleteQuestion
           busy={busy}
-          remove={() => void conversations.remove(id)}
+          remove={() => void history.remove(id)}
           keep={() => {
             setTask(undefined);
             trash.current?.focus();

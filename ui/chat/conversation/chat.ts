@@ -4,9 +4,12 @@ import type { Following } from '@varnok/shell/thread/following';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createFiles } from '../files/file-context';
+import { askUntilAnswered } from './ask-again';
+import { requestFailure } from './chat-requests';
 import { type ChatState, createChatStore } from './chat-state';
 import { createComposerDrafts } from './composer-drafts';
 import { createConversations } from './conversations';
+import { createHistory } from './history';
 import { followLiveUpdates } from './live-updates';
 import { createSending } from './send-message';
 import { createTemporaryChats } from './temporary-chat';
@@ -29,6 +32,7 @@ export class Chat {
   readonly following: Following = { current: true, top: 0 };
   readonly drafts = createComposerDrafts(this);
   readonly conversations = createConversations(this);
+  readonly history = createHistory(this);
   readonly temporary = createTemporaryChats(this);
   readonly sending = createSending(this);
   readonly files = createFiles(this);
@@ -56,15 +60,17 @@ export class Chat {
 
   /** Answers the function that ends it. */
   start(): () => void {
-    const { conversations, temporary } = this;
+    const { conversations, history, temporary } = this;
     let isOver = false;
-    const isWanted = () => !isOver;
     const stops = [temporary.start(), followLiveUpdates(this)];
-    const insist = (ask: () => Promise<void>) =>
-      conversations.insist(ask, isWanted).catch((error) => this.showError(String(error)));
-    void insist(conversations.loadConversations);
-    void insist(conversations.loadModels);
-    void conversations.loadUsage();
+    for (const load of [history.loadConversations, history.loadModels]) {
+      askUntilAnswered(
+        this,
+        () => load(),
+        () => !isOver,
+      ).catch((error) => this.showError(requestFailure(error)));
+    }
+    void history.loadUsage();
     return () => {
       isOver = true;
       conversations.leave();

@@ -4,25 +4,19 @@ import { rememberChatRoute } from '@varnok/shell/layout/return-routes';
 import { defaultChatSelection } from '@varnok/shell/lib/chat-session';
 import { RequestError } from '@varnok/shell/lib/request-json';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
-import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
-import { askAgain } from './ask-again';
+import { askUntilAnswered } from './ask-again';
 import type { Chat } from './chat';
 import {
   changeConversation,
   chooseResponse,
   createConversation,
-  deleteConversation,
   isGone,
   isSnapshot,
-  listConversations,
   readConversation,
-  readModels,
-  renameConversation,
   requestFailure,
 } from './chat-requests';
-import { type ChatState, emptyComposer, isRunning } from './chat-state';
+import { isRunning } from './chat-state';
 import { draftOf, withoutSent } from './drafts';
-import { withFirstPage, withNextPage } from './history-list';
 
 /**
  * How a conversation comes to be open: "push" by the user's choice, "replace" after the open one
@@ -30,7 +24,7 @@ import { withFirstPage, withNextPage } from './history-list';
  */
 export type OpenMode = 'push' | 'replace' | 'initial' | 'pop';
 
-/** The history, and which conversation is open. */
+/** Which conversation is open, and what of it is shown. */
 export function createConversations(chat: Chat) {
   const { store, drafts } = chat;
   let moves = 0;
@@ -54,47 +48,6 @@ export function createConversations(chat: Chat) {
     } finally {
       store.setState({ busy: false });
     }
-  };
-
-  /** Repeated until there is an answer; the alert tells meanwhile what is wrong. */
-  const insist = async <T>(ask: () => Promise<T>, isWanted: () => boolean): Promise<T | undefined> => {
-    let told = '';
-    const answer = await askAgain(ask, {
-      isWanted,
-      failed(error) {
-        told = requestFailure(error);
-        chat.showError(told);
-      },
-    });
-    if (told && isWanted() && store.getState().error === told) chat.showError('');
-    return answer;
-  };
-
-  const loadConversations = async (more = false): Promise<void> => {
-    const page = await listConversations(more ? store.getState().list.length : 0);
-    store.setState((held) => (more ? withNextPage(held, page) : withFirstPage(held, page)));
-  };
-  const reloadConversations = () => loadConversations().catch((error) => chat.showError(requestFailure(error)));
-
-  const loadUsage = async (): Promise<void> => {
-    try {
-      store.setState({ usage: await requestWeeklyUsage() });
-    } catch (error) {
-      if (error instanceof RequestError && error.status === 401) {
-        chat.showError('Sign in to Varnok again to continue.');
-      }
-    }
-  };
-
-  const loadModels = async (): Promise<void> => {
-    const { models, searchAvailable, imageAvailable, videoAvailable, dictationAvailable } = await readModels();
-    store.setState({
-      models,
-      searchAvailable,
-      imageAvailable: imageAvailable === true,
-      videoAvailable: videoAvailable === true,
-    });
-    chat.surroundings?.dictation.setAvailable(dictationAvailable === true);
   };
 
   /** Unchanged messages stay the same objects, so that they are not drawn again. */
@@ -139,7 +92,7 @@ export function createConversations(chat: Chat) {
       return;
     }
     try {
-      const read = await insist(() => readConversation(target), isHere);
+      const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (read) show(read);
     } catch (error) {
       if (isHere()) refused(target, error);
@@ -193,34 +146,6 @@ export function createConversations(chat: Chat) {
     return id;
   };
 
-  const changeRow = (id: string, change: Partial<ChatState['list'][number]>) =>
-    store.setState(({ list, snapshot }) => ({
-      list: list.map((row) => (row.id === id ? { ...row, ...change } : row)),
-      snapshot:
-        snapshot?.conversation.id === id
-          ? { ...snapshot, conversation: { ...snapshot.conversation, ...change } }
-          : snapshot,
-    }));
-
-  const rename = (id: string, title: string) =>
-    runExclusive(async () => {
-      await renameConversation(id, title);
-      changeRow(id, { title, title_state: 'manual' });
-      void reloadConversations();
-    });
-
-  const remove = (id: string) =>
-    runExclusive(async () => {
-      await deleteConversation(id);
-      store.setState(({ list }) => ({ list: list.filter((row) => row.id !== id) }));
-      if (store.getState().id === id) {
-        store.setState(({ composer }) => ({ composer: { ...composer, ...emptyComposer } }));
-        await openConversation(null, 'replace');
-      }
-      drafts.removeRecord(id);
-      void reloadConversations();
-    });
-
   /** Shows another answer to the same message. */
   const selectResponse = (answer: string) =>
     runExclusive(async () => {
@@ -241,18 +166,11 @@ export function createConversations(chat: Chat) {
   return {
     stay,
     runExclusive,
-    insist,
-    loadConversations,
-    reloadConversations,
-    loadUsage,
-    loadModels,
     showSnapshot,
     openConversation,
     refused,
     showMainDraft,
     createFromNew,
-    rename,
-    remove,
     selectResponse,
     stopResponse,
     /** Whatever is on its way for the open conversation comes too late. */

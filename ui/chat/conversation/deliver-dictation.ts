@@ -16,7 +16,7 @@ export function createDelivery(chat: Chat): Deliver {
       if (send) await chat.sending.sendChatMessage();
       else chat.focusComposer();
     }
-    void chat.conversations.loadUsage();
+    void chat.history.loadUsage();
   };
 }
 

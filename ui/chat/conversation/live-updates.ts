@@ -49,15 +49,15 @@ function openStream(chat: Chat, id: string): () => void {
       failures += 1;
       timer = setTimeout(open, pauseBefore(failures));
       store.setState({ connection: 'Connection interrupted. Reconnecting to the saved response…' });
-      void conversations.loadUsage();
+      void chat.history.loadUsage();
       readConversation(id).catch((error) => {
         if (!isClosed && isRefused(error)) conversations.refused(id, error);
       });
     };
   };
   const settled = (title: string) => {
-    void conversations.reloadConversations();
-    void conversations.loadUsage();
+    void chat.history.reloadConversations();
+    void chat.history.loadUsage();
     sendWindowEvent('varnok-response-settled', { conversation: id, title });
   };
 

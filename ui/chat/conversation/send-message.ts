@@ -64,7 +64,7 @@ export function createSending(chat: Chat) {
       // It has arrived, but can't be shown: sent again, the service knows its key.
       finish(store.getState().id === conversation ? requestFailure(error) : '');
     }
-    void conversations.reloadConversations();
+    void chat.history.reloadConversations();
   };
 
   const finish = (error = '') => {

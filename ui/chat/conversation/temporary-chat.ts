@@ -1,7 +1,5 @@
 import type { ChatConversation } from '@varnok/desktop/shared/service-records';
 import { clearTemporaryChat, readTemporaryChat, writeTemporaryChat } from '@varnok/shell/lib/chat-session';
-import { RequestError } from '@varnok/shell/lib/request-json';
-import { perWindow } from '@varnok/shell/lib/storage';
 import type { Chat } from './chat';
 import {
   changeConversation,
@@ -13,44 +11,29 @@ import {
 } from './chat-requests';
 import { type ChatState, emptyComposer, mayAct } from './chat-state';
 import type { OpenMode } from './conversations';
+import { createFinishList } from './finish-list';
 
 /** How long the record of a chat is good that the service has not confirmed. */
 const MARKER_MS = 24 * 60 * 60 * 1000;
 const KEEP_ALIVE_MS = 15_000;
 const CHECK_MS = 1000;
-const FINISH_LIST = 'varnok-temporary-finish:';
 
 /** Chats that the service forgets, and this window with it, unless they are saved. */
 export function createTemporaryChats(chat: Chat) {
   const { store } = chat;
+  const finishList = createFinishList(chat);
   /** Ended in this window: nothing is written for them any more. */
   const finished = new Set<string>();
   let lastKeepAlive = 0;
   let keepAlive: ReturnType<typeof setTimeout> | undefined;
 
-  /* What the service must still be told to end. */
-  const readList = (): string[] => {
-    const stored = perWindow.readJson(FINISH_LIST + chat.user);
-    return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
-  };
-  const writeList = (ids: Iterable<string>) => perWindow.writeJson(FINISH_LIST + chat.user, [...ids]);
-  const flushFinishedTemporaryChats = async (): Promise<void> => {
-    for (const id of readList()) {
-      const isDone = await changeConversation(id, 'finish').then(
-        () => true,
-        (error) => error instanceof RequestError && [404, 409].includes(error.status),
-      );
-      if (isDone) writeList(readList().filter((other) => other !== id));
-    }
-  };
-
   const finishTemporaryChat = (id: string) => {
     clearTimeout(keepAlive);
     finished.add(id);
     clearTemporaryChat(chat.user, id);
-    writeList(new Set([...readList(), id]));
+    finishList.add(id);
     void chat.surroundings?.dictation.abandon(id);
-    void flushFinishedTemporaryChats();
+    void finishList.flush();
   };
 
   const showEnded = () =>
@@ -162,7 +145,7 @@ export function createTemporaryChats(chat: Chat) {
         store.setState({ ended: false });
         chat.surroundings?.layout.created(id);
       }
-      await chat.conversations.loadConversations();
+      await chat.history.loadConversations();
     });
   };
 
@@ -181,7 +164,7 @@ export function createTemporaryChats(chat: Chat) {
 
   /** Answers the function that ends it. */
   const start = () => {
-    void flushFinishedTemporaryChats();
+    void finishList.flush();
     const left = readTemporaryChat(chat.user);
     const isAddressed = new URLSearchParams(location.search).has('c');
     if (left && (left.expires <= Date.now() || !(isAddressed || left.pending))) finishTemporaryChat(left.id);
