@@ -17,7 +17,7 @@ import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
 import { measureKills } from './kills';
 import { measureLargeFile } from './large-file';
-import { measureLongThread } from './long-thread';
+import { measureGrowth, measureLongThread } from './long-thread';
 import { atLeast, atMost, type Figure, note, printFigure, printHead } from './measure';
 import { measurePictureMarks } from './picture-marks';
 import { measureSearch } from './search';
@@ -130,6 +130,13 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('An update of a streaming answer in it, 95 of 100', p95, 8, 'ms'),
       note('  the middle one', median, 'ms'),
       atMost('Settled turns that are drawn again meanwhile', redrawn, 0, ''),
+    ];
+  },
+  async 'growing-thread'() {
+    const { ratio, memory } = await measureGrowth();
+    return [
+      atMost('Work for the 500th turn of a conversation, by that for the 50th', ratio, 1.2, '×'),
+      atMost('What the page grows by with each turn', memory, 0.2, 'MB'),
     ];
   },
   async workspace() {

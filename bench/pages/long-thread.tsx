@@ -5,7 +5,7 @@ import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
 import '@varnok/shell/kit/kit.css';
 import { useMemo, useState } from 'react';
-import { createRoot } from 'react-dom/client';
+import { createRoot, type Root } from 'react-dom/client';
 import { answer, longSession, viewEvent } from '../long-session';
 import { countDrawing, drawn } from './drawn-turns';
 import { frames, workOf } from './moments';
@@ -84,4 +84,34 @@ async function measure(turns: number, steps: number, updates: number) {
   return { openFrames, median: at(0.5), p95: at(0.95), redrawn };
 }
 
-Object.assign(window, { measure });
+let grown: Root | undefined;
+
+/** Lets a session of so many turns grow by some more; answers the milliseconds of work that each of them took. */
+async function grow(first: number, more: number): Promise<number[]> {
+  grown?.unmount();
+  const turns = first + more;
+  const all = longSession(turns, turns * 6).reverse();
+  const size = all.length / turns;
+  let event = viewEvent(all.slice(0, first * size).reverse());
+  const root = createRoot(document.body.appendChild(document.createElement('main')));
+  root.render(<Session key="growing" first={event} />);
+  await frames(30);
+  const work: number[] = [];
+  for (let turn = first; turn < turns; turn += 1) {
+    let spent = 0;
+    for (const message of all.slice(turn * size, (turn + 1) * size)) {
+      const line = JSON.stringify(viewEvent([message], {}, message.type !== 'idle'));
+      spent += await workOf(() => {
+        event = applyViewPart(event, JSON.parse(line));
+        show(event);
+      });
+    }
+    work.push(spent);
+    // People read, and models think.
+    if (turn % 5 === 0) await new Promise((resolve) => setTimeout(resolve, 700));
+  }
+  grown = root;
+  return work;
+}
+
+Object.assign(window, { measure, grow });

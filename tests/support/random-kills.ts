@@ -202,8 +202,15 @@ async function clear({ page, composer }: CodeWorkspace): Promise<void> {
 }
 
 /** Nothing is at work; what a kill has cut off may be waiting to be resumed. */
-async function untilRest({ page }: CodeWorkspace): Promise<void> {
-  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached', timeout: 60_000 });
+async function untilRest(code: CodeWorkspace): Promise<void> {
+  const { page } = code;
+  const stop = page.getByRole('button', { name: 'Stop', exact: true });
+  await stop.waitFor({ state: 'detached', timeout: 60_000 }).catch(async () => {
+    const thread = await page.locator('.turns').innerText();
+    throw new Error(`The agent is still at work after a minute: ${thread.slice(-600)}`);
+  });
+  // The page may not have heard yet that a turn has begun.
+  await untilEmpty(async () => ((await conversations(code)).every(({ ended }) => ended) ? [] : ['at work']));
 }
 
 /** Asks again for a while, as a person would look again. */
@@ -214,28 +221,33 @@ async function untilEmpty(find: () => Promise<string[]>): Promise<string[]> {
   }
 }
 
-/** Texts of all messages that count or wait, from the logs of the sessions. */
-async function messages({ application }: CodeWorkspace): Promise<string[]> {
+/** Texts of all messages that count or wait. */
+const messages = async (code: CodeWorkspace) => (await conversations(code)).flatMap(({ texts }) => texts);
+
+/** As the logs of the sessions tell it. */
+async function conversations({ application }: CodeWorkspace): Promise<{ texts: string[]; ended: boolean }[]> {
   const root = join(application.codeHome, 'data/sessions');
   const logs = await Promise.all(
     (await readdir(root).catch(() => [])).map((id) => readFile(join(root, id, 'log.jsonl'), 'utf8').catch(() => '')),
   );
-  return logs.flatMap((log) => {
-    const kept: { id: string; text: string }[] = [];
+  return logs.map((log) => {
+    const kept: { id: string; text?: string; type: string }[] = [];
     let queue: { text: string }[] = [];
     for (const line of log.split('\n').filter(Boolean)) {
       for (const change of [JSON.parse(line)].flat() as SessionChange[]) {
         if ('message' in change) {
           const { message } = change;
-          const text = message.type === 'user' ? message.text : '';
-          if (!kept.some(({ id }) => id === message.id)) kept.push({ id: message.id, text });
+          const { id, type } = message;
+          const text = message.type === 'user' ? message.text : undefined;
+          if (!kept.some((each) => each.id === id)) kept.push({ id, type, text });
         } else if ('cut' in change) {
           const at = kept.findIndex(({ id }) => id === change.cut);
           if (at >= 0) kept.splice(at);
         } else if ('set' in change) queue = change.set.queue ?? queue;
       }
     }
-    return [...kept, ...queue].map(({ text }) => text);
+    const texts = [...kept, ...queue].flatMap(({ text }) => text ?? []);
+    return { texts, ended: (kept.at(-1)?.type ?? 'idle') === 'idle' };
   });
 }
 
