@@ -103,7 +103,12 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await page.reload();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
   expect(await Promise.all([0, 1, 2, 3].map(middleOf))).toEqual(places);
-  expect(await page.getByRole('button', { name: /^Connection to/ }).count()).toBe(3);
+  const connections = page.getByRole('button', { name: /^Connection to/ });
+  expect(await connections.count()).toBe(3);
+
+  await choose('New session');
+  await page.getByText('Right-click anywhere').waitFor();
+  expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
 });
 
 test('a lost answer, a service that is away and a failed run cost nobody their work', async () => {

@@ -180,7 +180,9 @@ function measureGlass(count: number) {
   const times = { glass: [] as number[], dots: [] as number[] };
   for (let at = 0; at < count; at += 1) {
     times.glass.push(
-      timed(glass, () => renderer.draw({ size: STAGE, view, grid: view, light: false, frost: 0, shapes })),
+      timed(glass, () =>
+        renderer.draw({ size: STAGE, view, grid: view, light: false, isCoarse: false, frost: 0, shapes }),
+      ),
     );
     times.dots.push(timed(plain, () => gl.drawArrays(gl.TRIANGLES, 0, 3)));
   }

@@ -9,6 +9,7 @@ import { useStudio, useStudioState } from '../studio';
 import { BubbleBody } from './bubble-body';
 import { GenerationSurface } from './generation-surface';
 import { InstructionBubble } from './instruction-bubble';
+import { MembraneBubble } from './membrane-bubble';
 import { PhotoBubble } from './photo-bubble';
 import { VideoCard } from './video-card';
 
@@ -18,18 +19,18 @@ interface BubbleProps {
   visible: boolean;
   exited: (id: string) => void;
   light: boolean;
+  hasGlass: boolean;
 }
 
 const LONGEST_NAME = 60;
 
 /** One node of the graph: its body of glass, and what lies in it. */
-export const Bubble = memo(function Bubble({ node, visible, exited, light }: BubbleProps) {
+export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGlass }: BubbleProps) {
   const studio = useStudio();
   const { id, kind, x, y } = node;
   const session = useStudioState((state) => state.session?.id) ?? '';
   const run = useStudioState((state) => state.session && runOf(state.session, node));
   const isInspected = useStudioState(({ inspected }) => inspected === id);
-  const isEdited = useStudioState(({ edited }) => edited === id);
   const result = run?.result ?? node.attachment;
   const isPending = isPendingState(run?.status ?? '');
   const hasPicture = isPicture(result) && !isPending;
@@ -52,11 +53,15 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light }: Bub
   }, [body, visible, exited, id]);
 
   /** The bubble opens for the pointer, a picture also for whoever comes to it by keyboard. */
-  const follow = () => body?.grow(isEdited || body.isHovered || (hasPicture && body.isFocused()));
+  const follow = () => {
+    const isEdited = studio.store.getState().edited === id;
+    body?.grow(isEdited || body.isHovered || (hasPicture && body.isFocused()));
+  };
   const hover = (isOver: boolean) => (event: PointerEvent) => {
     if (body) body.isHovered = isOver && event.pointerType !== 'touch';
     follow();
   };
+  const isEmpty = !hasPicture && !hasVideo && kind !== 'instruction';
   const openActions = (contextual: boolean) => () => openActionsOf(studio, id, contextual);
   const state = isPending
     ? 'running'
@@ -84,6 +89,7 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light }: Bub
       onBlur={() => queueMicrotask(follow)}
     >
       {!hasVideo && body && <Outline body={body} />}
+      {isEmpty && !hasGlass && body && <MembraneBubble body={body} />}
       {body && hasPicture && result && (
         <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} />
       )}

@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { generateFromNode } from '../graph/generate-graph';
 import { isAnyRunPending, isMaker, isPicture, mediumOf, resultOf, runOf } from '../graph/graph-records';
 import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../graph/node-actions';
+import { RING_REACH, showPlace } from '../stage/show-place';
 import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
 import { lookOf, type OrbitOption, orbitOptions, restsWhileLocked } from './orbit-options';
 import { OrbitRing } from './orbit-ring';
@@ -41,6 +42,8 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
     const buttons = [...(group.current?.querySelectorAll<HTMLElement>('button') ?? [])];
     const made = new OrbitRing(scene, id, offered ? buttons : []);
     ring.current = made;
+    const centre = scene.centres.get(id);
+    if (centre) showPlace(scene, centre, { width: RING_REACH, height: RING_REACH });
     return () => made.end();
   }, [scene, id, offered]);
   useLayoutEffect(() => ring.current?.show(visible, visible ? undefined : exited), [visible, exited, offered]);

@@ -143,7 +143,9 @@ soft.height = 8;
 /** The colours of a whole picture in the glass around it. A dozen pixels, enlarged, are soft without a blur. */
 function glow(context: CanvasRenderingContext2D, picture: Picture, shape: BulgingShape, fit: number): void {
   const { halfWidth, halfHeight } = shape;
-  soft.getContext('2d')?.drawImage(picture, 0, 0, soft.width, soft.height);
+  const colors = soft.getContext('2d');
+  if (colors) colors.imageSmoothingQuality = 'high';
+  colors?.drawImage(picture, 0, 0, soft.width, soft.height);
   context.globalAlpha = 0.5 * fit;
   context.drawImage(soft, -halfWidth * 1.1, -halfHeight * 1.1, halfWidth * 2.2, halfHeight * 2.2);
 }

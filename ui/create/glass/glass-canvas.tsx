@@ -7,11 +7,13 @@ import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glas
 interface GlassCanvasProps {
   light: boolean;
   /** What is to be seen now. */
-  frame: () => Omit<GlassFrame, 'size' | 'light'>;
+  frame: () => Omit<GlassFrame, 'size' | 'light' | 'isCoarse'>;
 }
 
 /** All of the stage's canvases, or the plain outlines stand in. */
 const CANVASES = 2;
+/** So long after the last movement the glass is drawn as fine as it can be. */
+const RESTS_MS = 160;
 
 /** A canvas of glass over the whole stage. A frame that looks like the last one is not drawn. */
 export function GlassCanvas({ light, frame }: GlassCanvasProps) {
@@ -39,16 +41,28 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
     element.addEventListener('webglcontextlost', lose);
     element.addEventListener('webglcontextrestored', begin);
     begin();
+    let resting: ReturnType<typeof setTimeout>;
+    let isCoarse = false;
+    const refine = () => {
+      isCoarse = false;
+      drawn = undefined;
+      scene.redraw();
+    };
     const stop = scene.paint(() => {
       if (!renderer) return;
       const next = { ...frame(), size: scene.size, light: isLight() };
       const key = JSON.stringify(next);
       if (key === drawn) return;
+      // What just appeared is drawn as it will stay.
+      isCoarse ||= scene.isLate && drawn !== undefined;
       drawn = key;
-      renderer.draw(next);
+      renderer.draw({ ...next, isCoarse });
+      clearTimeout(resting);
+      if (isCoarse) resting = setTimeout(refine, RESTS_MS);
     });
     return () => {
       stop();
+      clearTimeout(resting);
       element.removeEventListener('webglcontextlost', lose);
       element.removeEventListener('webglcontextrestored', begin);
       renderer?.dispose();

@@ -16,6 +16,8 @@ export interface GlassFrame {
   /** Where the ground's dots lie. */
   grid: CreateView;
   light: boolean;
+  /** With half as many pixels in each direction: for what moves where graphics are slow. */
+  isCoarse: boolean;
   /** From 0 to 1: how calm the inside is, for glass that carries text. */
   frost: number;
   shapes: GlassShapes;
@@ -60,10 +62,10 @@ export function createGlassRenderer(canvas: HTMLCanvasElement): GlassRenderer | 
   };
 
   return {
-    draw({ size, view, grid, light, frost, shapes }) {
+    draw({ size, view, grid, light, isCoarse, frost, shapes }) {
       const { width, height } = size;
       if (gl.isContextLost() || width === 0 || height === 0) return;
-      const ratio = Math.min(devicePixelRatio, 2, MOST_PIXELS / width, MOST_PIXELS / height);
+      const ratio = Math.min(devicePixelRatio, 2, MOST_PIXELS / width, MOST_PIXELS / height) / (isCoarse ? 2 : 1);
       const pixelWidth = Math.max(1, Math.round(width * ratio));
       const pixelHeight = Math.max(1, Math.round(height * ratio));
       if (canvas.width !== pixelWidth) canvas.width = pixelWidth;

@@ -3,9 +3,9 @@ import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { watch } from '@varnok/shell/lib/watch';
 import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
 import { isAnyRunPending } from '../graph/graph-records';
-import { rememberView } from '../stage/stage-view';
 import type { OpenSession, Studio } from '../studio';
 import { getSession, isGone } from './create-requests';
+import { rememberView } from './view-memory';
 
 /** Milliseconds between two looks at the runs: of a sequence, of another pending one, and of none. */
 const PACES = { sequence: 700, pending: 1100, calm: 3500 };

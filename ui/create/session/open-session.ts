@@ -1,11 +1,12 @@
 import { takeBackLost } from '../graph/generations';
-import { fitCreateView, rememberedView } from '../stage/stage-view';
+import { fitCreateView } from '../stage/stage-view';
 import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from '../studio';
 import { getSession, isGone, listSessions } from './create-requests';
 import { flushInstructionDrafts } from './flush-texts';
 import { showRoute } from './session-route';
 import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
 import { unsavedTexts } from './unsaved-texts';
+import { rememberedView } from './view-memory';
 
 const GONE = 'This temporary canvas has expired or was discarded.';
 /** How long until a list that didn't come is asked for again: at first, and from then on. */

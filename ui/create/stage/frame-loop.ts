@@ -11,6 +11,9 @@ export class FrameLoop {
   #frame: number | undefined;
   #last: number | undefined;
   #isStepping = false;
+  #asked = 0;
+  /** Milliseconds that frames let us wait lately; with a browser that keeps up, no more than one frame. */
+  wait = 0;
 
   constructor(draw: () => void) {
     this.#draw = draw;
@@ -25,7 +28,9 @@ export class FrameLoop {
 
   /** Something has changed: the next frame draws it. */
   request(): void {
-    if (!this.#isStepping) this.#frame ??= requestAnimationFrame(this.#step);
+    if (this.#isStepping || this.#frame !== undefined) return;
+    this.#asked = performance.now();
+    this.#frame = requestAnimationFrame(this.#step);
   }
 
   end(): void {
@@ -35,6 +40,7 @@ export class FrameLoop {
 
   readonly #step = (now: number) => {
     const passed = Math.min(LONGEST_STEP_MS, now - (this.#last ?? now));
+    this.wait += (performance.now() - this.#asked - this.wait) / 5;
     this.#isStepping = true;
     for (const motion of this.#motions) if (!motion(now, passed)) this.#motions.delete(motion);
     this.#isStepping = false;

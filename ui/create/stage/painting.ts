@@ -6,6 +6,8 @@ const ZOOM_RESTS_MS = 150;
 /** What a frame may spend on what can wait. The browser draws faces after us, which takes as long again. */
 const BUDGET_MS = 4;
 const FACES = 3;
+/** Pixels; more than the world has. */
+const AFTER_FACES = 1e6;
 
 interface Work {
   isFace?: boolean;
@@ -72,14 +74,16 @@ export class Painting {
   #paintSome(): void {
     if (this.#waiting.size === 0) return;
     const { view, size } = this.#scene;
-    const distanceOf = (id: string) => {
-      const { x, y } = this.#works.get(id)?.place() ?? { x: Infinity, y: Infinity };
-      return Math.hypot(view.x + x * view.scale - size.width / 2, view.y + y * view.scale - size.height / 2);
+    const rankOf = (id: string) => {
+      const work = this.#works.get(id);
+      const { x, y } = work?.place() ?? { x: 0, y: 0 };
+      const distance = Math.hypot(view.x + x * view.scale - size.width / 2, view.y + y * view.scale - size.height / 2);
+      return work?.isFace ? distance : AFTER_FACES + distance;
     };
-    const waiting = [...this.#waiting].map((id) => ({ id, distance: distanceOf(id) }));
+    const waiting = [...this.#waiting].map((id) => ({ id, rank: rankOf(id) }));
     const begun = performance.now();
     let faces = 0;
-    for (const { id } of waiting.toSorted((a, b) => a.distance - b.distance)) {
+    for (const { id } of waiting.toSorted((a, b) => a.rank - b.rank)) {
       if (this.#works.get(id)?.isFace) faces += 1;
       this.now(id);
       if (faces === FACES || performance.now() - begun > BUDGET_MS) break;

@@ -49,9 +49,13 @@ export function RemoveControl({ selection, visible, exited }: RemoveControlProps
   }, [scene, key, point]);
   useLayoutEffect(() => presence.current?.show(visible, visible ? undefined : exited), [visible, exited, point]);
 
+  const remove = () => {
+    void removeEdge(studio, edge);
+    element.current?.closest<HTMLElement>('.create-stage')?.focus({ preventScroll: true });
+  };
   return (
     <div ref={element} id="create-trajectory-control" className="create-trajectory-control" inert={!visible}>
-      <button type="button" disabled={isDisabled} onClick={() => void removeEdge(studio, edge)}>
+      <button type="button" disabled={isDisabled} onClick={remove}>
         Remove
         <Icon name="trash" />
       </button>

@@ -27,6 +27,9 @@ export interface NearPull {
 
 type Listener = () => void;
 
+/** Two frames of a screen that shows 60 a second. */
+const LATE_MS = 33;
+
 /**
  * What changes with every move of the pointer, outside of React: the view, what is dragged, and
  * all that is made of glass. Whoever changes something says so, and the next frame shows it.
@@ -63,6 +66,11 @@ export class Scene {
   /** What follows the bubbles is being brought up to date; the painters come right after it. */
   #isFollowing = false;
   readonly #loop = new FrameLoop(() => this.#draw());
+
+  /** The browser doesn't keep up with what it has to draw. */
+  get isLate(): boolean {
+    return this.#loop.wait > LATE_MS;
+  }
 
   /** Moves something in each frame until it answers false. */
   move(motion: Motion): () => void {

@@ -2,7 +2,7 @@ import { BUBBLE_RADIUS, type Size } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import { addNodeAt } from '../graph/node-actions';
 import type { Studio } from '../studio';
-import { viewShowing } from './stage-view';
+import { showPlace } from './show-place';
 import { zoomStage } from './zoom-stage';
 
 /** The control that stands for a bubble, of all in it. */
@@ -45,7 +45,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     const id = bubble?.dataset.bubble;
     const centre = id === undefined ? undefined : scene.centres.get(id);
     if (!id || !centre || !bubble?.matches(':has(:focus-visible)')) return;
-    scene.setView(viewShowing(scene.view, centre, reachOf(scene.bodies.has(id)), scene.size));
+    showPlace(scene, centre, reachOf(scene.bodies.has(id)));
   };
 
   stage.addEventListener('keydown', press);

@@ -1,5 +1,4 @@
-import { clampNumber, isRecord } from '@varnok/desktop/shared/values';
-import { perWindow } from '@varnok/shell/lib/storage';
+import { clampNumber } from '@varnok/desktop/shared/values';
 import { zoomAbout } from '@varnok/shell/lib/zoom';
 import type { Size } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, type Point, VIDEO_HEIGHT, worldHalfHeight, worldHalfWidth } from '../graph/graph-records';
@@ -7,6 +6,7 @@ import type { CreateView } from './scene';
 
 const LEAST = 0.25;
 const MOST = 2.5;
+export const isZoom = (scale: number) => scale >= LEAST && scale <= MOST;
 /** Pixels that may show beyond the world's edge. */
 const BEYOND = 32;
 
@@ -24,17 +24,31 @@ export function clampStageView(view: CreateView, { width, height }: Size): Creat
   return x === view.x && y === view.y ? view : { ...view, x, y };
 }
 
-/** All nodes in sight, never larger than life. */
+/** All nodes in sight, never larger than life. Where they are too far apart for that, most of them. */
 export function fitCreateView(nodes: readonly Point[], size: Size): CreateView {
   const { width, height } = size;
   if (nodes.length === 0 || width === 0) return clampStageView({ x: width / 2, y: height / 2, scale: 1 }, size);
-  const left = Math.min(...nodes.map(({ x }) => x));
-  const right = Math.max(...nodes.map(({ x }) => x)) + NODE_WIDTH;
-  const top = Math.min(...nodes.map(({ y }) => y));
-  const bottom = Math.max(...nodes.map(({ y }) => y)) + VIDEO_HEIGHT;
-  const scale = Math.max(LEAST, Math.min(1, (width - 48) / (right - left), (height - 100) / (bottom - top)));
-  const x = (width - (left + right) * scale) / 2;
-  return clampStageView({ x, y: (height - (top + bottom) * scale) / 2, scale }, size);
+  const horizontal = extentOf(
+    nodes.map(({ x }) => x),
+    NODE_WIDTH,
+    width - 48,
+  );
+  const vertical = extentOf(
+    nodes.map(({ y }) => y),
+    VIDEO_HEIGHT,
+    height - 100,
+  );
+  const scale = Math.max(LEAST, Math.min(1, horizontal.scale, vertical.scale));
+  const x = width / 2 - horizontal.middle * scale;
+  return clampStageView({ x, y: height / 2 - vertical.middle * scale, scale }, size);
+}
+
+function extentOf(places: readonly number[], length: number, room: number) {
+  const sorted = places.toSorted((a, b) => a - b);
+  const [first = 0, last = 0] = [sorted[0], sorted.at(-1)];
+  const scale = room / (last + length - first);
+  const most = sorted[sorted.length >> 1] ?? 0;
+  return { scale, middle: (scale < LEAST ? 2 * most : first + last) / 2 + length / 2 };
 }
 
 /** Zooms about a point of the stage, which keeps its place. */
@@ -55,18 +69,4 @@ export function viewShowing(view: CreateView, centre: Point, half: Size, size: S
   const x = axis(view.x, centre.x, half.width, size.width);
   const y = axis(view.y, centre.y, half.height, size.height);
   return x === 0 && y === 0 ? view : clampStageView({ ...view, x: view.x + x, y: view.y + y }, size);
-}
-
-const memoryKey = (session: string) => `varnok-create-view:${session}`;
-
-export const rememberView = (session: string, { x, y, scale }: CreateView) =>
-  perWindow.writeJson(memoryKey(session), { x, y, scale });
-
-/** Where this window last looked at a session. */
-export function rememberedView(session: string): CreateView | undefined {
-  const stored = perWindow.readJson(memoryKey(session));
-  if (!isRecord(stored)) return undefined;
-  const { x, y, scale } = stored;
-  const isView = typeof x === 'number' && typeof y === 'number' && typeof scale === 'number';
-  return isView && Number.isFinite(x + y) && scale >= LEAST && scale <= MOST ? { x, y, scale } : undefined;
 }

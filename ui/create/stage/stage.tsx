@@ -1,5 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Bubble } from '../bubbles/bubble';
 import { OrbitChoices } from '../bubbles/orbit-choices';
 import { FloatingGlass } from '../glass/floating-glass';
@@ -64,12 +64,12 @@ export function Stage({ light, hasGlass }: StageProps) {
       {hasGlass && <SceneGlass light={light} />}
       <div ref={world} className="create-world">
         {isShown && (
-          <>
-            <Wires key={session} flow={flow} />
+          <Fragment key={session}>
+            <Wires flow={flow} />
             <div ref={setFlow} className="create-flow" aria-hidden="true" />
             <PacketLayer light={light} />
-            <Bubbles key={session} light={light} />
-          </>
+            <Bubbles light={light} hasGlass={hasGlass} />
+          </Fragment>
         )}
       </div>
       {hasGlass && <FloatingGlass light={light} />}
@@ -116,14 +116,14 @@ function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): 
   return scene.followView(show);
 }
 
-function Bubbles({ light }: { light: boolean }) {
+function Bubbles({ light, hasGlass }: StageProps) {
   const nodes = useStudioState(({ session }) => session?.graph.nodes) ?? [];
   const { entries, exited } = usePresenceList(nodes, ({ id }) => id);
   const drawn = useGradually(entries.length, 10);
   return entries
     .slice(0, drawn)
     .map(({ key, value, visible }) => (
-      <Bubble key={key} node={value} visible={visible} exited={exited} light={light} />
+      <Bubble key={key} node={value} visible={visible} exited={exited} light={light} hasGlass={hasGlass} />
     ));
 }
 

@@ -12,16 +12,20 @@ import { ARROWS, ArrowFlow } from './connection-flow';
 import type { Scene } from './scene';
 import { useGradually } from './use-gradually';
 
+/** Among more connections than this nobody could follow an arrow head, nor the browser move them all. */
+const CROWDED = 150;
+
 /** All connections, and the one on its way out of a bubble. `flow` is where their arrow heads drift. */
 export function Wires({ flow }: { flow: HTMLElement | null }) {
   const edges = useStudioState(({ session }) => session?.graph.edges) ?? [];
+  const drawn = useGradually(edges.length, 13);
   return (
     <svg className="create-wires" aria-label="Connections">
       <desc id="create-trajectory-help">
         Click to remove. Hold and drag to reshape. Home resets. Arrow keys bend the curve; Escape cancels.
       </desc>
-      {edges.slice(0, useGradually(edges.length, 13)).map((edge) => (
-        <Wire key={edgeKey(edge)} edge={edge} flow={flow} />
+      {edges.slice(0, drawn).map((edge) => (
+        <Wire key={edgeKey(edge)} edge={edge} flow={edges.length > CROWDED ? null : flow} />
       ))}
       <DragWire />
     </svg>

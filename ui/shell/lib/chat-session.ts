@@ -30,7 +30,7 @@ export const pendingMessageStates = ['queued', 'verifying', 'selecting', 'respon
 
 export const isTitleRunning = (state: string | null | undefined) => state === 'running' || state === 'running_retry';
 
-const CHAT_KEYS = ['varnok-chat:', 'varnok-temporary:', 'varnok-temporary-finish:'];
+const CHAT_KEYS = ['varnok-chat:', 'varnok-temporary:', 'varnok-temporary-finish:', 'varnok-create-'];
 
 export const temporaryChatKey = (user: string) => `varnok-temporary:${user}`;
 export const chatDraftKey = (user: string, conversation: string) => `varnok-chat:${user}:${conversation}`;
@@ -73,7 +73,7 @@ export function removeChatDrafts(user: string, conversation: string) {
   persistent.remove(key);
 }
 
-/** Leaves no trace of any chat, whoever was signed in. */
+/** Leaves no trace of any chat or canvas, whoever was signed in. */
 export function clearChatSessionKeys() {
   for (const area of [perWindow, persistent]) {
     for (const key of area.keys()) {

@@ -33,8 +33,17 @@ const FLAGS = [
   '--disable-component-update',
   '--disable-background-networking',
 ];
-/** The last of these compiles scripts anew at each start, although the profile has them compiled. */
-const FEATURES_OFF = ['Translate', 'AutofillServerCommunication', 'BackgroundResourceFetch'];
+/**
+ * BackgroundResourceFetch compiles scripts anew at each start, although the profile has them compiled.
+ * IntensiveWakeUpThrottling gives a window that is hidden for long one timer a minute, and what it has
+ * begun would stand still.
+ */
+const FEATURES_OFF = [
+  'Translate',
+  'AutofillServerCommunication',
+  'BackgroundResourceFetch',
+  'IntensiveWakeUpThrottling',
+];
 
 export interface LaunchOptions {
   flags: readonly string[];
