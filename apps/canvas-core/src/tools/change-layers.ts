@@ -18,7 +18,7 @@ export const editLayers: CanvasTool = async (server, call, args) => {
   const patches = args.patches.map((patch) =>
     mapRawPatch(patch, (id) => {
       const item = findItemInDoc(before, id);
-      return item && !isFrameLocation(item) ? item.layer.kind : undefined;
+      return item && !isFrameLocation(item) ? item.layer : undefined;
     }),
   );
   const scope = readScope('target', args.frame_revision_scope);

@@ -58,6 +58,7 @@ test.each<[string, object, object]>([
   ],
   ['a single outline', { kind: 'path', d: 'M0 0h9' }, { primitives: [{ tag: 'path', d: 'M0 0h9', attrs: {} }] }],
   ['a text', { kind: 'text', content: 5, text: 'Hi' }, { content: 'Hi' }],
+  ['a text of two lines', { kind: 'text', content: 'a\nb' }, { typography: { whiteSpace: 'pre-wrap' } }],
 ])('reads %s', (_, raw, expected) => {
   expect(normalizeRawLayer(raw)).toMatchObject(expected);
 });
@@ -108,6 +109,7 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     { reorder: { parent_id: 'a' }, set_text: 5 },
     { reorder: { index: Number.MAX_SAFE_INTEGER, parentId: 'a' }, setText: '5' },
   ],
+  ['keeps lines apart', 'text', { set_text: 'a\nb' }, { setText: 'a\nb', setTypography: { whiteSpace: 'pre-wrap' } }],
   [
     'reads CSS as layout',
     'frame',
@@ -115,7 +117,7 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     { setLayout: { align: 'center', direction: 'column' } },
   ],
 ])('a patch %s', (_, kind, raw, expected) => {
-  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => kind)).toEqual({ layerId: 'a', ...expected });
+  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => ({ kind }))).toEqual({ layerId: 'a', ...expected });
 });
 
 test.each<[string, unknown]>([
@@ -129,5 +131,5 @@ test.each<[string, unknown]>([
     { layer_id: 'a', reorder: { index: 0, parent: 'b' } },
   ],
 ])('%s', (message, raw) => {
-  expect(() => mapRawPatch(raw, () => 'frame')).toThrow(message);
+  expect(() => mapRawPatch(raw, () => ({ kind: 'frame' }))).toThrow(message);
 });

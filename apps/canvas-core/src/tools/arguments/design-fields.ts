@@ -103,6 +103,13 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
 }
 
+/** Lines that an agent broke stay apart, as those that a user types do. */
+export function keepLines(text: string | undefined, current: Fields, changes: Record<string, unknown>): void {
+  if (text?.includes('\n') && !/^(?:pre|break-spaces)/.test(textOf(current.whiteSpace) ?? '')) {
+    changes.whiteSpace = 'pre-wrap';
+  }
+}
+
 /** An icon by the name that HTML has for it, as in "lucide:sun", or by its own alone. */
 export function readIconName(value: unknown): { readonly iconName: string; readonly catalog?: string } {
   const name = (textOf(value) ?? '').trim();

@@ -2,7 +2,7 @@ import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { designFields, looseFields, readIconName } from './design-fields';
+import { designFields, keepLines, looseFields, readIconName } from './design-fields';
 
 export type Sizing = 'content' | 'authored';
 
@@ -32,6 +32,8 @@ export function normalizeRawLayer(raw: unknown): LayerNode {
   const fields = designFields({ kind, takesLayout: true }, { ...raw, style: given });
   const style = withExtraCss(fields.style);
   const { layout, effects, typography } = fields;
+  const own = ownFields(kind, raw, fields.own);
+  if (own.kind === 'text') keepLines(own.content, typography, typography);
   const base = {
     id: named(raw.id) ?? makeId('lyr'),
     name: named(raw.name) ?? word,
@@ -40,7 +42,7 @@ export function normalizeRawLayer(raw: unknown): LayerNode {
     ...(typeof raw.locked === 'boolean' && { locked: raw.locked }),
     ...notEmpty({ layout, style, effects, typography }),
   };
-  return { ...base, ...ownFields(kind, raw, fields.own) };
+  return { ...base, ...own };
 }
 
 type OwnFields = LayerNode extends infer Layer ? (Layer extends LayerNode ? Omit<Layer, 'id' | 'name'> : never) : never;

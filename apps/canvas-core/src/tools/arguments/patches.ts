@@ -3,7 +3,7 @@ import { type Fields, isRecord, textOf } from '../../document/fields';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
-import { designFields, readIconName } from './design-fields';
+import { designFields, keepLines, readIconName } from './design-fields';
 
 export const layoutFields: ReadonlySet<string> = new Set(DRAWING_FIELDS.layout.map(([field]) => field));
 const LAYOUT_PROPERTIES = new Set(DRAWING_FIELDS.layout.map(([, property]) => property));
@@ -17,15 +17,19 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-/** One change as an agent describes it. `kindOf` tells what is to be changed, because kinds draw their fields differently. */
-export function mapRawPatch(given: unknown, kindOf: (id: string) => LayerNode['kind'] | undefined): LayerPatch {
+/** What has to be known of a layer that is to be changed: kinds draw their fields differently. */
+type ChangedLayer = Pick<LayerNode, 'kind' | 'typography'>;
+
+/** One change as an agent describes it. */
+export function mapRawPatch(given: unknown, find: (id: string) => ChangedLayer | undefined): LayerPatch {
   const raw = isRecord(given) ? given : {};
   const layerId = typeof raw.layer_id === 'string' && raw.layer_id.trim() ? raw.layer_id : undefined;
   if (layerId === undefined) {
     throw new CanvasError('INVALID_INPUT', 'Each patch must include a non-empty layer_id.');
   }
   checkLayout(raw.set_layout);
-  const kind = kindOf(layerId) ?? 'frame';
+  const layer = find(layerId);
+  const kind = layer?.kind ?? 'frame';
   const { style, layout, effects, typography, own } = designFields(
     { kind, takesLayout: kind === 'frame' },
     {
@@ -43,6 +47,7 @@ export function mapRawPatch(given: unknown, kindOf: (id: string) => LayerNode['k
   };
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
   const setText = textOf(raw.set_text);
+  if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
   const { move, resize, reorder } = {
     move: operation(raw, 'move'),
     resize: operation(raw, 'resize'),
