@@ -50,11 +50,11 @@ export function createUploads(chat: Chat) {
     const isTemporary = place.conversation === readTemporaryChat(chat.user)?.id;
     const uploads = await uploadAll(files, isTemporary ? (place.conversation ?? undefined) : undefined);
     store.setState({ uploading: false });
-    if (drafts.isInComposer(place)) {
+    if (drafts.isInComposer(place) && chat.surroundings?.editor()) {
       uploads.forEach(drafts.know);
       return uploads;
     }
-    // The user writes elsewhere by now; the files wait where they were dropped.
+    // The user is elsewhere by now, perhaps in Code; the files wait where they were dropped.
     if (uploads.length > 0) drafts.changeDraft(place, (before) => withUploads(before, uploads));
     return [];
   };
