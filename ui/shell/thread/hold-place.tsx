@@ -36,7 +36,8 @@ export class HoldPlace extends Component<HoldPlaceProps> {
 
   override componentDidUpdate(_: HoldPlaceProps, __: unknown, place: Place | null) {
     const scroller = this.props.scroller.current;
-    if (!scroller) return;
+    // While it is hidden nothing has a place; the old one will be needed again.
+    if (!scroller || scroller.clientHeight === 0) return;
     const { following } = this.props;
     if (following.current) scrollToEnd(following, scroller);
     else if (place?.element.isConnected) {
