@@ -63,11 +63,14 @@ export function LayerTree() {
       if (key === 'Enter' || key === ' ') event.stopPropagation();
       return;
     }
+    const isPress = key === 'Enter' || key === ' ';
+    // Other chords are the canvas's, or the workspace's.
+    if (event.altKey || ((event.ctrlKey || event.metaKey) && !isPress)) return;
     const row = rowOf(entry.id);
     const hasChildren = childrenOf(entry).length > 0;
     const isFolded = folded.has(entry.id);
     if (key === 'F2') startRenaming(entry);
-    else if (key === 'Enter' || key === ' ') select(entry.id, event);
+    else if (isPress) select(entry.id, event);
     else if (key === 'ArrowLeft' && hasChildren && !isFolded) actions.fold(entry.id, true);
     else if (key === 'ArrowLeft') focusRow(entry.parent?.id);
     else if (key === 'ArrowRight' && hasChildren && isFolded) actions.fold(entry.id, false);

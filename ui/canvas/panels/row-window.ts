@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 /** Pixels; the style sheet of the rows says the same. */
 export const ROW_HEIGHT = 24;
 /** Rows are drawn by so many at once, with as many on either side, so that scrolling seldom draws. */
-const STEP = 16;
+const STEP = 8;
 
 /** The part of a long list that is drawn. */
 export interface RowWindow {
@@ -18,7 +18,7 @@ export interface RowWindow {
 /** For lists whose rows all have one height. */
 export function useRowWindow(count: number): RowWindow {
   const ref = useRef<HTMLDivElement>(null);
-  const [{ from, to }, setRange] = useState({ from: 0, to: 3 * STEP });
+  const [{ from, to }, setRange] = useState({ from: 0, to: 0 });
   const isShown = count > 0;
   useLayoutEffect(() => {
     const list = ref.current;
@@ -29,6 +29,7 @@ export function useRowWindow(count: number): RowWindow {
       const next = { from: Math.max(0, first - STEP), to: last + STEP };
       setRange((range) => (range.from === next.from && range.to === next.to ? range : next));
     };
+    measure();
     const observer = new ResizeObserver(measure);
     observer.observe(list);
     list.addEventListener('scroll', measure, { passive: true });
