@@ -1,0 +1,84 @@
+import type { ChatMessage, ChatSnapshot } from '@varnok/desktop/shared/service-records';
+import { LayoutContext } from '@varnok/shell/layout/layout-context';
+import { settled, show } from '@varnok/shell/testing/show';
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { Chat, ChatContext } from '../conversation/chat';
+import { ChatThread } from './thread';
+import '@varnok/shell/tokens.css';
+import '@varnok/shell/base.css';
+
+const message = (at: number, text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `m${at}`,
+  role: at % 2 ? 'assistant' : 'user',
+  parent_id: at ? `m${at - 1}` : null,
+  state: 'completed',
+  text,
+  attachments: [],
+  sources: [],
+  ...more,
+});
+const snapshot = (messages: ChatMessage[]): ChatSnapshot => ({
+  conversation: { id: 'c', title: '', title_state: 'done', temporary: false, expires_at: null, updated_at: '' },
+  messages,
+});
+const long = Array.from({ length: 12 }, (_, at) => message(at, `Paragraph ${at}\n\n`.repeat(12)));
+
+/** The thread in a window of 400 pixels, which another screen can take. */
+async function showThread(messages: ChatMessage[]) {
+  const chat = new Chat('ada');
+  chat.store.setState({ id: 'c', loading: false, snapshot: snapshot(messages) });
+  const ignore = () => undefined;
+  let setVisible = (_: boolean) => {};
+  function Window() {
+    const [visible, change] = useState(true);
+    setVisible = change;
+    const layout = { visible, leaving: false, navigate: ignore, switchProduct: ignore, created: ignore };
+    return (
+      <LayoutContext value={layout}>
+        <ChatContext value={chat}>
+          <div style={{ display: visible ? 'flex' : 'none', flexDirection: 'column', height: 400, width: 700 }}>
+            <ChatThread />
+          </div>
+        </ChatContext>
+      </LayoutContext>
+    );
+  }
+  const place = await show(<Window />);
+  const thread = () => place.querySelector('.thread') ?? place;
+  return { chat, place, thread, setVisible: (visible: boolean) => settled(() => setVisible(visible)) };
+}
+const distance = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight;
+
+test('the end is followed until the user scrolls up, and the place is found again after another screen', async () => {
+  const { chat, thread, setVisible } = await showThread(long);
+  await vi.waitFor(() => expect(distance(thread())).toBeLessThan(2));
+  const grow = (text: string) =>
+    settled(() => chat.store.setState({ snapshot: snapshot([...long.slice(0, -1), message(11, text)]) }));
+  await grow('Longer\n\n'.repeat(40));
+  expect(distance(thread())).toBeLessThan(2);
+
+  thread().scrollTop -= 300;
+  await vi.waitFor(() => expect(chat.following.current).toBe(false));
+  const top = thread().scrollTop;
+  await grow('Longer\n\n'.repeat(60));
+  expect(thread().scrollTop).toBe(top);
+  await setVisible(false);
+  await grow('Longer\n\n'.repeat(80));
+  await setVisible(true);
+  expect(thread().scrollTop).toBe(top);
+});
+
+test('a message on its way stands at the end until the conversation has it', async () => {
+  const { chat, place } = await showThread([message(0, 'One'), message(1, 'Two')]);
+  const { composer, selection } = chat.store.getState();
+  const pending = { key: 'k', text: 'Three', attachments: [], selection };
+  await settled(() => chat.store.setState({ busy: true, composer: { ...composer, pending } }));
+  expect(place.textContent).toMatch(/ThreeSending…$/);
+  await settled(() => chat.store.setState({ busy: false }));
+  expect(place.textContent).toMatch(/ThreeDelivery not confirmed\. Reconnect or retry this same send\.$/);
+  const known = [message(0, 'One'), message(1, 'Two'), message(2, 'Three', { send_key: 'k' })];
+  await settled(() => chat.store.setState({ snapshot: snapshot(known) }));
+  expect(place.textContent?.match(/Three/g)).toHaveLength(1);
+  expect(place.textContent).not.toContain('Delivery');
+});
