@@ -7,6 +7,7 @@ import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
 import { useAboveComposer } from './panels/above-composer';
 import { DesignPreferences } from './panels/design-preferences';
+import { useDockRoom } from './panels/dock-room';
 import { SideDock } from './panels/side-dock';
 import { ToolRail } from './panels/tool-rail';
 import { Stage } from './stage/stage';
@@ -90,9 +91,13 @@ export function CanvasView(props: CanvasViewProps) {
 }
 
 function Columns({ expanded, children }: { expanded: boolean; children: ReactNode }) {
-  const { store } = useCanvas();
+  const { store, keepView } = useCanvas();
   const isDockOpen = useCanvasState(({ dockOpen }) => dockOpen);
+  // oxlint-disable-next-line exhaustive-deps -- the stage gets its new size by it
+  useLayoutEffect(keepView, [keepView, isDockOpen]);
+  const columns = useRef<HTMLDivElement>(null);
   useAboveComposer(expanded);
+  useDockRoom(columns);
   return (
     <>
       <button
@@ -105,7 +110,7 @@ function Columns({ expanded, children }: { expanded: boolean; children: ReactNod
       >
         <Icon name={isDockOpen ? 'panel-right-close' : 'panel-right-open'} />
       </button>
-      <div className="cv-columns" data-dock-closed={isDockOpen ? undefined : ''}>
+      <div ref={columns} className="cv-columns" data-dock-closed={isDockOpen ? undefined : ''}>
         <ToolRail />
         <Stage>{children}</Stage>
         <SideDock />

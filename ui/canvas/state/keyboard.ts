@@ -219,7 +219,8 @@ function enter(canvas: Canvas, id: string): boolean {
 
 /** Escape puts the tool away first, then climbs out of what is selected. */
 function leave(canvas: Canvas) {
-  const { doc, tool, lockedTool, shapesOpen, selection } = canvas.store.getState();
+  const { doc, tool, lockedTool, shapesOpen, statusOpen, selection } = canvas.store.getState();
+  if (statusOpen) return canvas.store.setState({ statusOpen: false });
   const [first] = selection;
   if (tool !== 'select' || lockedTool || shapesOpen) return canvas.selectTool('select');
   const parent = doc && first !== undefined && selection.length === 1 ? parentSelectionTarget(doc, first) : undefined;
