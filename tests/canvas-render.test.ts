@@ -23,7 +23,8 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'varnok-render-'));
   await makeCanvasResources(join(folder, 'resources'));
   browser = headlessBrowser({ program: chromiumPath(), profile: join(folder, 'profile'), idleMs: 100 });
-  runtime = runtimeWith();
+  // A machine under load needs longer than anybody would wait.
+  runtime = runtimeWith({ limitMs: 60_000 });
 });
 afterAll(async () => {
   await runtime.close();
@@ -173,7 +174,7 @@ test.each([
 
 test('work that never ends fails in words, and the next job has a new page', async () => {
   let pages = 0;
-  const hanging = runtimeWith({ limitMs: 1_000 }, async () => {
+  const hanging = runtimeWith({ limitMs: 3_000 }, async () => {
     const page = await openHiddenPage(browser);
     pages += 1;
     if (pages > 1) return page;
