@@ -207,6 +207,26 @@ test.each<[string, object]>([
   expect(rootOf(html)).toMatchObject({ kind: 'image', ...expected });
 });
 
+test('rows become grids with the same columns where a cell spans several', () => {
+  const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></table>');
+  const [body] = table.kind === 'frame' ? table.children : [];
+  const [first, second] = body?.kind === 'frame' ? body.children : [];
+  expect(first?.layout).toMatchObject({ display: 'grid', gridColumns: expect.stringMatching(/^minmax.* minmax/) });
+  expect(second?.layout).toEqual(first?.layout);
+  expect(second).toMatchObject({ children: [{ content: 'c', style: { gridColumn: 'span 2' } }] });
+  expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
+});
+
+test('what is folded away stays hidden, and a list goes on where it began', () => {
+  const [details, list] =
+    compile(
+      '<details><summary>a</summary>b<p>c</p></details><ol start="3" style="list-style: decimal"><li>d</li></ol>',
+    )[0]?.layers ?? [];
+  expect(details).toMatchObject({ children: [{ content: 'a' }, { visible: false }, { visible: false }] });
+  expect(details?.kind === 'frame' && details.children[0]?.visible).toBeUndefined();
+  expect(list).toMatchObject({ children: [{ style: { extraCss: { 'list-style-type': '"3. "' } } }] });
+});
+
 test('what stands before and after an element, and its first letter', () => {
   const css = `p::before { content: ''; position: absolute; width: 6px; height: 6px; background: red; border-radius: 50% }
     p::after { content: '"→"' } .b::after { content: none } p::first-letter { color: blue }`;

@@ -14,6 +14,7 @@ import {
 } from './form-fields';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
+import { withColumns } from './spanning-tables';
 import { filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, nameOf, textRun } from './text-runs';
@@ -60,6 +61,14 @@ export function extractSections(frame: Element): ExtractedSection[] {
   });
   defaults.remove();
   return sections;
+}
+
+/** The number of an item whose list doesn't begin with 1; no other style can tell it. */
+function numberInList(element: Element, read: ReadStyle): string | undefined {
+  const list = element.parentElement;
+  if (element.localName !== 'li' || !(list instanceof HTMLOListElement) || list.start === 1) return undefined;
+  const at = [...list.children].filter(({ localName }) => localName === 'li').indexOf(element);
+  return read('list-style-type') === 'decimal' ? `"${list.start + at}. "` : undefined;
 }
 
 class SectionWalk {
@@ -231,7 +240,13 @@ class SectionWalk {
     const text = hasInside ? '' : directText(element, read);
     const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
     const isEmpty = kind === 'shape';
-    const { typography, ...styles } = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
+    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
+    const { typography, ...styles } = withColumns(element, read, plain);
+    const number = numberInList(element, read);
+    if (number) {
+      const extraCss = { ...(styles.style?.extraCss as object), 'list-style-type': number };
+      styles.style = { ...styles.style, extraCss };
+    }
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const given = attribute('data-layer-name');
     if (kind === 'shape') {
@@ -242,7 +257,12 @@ class SectionWalk {
     const look = { ...styles, typography, pseudoCss: extractTypoPseudos(page, element, read) };
     if (kind === 'text')
       return { ...common, name: given ?? (nameOf(text) || 'Text'), kind, tag, content: text, ...look };
-    const inside = contentsOf(element).flatMap((part) => this.#inside(part, read));
+    const isClosed = element instanceof HTMLDetailsElement && !element.open;
+    const inside = contentsOf(element).flatMap((part) =>
+      this.#inside(part, read).map((layer) =>
+        isClosed && layer.tag !== 'summary' ? { ...layer, visible: false as const } : layer,
+      ),
+    );
     const children = [...(before ? [before] : []), ...inside, ...(after ? [after] : [])];
     const name = given ?? attribute('aria-label') ?? attribute('title') ?? attribute('id') ?? tag;
     return { ...common, name, kind, tag, ...look, children };
