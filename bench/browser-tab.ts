@@ -22,24 +22,27 @@ const WATCHED_MS = 3000;
 const TEXT = '<p>Everyone who sits down gets a number, and the kitchen sees it at once.</p>'.repeat(40);
 /** A film of a page's own making: the browser plays it as it would any other. */
 export const FILM = `<video id="film" width="700" muted loop></video><script>
-  const canvas = Object.assign(document.createElement('canvas'), { width: 1280, height: 720 });
+  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
   const paint = canvas.getContext('2d');
   let count = 0;
   const drawing = setInterval(() => {
     paint.fillStyle = 'hsl(' + (count * 3) % 360 + ' 70% 50%)';
-    paint.fillRect(0, 0, 1280, 720);
+    paint.fillRect(0, 0, 640, 360);
     paint.fillStyle = '#fff';
-    paint.fillRect((count++ * 14) % 1200, 200, 80, 320);
+    paint.fillRect((count++ * 7) % 600, 100, 40, 160);
   }, 33);
-  const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' });
-  recorder.ondataavailable = async ({ data }) => {
+  const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm;codecs=vp8' });
+  const pieces = [];
+  recorder.ondataavailable = ({ data }) => data.size > 0 && pieces.push(data);
+  recorder.onstop = async () => {
     clearInterval(drawing);
-    film.src = URL.createObjectURL(data);
+    film.src = URL.createObjectURL(new Blob(pieces));
     await film.play();
     document.title = 'Playing';
   };
-  recorder.start();
-  setTimeout(() => recorder.stop(), 2000);
+  recorder.start(200);
+  // A busy machine takes its time.
+  setTimeout(function end() { pieces.length < 10 ? setTimeout(end, 200) : recorder.stop(); }, 2000);
 </script>`;
 const PAGES: Readonly<Record<string, string>> = {
   '/text': `${TEXT}<script>let on = false; onmousedown = () => { document.body.style.background = (on = !on) ? '#abc' : ''; }</script>`,

@@ -5,9 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SESSION_META } from '@varnok/common/tool-call-meta';
 import { createAppshots } from '@varnok/desktop/appshots/appshots';
+import { appshotDestinations } from '@varnok/desktop/appshots/destinations';
 import { createAppshotFlight } from '@varnok/desktop/appshots/flight';
 import { createIndicator } from '@varnok/desktop/computer/indicator';
 import { type Computer, createComputer } from '@varnok/desktop/computer/task';
+import { toJpeg } from '@varnok/desktop/host/system/to-jpeg';
 import { startJsonLines } from '@varnok/desktop/json-lines-process';
 import { defaultPreferences } from '@varnok/desktop/shared/preferences';
 import { windowsHelper } from '@varnok/desktop/windows-helper';
@@ -185,11 +187,23 @@ const WATCH = (during: string) => `new Promise((resolve) => {
 })`;
 
 async function measureFlight(windows: TestWindows): Promise<Pick<ComputerFigures, 'flight' | 'possible' | 'apart'>> {
-  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
-  const create = { width: 3840, height: 2160, channels: 3, background: '#888', noise } as const;
-  const image = (await sharp({ create }).png().toBuffer()).toString('base64');
+  const lines = Array.from(
+    { length: 80 },
+    (_, at) => `<text y="${at * 27}">${'Bookings of March, 12.50 '.repeat(12)}</text>`,
+  );
+  const page = `<svg width="3840" height="2160" font-size="24"><rect width="100%" height="100%" fill="#fff"/>${lines.join('')}</svg>`;
+  const image = (await sharp(Buffer.from(page)).png().toBuffer()).toString('base64');
   const flight = createAppshotFlight(windows);
   flight.prepare();
+  const { captured, land } = appshotDestinations({
+    windows,
+    flight,
+    toJpeg,
+    window: () => ({ contentBounds: { x: 0, y: 0, width: 1280, height: 800 } }),
+    preferences: () => defaultPreferences().appshots,
+    openCode: () => undefined,
+    send: () => undefined,
+  });
   const overlays = await loaded(windows);
   const perSecond = (times: number[]) => (1000 * (times.length - 1)) / ((times.at(-1) ?? 0) - (times[0] ?? 0));
   const watch = (during: string) => Promise.all(overlays.map(({ page }) => page.evaluate<number[]>(WATCH(during))));
@@ -200,7 +214,9 @@ async function measureFlight(windows: TestWindows): Promise<Pick<ComputerFigures
     const idle = await watch(`performance.now() < (window.until${round} ??= performance.now() + 800)`);
     possible.push(Math.min(...idle.map(perSecond)));
     const frames = watch("document.querySelector('.flight')?.style.visibility === 'visible'");
-    await flight.fly(windows.toDip(NOTES.area), { x: 300, y: 600, width: 132, height: 88 }, image);
+    const { app, title, area } = NOTES;
+    captured({ current: false, appshot: { app, title, image, icon: null, text: '', complete: true, ...area } });
+    await land(round + 1, { x: 300, y: 600, width: 132, height: 88 });
     const seen = await frames;
     rates.push(Math.min(...seen.map(perSecond)));
     const starts = seen.map(([first = Number.NaN]) => first);

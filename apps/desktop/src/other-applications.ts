@@ -14,7 +14,7 @@ import type { ShellState } from './shell-state';
 import { windowsHelper } from './windows-helper';
 
 export interface OtherApplicationsOptions {
-  host: Pick<ApplicationHost, 'app' | 'dialogs' | 'windowsOnly'>;
+  host: Pick<ApplicationHost, 'app' | 'desktop' | 'dialogs' | 'windowsOnly'>;
   environment: Pick<Environment, 'platform' | 'page'>;
   shell: ShellState;
   settings: Pick<Settings, 'preferences' | 'setPreferences'>;
@@ -51,20 +51,23 @@ export function createOtherApplications({ host, environment, shell, settings }: 
   });
 
   const flight = windows && createAppshotFlight(windows);
-  const destinations = appshotDestinations({
-    windows,
-    flight,
-    window: shell.window,
-    preferences: () => preferences().appshots,
-    openCode: () => shell.openRoute('/code'),
-    send: (capture) => shell.toWindow('appshot', capture),
-  });
+  const destinations =
+    flight &&
+    appshotDestinations({
+      windows,
+      flight,
+      toJpeg: host.desktop.toJpeg,
+      window: shell.window,
+      preferences: () => preferences().appshots,
+      openCode: () => shell.openRoute('/code'),
+      send: (capture) => shell.toWindow('appshot', capture),
+    });
   const appshots = createAppshots({
     system,
     preferences: () => preferences().appshots,
     pressed: () => flight?.prepare(),
     shot: (area) => void (windows && flight?.flash(windows.toDip(area)).catch(console.error)),
-    captured: destinations.captured,
+    captured: (report) => destinations?.captured(report),
     changed: (status) => shell.toWindow('appshot:status', status),
     log: createLog(join(app.userData, 'appshots.log')),
   });
@@ -72,5 +75,5 @@ export function createOtherApplications({ host, environment, shell, settings }: 
     appshots.close();
     flight?.close();
   });
-  return { computer, appshots, landAppshot: destinations.land };
+  return { computer, appshots, landAppshot: async (id: unknown, card: unknown) => await destinations?.land(id, card) };
 }

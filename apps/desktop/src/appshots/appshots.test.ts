@@ -138,6 +138,7 @@ test('a picture flies from its window to its card, over both displays', async ()
   const { captured, land } = appshotDestinations({
     windows,
     flight,
+    toJpeg: async (picture) => picture,
     window: () => ({ contentBounds: { x: 10, y: 40, width: 1200, height: 700 } }),
     preferences: () => preferences,
     openCode,

@@ -19,8 +19,8 @@ interface Moment {
 /** Called by the shell. */
 export interface FlightPage {
   flash(options: Moment & { rect: Box }): Promise<void>;
-  /** Has the picture ready to fly; a large one takes a moment. */
-  prepare(flight: number, image: string, width: number): Promise<void>;
+  /** Has the picture, in base64, ready to fly. */
+  prepare(flight: number, image: string): Promise<void>;
   fly(options: Moment & { flight: number; from: Box; to: Box }): Promise<void>;
 }
 
@@ -48,11 +48,9 @@ const page: FlightPage = {
     }
   },
 
-  async prepare(flight, image, width) {
-    const answer = Uint8Array.from(atob(image), (sign) => sign.charCodeAt(0));
-    // No larger than it is ever shown, or each frame would shrink millions of pixels anew.
-    const resizeWidth = Math.max(1, Math.round(width * devicePixelRatio));
-    const bitmap = await createImageBitmap(new Blob([answer]), { resizeWidth, resizeQuality: 'high' });
+  async prepare(flight, image) {
+    const bytes = Uint8Array.from(atob(image), (sign) => sign.charCodeAt(0));
+    const bitmap = await createImageBitmap(new Blob([bytes]));
     const canvas = Object.assign(document.createElement('canvas'), { width: bitmap.width, height: bitmap.height });
     canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(bitmap);
     pictures.set(flight, canvas);

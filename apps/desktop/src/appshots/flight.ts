@@ -27,8 +27,7 @@ export interface AppshotFlight {
   /** Makes the windows ahead of the flash. */
   prepare(): void;
   flash(rect: Rect): Promise<void>;
-  /** The image is a PNG in base64. */
-  fly(from: Rect, to: Rect, image: string): Promise<void>;
+  fly(from: Rect, to: Rect, image: Uint8Array): Promise<void>;
   close(): void;
 }
 
@@ -111,13 +110,14 @@ export function createAppshotFlight(windows: Windows): AppshotFlight {
     async fly(from, to, image) {
       if (!isSeen(from)) return;
       const flight = ++lastFlight;
+      const picture = Buffer.from(image).toString('base64');
       const duration = flightMs(from, to);
       await animate(
         union(from, to),
         FLIGHT_LEAD_MS,
         HIDE_MS,
         (moment) => call('fly', { ...moment, flight, from, to, duration }),
-        (overlay) => overlay.run(call('prepare', flight, image, from.width)),
+        (overlay) => overlay.run(call('prepare', flight, picture)),
       );
     },
     close,

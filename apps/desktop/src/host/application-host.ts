@@ -317,6 +317,7 @@ export interface Overlay {
   setBounds(bounds: Rect): void;
   show(): void;
   hide(): void;
+  /** Waits until the page has loaded, and for the value. */
   run(expression: string): Promise<unknown>;
   close(): void;
 }

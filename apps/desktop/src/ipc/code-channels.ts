@@ -1,5 +1,4 @@
 import type { Appshots } from '../appshots/appshots';
-import type { AppshotDestinations } from '../appshots/destinations';
 import type { Browser } from '../browser/tabs';
 import type { Folders } from '../code/folders';
 import type { Computer } from '../computer/task';
@@ -24,7 +23,8 @@ export interface CodeChannelsOptions {
   logos: AppLogoCache;
   computer: Computer;
   appshots: Appshots;
-  landAppshot: AppshotDestinations['land'];
+  /** Brings the picture of a capture to its card. */
+  landAppshot: (flight: unknown, card: unknown) => Promise<void>;
   browser: Browser;
 }
 
