@@ -13,7 +13,7 @@ import { RequestError, requestJson } from '@varnok/shell/lib/request-json';
 const FAILURE = 'Chat request failed.';
 
 /** One request to the service; `path` follows `/api/chat/`. */
-export function chatRequest(path: string, method = 'GET', body?: object): Promise<unknown> {
+function chatRequest(path: string, method = 'GET', body?: object): Promise<unknown> {
   return requestJson(`/api/chat/${path}`, {
     method,
     cache: 'default',

@@ -16,7 +16,7 @@ import { defaultChatSelection, isTitleRunning } from '@varnok/shell/lib/chat-ses
 import { createStore, type StoreApi } from 'zustand/vanilla';
 
 /** What the composer shows: the draft of the open conversation, or of a file in it. */
-export interface ComposerState {
+interface ComposerState {
   /** The text parts, joined. */
   text: string;
   parts: readonly ChatPart[];
@@ -38,7 +38,7 @@ export interface OpenFile {
   record?: FileRecord;
 }
 
-export interface ShownSources {
+interface ShownSources {
   list: readonly ChatSource[];
   /** Position of the one that was asked for. */
   selected?: number;
@@ -82,7 +82,7 @@ export interface ChatState {
   usage: WeeklyUsage | undefined;
 }
 
-export type ChatStore = StoreApi<ChatState>;
+type ChatStore = StoreApi<ChatState>;
 
 export const emptyComposer: Omit<ComposerState, 'resets'> = {
   text: '',

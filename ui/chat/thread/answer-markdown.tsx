@@ -45,7 +45,9 @@ export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdown
 
 function answerComponents(sources: readonly string[], onSource?: (source: number) => void): MarkdownComponents {
   return {
-    a({ href, children }) {
+    a({ node, href, children }) {
+      // The way back from a footnote, which stands a few lines below its sign.
+      if (node?.properties.dataFootnoteBackref !== undefined) return null;
       const source = citedSource(href, sources);
       if (source >= 0 && onSource) {
         return (

@@ -130,7 +130,7 @@ function AnswerVideo({ file }: Pick<Parameters<typeof InlineVideo>[0], 'file'>) 
 }
 
 /** Why an answer broke off. */
-export function ChatErrorLine({ text }: { text: string }) {
+function ChatErrorLine({ text }: { text: string }) {
   const error = classifyChatError(text);
   const isPlain = error.kind === 'unknown' || (error.kind === 'quota' && !error.reset);
   return (

@@ -54,7 +54,7 @@ export function ResponseActions({ message, pending, versions }: ResponseActionsP
   );
 }
 
-export function CopyResponseButton({ text, onError }: { text: string; onError: (text: string) => void }) {
+function CopyResponseButton({ text, onError }: { text: string; onError: (text: string) => void }) {
   const [isShown, copied] = useCopied(2000);
   const last = useRef('');
   const isCopied = isShown && last.current === text;

@@ -1,7 +1,7 @@
 import type { TreeNode } from './citations';
 
 /** Which words of a growing text are new. */
-export interface Reveal {
+interface Reveal {
   text: string;
   /** Offset from which words are new. */
   from: number;

@@ -2,7 +2,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { persistent, perWindow } from './storage';
 
 /** A chat that the service forgets after a while. Each user has one in a window at most. */
-export interface TemporaryChat {
+interface TemporaryChat {
   /** Chosen by the page, before the service knows the chat. */
   id: string;
   /** Milliseconds since the epoch. */
@@ -25,15 +25,12 @@ export const defaultVideoSettings = {
 /** Pictures one request may refer to. */
 export const maxImageReferences = 4;
 
-/** States of a message that still waits for its text, picture or video. */
-export const pendingMessageStates = ['queued', 'verifying', 'selecting', 'responding', 'searching'] as const;
-
 export const isTitleRunning = (state: string | null | undefined) => state === 'running' || state === 'running_retry';
 
 const CHAT_KEYS = ['varnok-chat:', 'varnok-temporary:', 'varnok-temporary-finish:', 'varnok-create-'];
 
-export const temporaryChatKey = (user: string) => `varnok-temporary:${user}`;
-export const chatDraftKey = (user: string, conversation: string) => `varnok-chat:${user}:${conversation}`;
+const temporaryChatKey = (user: string) => `varnok-temporary:${user}`;
+const chatDraftKey = (user: string, conversation: string) => `varnok-chat:${user}:${conversation}`;
 
 /** The stored record, expired or not. */
 export function readTemporaryChat(user: string): TemporaryChat | null {
