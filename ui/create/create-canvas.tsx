@@ -122,10 +122,7 @@ function History({ name, image, inert }: HistoryProps) {
   const list = useStudioState((state) => state.list);
   const id = useStudioState(({ session }) => session?.id ?? null);
   const usage = useStudioState((state) => state.usage);
-  const isBusy = useStudioState(
-    ({ isLoading, saving, isRunning, attaching }) =>
-      isLoading || saving === 'canvas' || isRunning || Boolean(attaching),
-  );
+  const isBusy = useStudioState(({ isLoading, isRunning, attaching }) => isLoading || isRunning || Boolean(attaching));
   /** What can't be stored now is kept, and stored when the session is opened again. */
   const leave = async (go: () => void) => {
     await flushInstructionDrafts(studio);

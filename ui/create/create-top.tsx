@@ -12,7 +12,6 @@ export function CreateTop() {
   const studio = useStudio();
   const { renderDesktopControls } = useApplicationLayout();
   const session = useStudioState((state) => (state.isLoading ? undefined : state.session));
-  const isSaving = useStudioState(({ saving }) => saving !== undefined);
   const isRunning = useStudioState((state) => state.isRunning);
   const isAttaching = useStudioState(({ attaching }) => attaching !== undefined);
   const hasPlacement = useStudioState(
@@ -31,7 +30,7 @@ export function CreateTop() {
       {temporary ? (
         <h1 className="create-title create-temporary-title">Temporary canvas</h1>
       ) : (
-        <SessionName key={`${id}:${title}`} title={title} disabled={isSaving || isRunning || isAttaching} />
+        <SessionName key={`${id}:${title}`} title={title} disabled={isRunning || isAttaching} />
       )}
       {draft && (
         <button
@@ -39,7 +38,6 @@ export function CreateTop() {
           className="chip create-temporary-action"
           aria-pressed={temporary}
           data-tooltip="Temporary canvas"
-          disabled={isSaving}
           onClick={toggle}
         >
           <Icon name="ghost" filled={temporary} />
@@ -51,7 +49,7 @@ export function CreateTop() {
           type="button"
           className="button low create-temporary-action"
           data-tooltip="Save canvas"
-          disabled={isSaving || isRunning || isRunPending || isAttaching || hasPlacement}
+          disabled={isRunning || isRunPending || isAttaching || hasPlacement}
           onClick={() => void keepTemporaryCanvas(studio)}
         >
           <Icon name="save" size={14} />

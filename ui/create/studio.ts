@@ -84,10 +84,10 @@ export interface Studio {
   readonly painting: Painting;
   readonly packets: PacketFlow;
   readonly work: {
-    /** At most one load, save or upload at a time. */
+    /** Something is under way that no edit may come between: a load, an upload, a canvas that is kept or given up. */
     busy: boolean;
     sequence: AbortController | undefined;
-    /** Ends when the last save has ended, well or not. */
+    /** Saves wait for each other. This ends when the last one has ended, well or not. */
     saves: Promise<unknown>;
   };
   /** Aborted when the screen has gone. */

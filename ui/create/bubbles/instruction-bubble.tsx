@@ -34,7 +34,7 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
   const text = useStudioState(({ texts }) => texts[id]) ?? saved;
   const isEdited = useStudioState(({ edited }) => edited === id);
   const isReadOnly = useStudioState((state) => isLocked(state, id));
-  const isBlocked = useStudioState(({ saving, attaching }) => Boolean(saving ?? attaching)) || isReadOnly;
+  const isBlocked = useStudioState(({ attaching }) => attaching !== undefined) || isReadOnly;
   const field = useRef<HTMLTextAreaElement>(null);
   const holder = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLCanvasElement>(null);

@@ -25,7 +25,7 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
   const hasInputs = useStudioState(({ session }) => Boolean(session?.graph.edges.some(({ to }) => to === id)));
   const hasPicture = useStudioState(({ session }) => Boolean(session && isPicture(resultOf(session, node))));
   const locked = useStudioState((state) => isLocked(state, id));
-  const isResting = useStudioState(({ saving, attaching }) => Boolean(saving ?? attaching));
+  const isResting = useStudioState(({ attaching }) => attaching !== undefined);
   const canGenerate = useStudioState((state) => mayGenerate(state, node));
   const hasVideo = useStudioState(({ capabilities }) => capabilities.video);
   const options = orbitOptions({ kind, hasInputs, hasPicture, contextual });
@@ -47,14 +47,9 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
     return () => made.end();
   }, [scene, id, offered]);
   useLayoutEffect(() => ring.current?.show(visible, visible ? undefined : exited), [visible, exited, offered]);
-  // What a save disabled for a moment can take the focus after it.
-  const wantsFocus = useRef(true);
   useLayoutEffect(() => {
-    const first = group.current?.querySelector<HTMLElement>('button:enabled');
-    if (!wantsFocus.current || !visible || !first) return;
-    wantsFocus.current = false;
-    first.focus({ preventScroll: true });
-  });
+    if (visible) group.current?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });
+  }, [visible]);
 
   return (
     <div ref={group} className="create-orbit" role="group" aria-label="Creation actions" inert={!visible}>

@@ -29,7 +29,7 @@ export const saveGraph = (studio: Studio, update: (graph: OpenSession['graph']) 
   });
 
 async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'settings'): Promise<boolean> {
-  const { work, store } = studio;
+  const { store } = studio;
   const before = store.getState().session;
   if (!before) return false;
   const updated = update(before);
@@ -41,7 +41,6 @@ async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'setti
     return true;
   }
 
-  work.busy = true;
   store.setState({ session: edited, saving: kind, error: '' });
   try {
     if (edited.draft && chosen) {
@@ -55,7 +54,6 @@ async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'setti
   } catch (failure) {
     return await afterFailure(studio, { before, edited, kind, failure });
   } finally {
-    work.busy = false;
     store.setState({ saving: undefined });
   }
 }

@@ -24,7 +24,7 @@ export function RemoveControl({ selection, visible, exited }: RemoveControlProps
   const key = edgeKey(edge);
   const element = useRef<HTMLDivElement>(null);
   const presence = useRef<Presence>(undefined);
-  const isDisabled = useStudioState((state) => Boolean(state.saving ?? state.attaching) || isEdgeLocked(state, edge));
+  const isDisabled = useStudioState((state) => state.attaching !== undefined || isEdgeLocked(state, edge));
 
   useLayoutEffect(() => {
     const place = () => {

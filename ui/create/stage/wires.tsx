@@ -43,9 +43,7 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
   const isToCard = useStudioState((state) => isCard(state, to));
   const target = useStudioState((state) => nodeOf(state, to)?.kind);
   const isSelected = useStudioState(({ selection }) => selection !== undefined && edgeKey(selection.edge) === key);
-  const isDisabled = useStudioState(
-    (state) => state.saving === 'canvas' || Boolean(state.attaching) || isEdgeLocked(state, edge),
-  );
+  const isDisabled = useStudioState((state) => state.attaching !== undefined || isEdgeLocked(state, edge));
   const isStill = useReducedMotion();
   const line = useRef<SVGPathElement>(null);
   const hit = useRef<SVGPathElement>(null);
@@ -80,7 +78,8 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
       painting.add(key, { paint: layRest, place: () => scene.threads.get(key)?.to }),
       scene.follow([from, to], lay),
     ];
-    scene.reshape(from);
+    // At once: something may be about to travel on it.
+    lay();
     return () => {
       for (const stop of ends) stop();
       drift.end();
