@@ -166,6 +166,8 @@ export class LiveViewport {
     if (!this.#world) return;
     this.#world.style.transform = viewportTransform(this.#view, this.#gesturing);
     this.#world.toggleAttribute('data-gesturing', this.#gesturing);
+    // Moved and scaled as it was painted last. Of a world seen from afar the browser would paint all of it at full size.
+    this.#world.style.willChange = this.#gesturing && this.#settledZoom >= 1 ? 'transform' : '';
   }
 
   #tell(): void {
