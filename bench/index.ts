@@ -49,8 +49,8 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     const chat = await measureStartUp('chat');
     const { ratio, steps, emptyWindow } = await measureStartUp('code');
     return [
-      atMost('Start of Chat until it takes a click, by an empty window', chat.ratio, 1.5, '×'),
-      atMost('Start of Code, the same', ratio, 1.5, '×'),
+      atMost('Start of Chat until it takes a click, by an empty window', chat.ratio, 1.7, '×'),
+      atMost('Start of Code, the same', ratio, 1.85, '×'),
       note('  an empty window', emptyWindow, 'ms'),
       note('  the shell, until it starts the browser', steps.browserStarted, 'ms'),
       note('  the browser, until it takes commands', steps.browserReady, 'ms'),

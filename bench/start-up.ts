@@ -20,7 +20,10 @@ interface StartUpFigures {
   emptyWindow: number;
 }
 
-const program = fileURLToPath(new URL('../dist/programs/desktop.js', import.meta.url));
+const programs = fileURLToPath(new URL('../dist/programs', import.meta.url));
+/** As `npm start` and an installed application do it. */
+const START = `import { runApplication } from ${JSON.stringify(new URL('../scripts/local-service.js', import.meta.url).href)};
+await runApplication(${JSON.stringify(programs)});`;
 /** Tells the time of its first frame by its title, so that nothing has to watch it. */
 const EMPTY_PAGE = `data:text/html,<title>Empty</title><body style="background:black"><script>
   requestAnimationFrame(() => document.title = 'Shown ' + (performance.timeOrigin + performance.now()))
@@ -28,7 +31,8 @@ const EMPTY_PAGE = `data:text/html,<title>Empty</title><body style="background:b
 /** Left behind by the shell when it ends. */
 const TELL_MARKS = `process.on('exit', () => {
   const marks = performance.getEntriesByType('mark').map(({ name, startTime }) => [name, performance.timeOrigin + startTime]);
-  require('node:fs').writeFileSync(process.env.BENCH_MARKS, JSON.stringify(marks));
+  // The process that starts the shell has none.
+  if (marks.length > 0) require('node:fs').writeFileSync(process.env.BENCH_MARKS, JSON.stringify(marks));
 });`;
 
 const START_LIMIT_MS = 30_000;
@@ -105,13 +109,16 @@ async function startVarnok(folder: string, service: TestService, route: string):
   await writeFile(tellMarks, TELL_MARKS);
   // Node reads these certificates before anything else, which takes longer than starting it.
   const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env;
+  const starter = join(folder, 'start.mjs');
+  await writeFile(starter, START);
   const from = now();
-  const shell = spawn(process.execPath, ['--require', tellMarks, program, `varnok://${route}`], {
+  const shell = spawn(process.execPath, [starter, `varnok://${route}`], {
     stdio: ['ignore', 'inherit', 'inherit'],
     env: {
       ...env,
       ...service.env,
       BENCH_MARKS: marksFile,
+      NODE_OPTIONS: `--require ${tellMarks}`,
       VARNOK_HEADLESS: '1',
       VARNOK_USER_DATA: join(folder, 'user-data'),
       VARNOK_CODE_HOME: join(folder, 'code'),

@@ -47,7 +47,7 @@ interface OnItsWay extends DraftContents {
 }
 
 /** What is drawn of a draft. It stays the same record while only words change. */
-export interface DraftOutline extends Attachments {
+interface DraftOutline extends Attachments {
   facts: DraftFacts;
   blocks: readonly TokenBlock[];
   /** A message of this draft is on its way. */
@@ -92,12 +92,15 @@ export function createDraftState(key: string) {
     arriving: new Set<string>(),
     /** Files that are being read, and who gets them. */
     readings: new Set<{ into: Receiver }>(),
+    /** The text as it was stored, while nobody has changed it. */
+    found: undefined as { value: ComposerValue; at: number } | undefined,
     /** An earlier message stands here now, and stored pictures that are still being read don't belong to it. */
     isRestored: false,
     outline: createStore<DraftOutline>(() => outlineOf(NOTHING, false)),
     notify: (_text: string) => {},
 
     hold(change: Partial<DraftContents>) {
+      if (change.value && change.value !== state.held.value) state.found = undefined;
       state.held = { ...state.held, ...change };
       if (change.value) storeText();
       const before = state.outline.getState();
@@ -118,13 +121,14 @@ export function createDraftState(key: string) {
       const loading = createSavedImages(key, () => state.notify('Could not save these draft images for reopening.'));
       saved = loading;
       state.isRestored = false;
-      const { value, sending } = readStoredDraft(key);
+      const { value, at, sending } = readStoredDraft(key);
       const text = withoutBlocks(value, 'computer');
       if (sending) {
         state.sent = { ...NOTHING, ...sending, images: [], isShown: true, isAwaited: false };
         if (sameValue(text, sending.value)) state.last = { id: sending.id, value: text };
       }
       state.held = { ...state.held, value: text };
+      state.found = at !== undefined && !sending ? { value: text, at } : undefined;
       state.hold({});
       void loading.read().then((found) => {
         if (saved !== loading) return;

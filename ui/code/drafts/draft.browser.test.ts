@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ComposerValue } from '../composer/value/composer-value';
 import { createDraft, type Draft } from './draft';
 import { readDraftImages, writeDraftImages } from './image-drafts';
@@ -74,9 +74,20 @@ test('after a reload during a send the message leaves its draft once a conversat
   before.set(text('and test'));
   const draft = await begun(key, 'sent');
   expect(shown(draft)).toEqual(['Fix it\nand test', ['sent'], [], false]);
-  draft.settle((message) => message === 'msg_other');
+  draft.settle(() => false);
   expect(draft.read().text).toBe('Fix it\nand test');
-  draft.settle((message) => message === id);
+  draft.settle((lost) => 'id' in lost && lost.id === id);
   expect(shown(draft)).toEqual(['and test', [], [], false]);
   await expect.poll(async () => (await readDraftImages(key)).length).toBe(0);
+
+  // A kill may also take the moment of sending from the storage.
+  const late = await begun(key);
+  const lost = vi.fn((_: object) => true);
+  late.set(text('and more'));
+  late.settle(lost);
+  expect(lost).not.toHaveBeenCalled();
+  const again = await begun(key);
+  again.settle(lost);
+  expect(lost).toHaveBeenCalledWith({ text: 'and more', since: expect.any(Number) });
+  expect(again.read().text).toBe('');
 });

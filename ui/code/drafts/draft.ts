@@ -10,6 +10,7 @@ import {
   sameValue,
   withoutSent,
 } from '../composer/value/composer-value';
+import { valueToPayload } from '../composer/value/payload';
 import type { ImageMarks } from '../images/marks-record';
 import type { BrowserComment } from '../send/comment-text';
 import { hasLostMarks, restoredImage } from './attached-files';
@@ -21,6 +22,9 @@ import { restoredValue } from './restored-draft';
 /** A draft keeps the newest of each. */
 const MOST_SHOTS = 4;
 const MOST_COMMENTS = 8;
+
+/** A message that may be in a conversation, by its id or by words that were sent after a moment. */
+export type LostMessage = { id: string } | { text: string; since: number };
 
 export function newMessageId(): string {
   return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
@@ -129,8 +133,14 @@ export function createDraft(key: string) {
       rest();
     },
     /** Nobody hears of a message that was sent before a reload or a kill: it has arrived once a conversation holds it. */
-    settle(isThere: (message: string) => boolean) {
-      if (state.sent && !state.sent.isAwaited && isThere(state.sent.id)) draft.arrived();
+    settle(isThere: (message: LostMessage) => boolean) {
+      const { sent, found } = state;
+      if (sent && !sent.isAwaited && isThere({ id: sent.id })) draft.arrived();
+      if (!found || found.value.text === '') return;
+      // Its last moment was not stored: the text from before it was sent is back.
+      if (!isThere({ text: valueToPayload(found.value).text, since: found.at })) return;
+      state.sent = { ...state.held, id: newMessageId(), isShown: true, isAwaited: false };
+      draft.arrived();
     },
     /** Its first message gave the conversation a draft of its own: what was written since follows it there. */
     moveTo(target: Receiver & { receive: (contents: DraftContents) => void }) {

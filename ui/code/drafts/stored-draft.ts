@@ -14,12 +14,20 @@ export interface StoredSend {
   images: readonly string[];
 }
 
-export function readStoredDraft(key: string): { value: ComposerValue; sending?: StoredSend } {
+interface StoredDraft {
+  value: ComposerValue;
+  /** When it was written, in milliseconds since 1970. */
+  at?: number;
+  sending?: StoredSend;
+}
+
+export function readStoredDraft(key: string): StoredDraft {
   const stored = readStored(DRAFT_KEY + key);
   const value = readStoredValue(stored);
+  const at = isPlainObject(stored) && typeof stored.at === 'number' ? stored.at : undefined;
   const { id, length, images } = isPlainObject(stored) && isPlainObject(stored.sending) ? stored.sending : {};
-  if (typeof id !== 'string' || typeof length !== 'number' || !Array.isArray(images)) return { value };
-  return { value, sending: { id, value: sliceComposerValue(value, 0, length), images: images.map(String) } };
+  if (typeof id !== 'string' || typeof length !== 'number' || !Array.isArray(images)) return { value, at };
+  return { value, at, sending: { id, value: sliceComposerValue(value, 0, length), images: images.map(String) } };
 }
 
 function readStored(key: string): unknown {
@@ -38,6 +46,7 @@ export function storeDraft(key: string, value: ComposerValue, sending?: StoredSe
   const isInFront = sending && sameValue(sliceComposerValue(value, 0, length), sending.value);
   return persistent.writeJson(DRAFT_KEY + key, {
     ...value,
+    ...(value.text !== '' && { at: Date.now() }),
     ...(isInFront && { sending: { id: sending.id, length, images: sending.images } }),
   });
 }

@@ -207,13 +207,25 @@ export function createSending({ store, views, projects, conversations, models }:
       const live = shown.get(key);
       if (live && holds(live, id)) setPending(key, undefined);
     }
-    settleDrafts((id) => [...shown.values()].some((live) => holds(live, id)));
+    settleDrafts((lost) =>
+      [...shown.values()].some((live) => ('id' in lost ? holds(live, lost.id) : holdsWords(live, lost))),
+    );
   };
 
   return { send, settle, followViews: () => views.store.subscribe(settle) };
 }
 
 export type Sending = ReturnType<typeof createSending>;
+
+/** Messages come newest first, so the search ends with the first one from before. */
+function holdsWords({ view }: CodeViewEvent, { text, since }: { text: string; since: number }): boolean {
+  if (viewInbox(view).some((message) => message.text === text)) return true;
+  for (const message of view.messages) {
+    if ((message.time?.created ?? 0) <= since) return false;
+    if (message.type === 'user' && message.text === text) return true;
+  }
+  return false;
+}
 
 /** What the thread shows of a message that no view holds yet. */
 function pendingText({ text, skills }: SendPayload, { shots, comments }: Attachments): string {

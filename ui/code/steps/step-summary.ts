@@ -28,6 +28,7 @@ function categoryOf({ app, shape, tool }: ToolStep): string {
 
 function phraseOf(category: string, members: Members, running: boolean, withReads: boolean): string {
   const act = (doing: string, did: string) => (running ? doing : did);
+  const done = members.filter(({ failed }) => !failed);
   switch (category) {
     case 'read':
       return `${act('exploring', 'explored')} ${counted(new Set(members.map(({ path }) => path)).size, 'file')}`;
@@ -35,12 +36,13 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
       if (withReads) return counted(members.length, 'search', 'searches');
       return act('searching', 'searched') + times(members);
     case 'edit': {
-      const done = members.filter(({ failed }) => !failed);
       const files = counted(new Set((done.length > 0 ? done : members).flatMap(editedPaths)).size, 'file');
       return done.length > 0 ? `${act('editing', 'edited')} ${files}` : `could not edit ${files}`;
     }
     case 'shell':
-      return `${act('running', 'ran')} ${counted(members.length, 'command')}`;
+      return done.length > 0
+        ? `${act('running', 'ran')} ${counted(done.length, 'command')}`
+        : `could not run ${counted(members.length, 'command')}`;
     case 'fetch':
       return `${act('reading', 'read')} ${counted(members.length, 'page')}`;
     case 'websearch':

@@ -52,9 +52,9 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       part: part.id,
       checkpoints: turn.checkpoints,
       signal,
-      allow({ whole, ...request }) {
-        const source = whole ? {} : { source: { type: 'tool', messageID: message, id: part.id } };
-        return askPermission(session, host.rules, { ...request, ...source }, signal);
+      allow(request) {
+        const source = { type: 'tool', messageID: message, id: part.id };
+        return askPermission(session, host.rules, { ...request, source }, signal);
       },
       progress({ metadata, content }) {
         // What a command left in the background may go on talking after its result is kept.

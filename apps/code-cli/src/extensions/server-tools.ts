@@ -149,7 +149,6 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
           action: ownName,
           resources: [JSON.stringify(input, null, 2)],
           message: `The agent wants to use “${name}” of the server “${server.name}”.`,
-          whole: true,
         });
       }
       const signal = withTimeLimit(call.signal, CALL_MS);

@@ -52,7 +52,7 @@ export interface FolderMark {
 }
 
 /** Gives the files that are no longer as they were. The mark does the same after a restart. */
-export type Comparison = (() => Promise<ChangedFile[]>) & { mark: FolderMark };
+type Comparison = (() => Promise<ChangedFile[]>) & { mark: FolderMark };
 
 /** More changed files than this is an installation or another checkout, not an edit. */
 const MAX_CHANGED = 1000;

@@ -23,10 +23,9 @@ export interface ToolCall extends ToolScope {
   signal: AbortSignal;
   /**
    * Completes once the user's rules or the user allow it; throws a `ToolError` otherwise.
-   * The action is one the page has words for, or the tool's own name. The page shows what it takes for the
-   * main argument of the call; with `whole` it shows all of `resources`.
+   * The action is one the page has words for, or the tool's own name; the user reads all `resources`.
    */
-  allow(request: PermissionRequest & { whole?: true }): Promise<void>;
+  allow(request: PermissionRequest): Promise<void>;
   /** Shows what a running call has so far. */
   progress(state: { metadata?: Record<string, unknown>; content?: string }): void;
 }

@@ -75,7 +75,7 @@ type AppAttempt = App & { attempt: string };
 type Server = Folder & { name: string };
 
 /** What the page may ask. */
-export interface PageRequests {
+interface PageRequests {
   'host.info': () => { version: string };
   'settings.read': () => CodeHostSettings;
   'settings.write': (change: Partial<Omit<CodeHostSettings, 'shells'>>) => void;
@@ -184,7 +184,7 @@ export interface PageRequests {
 type DesktopServer = Folder & { url: string; token: string };
 
 /** What only the shell asks. */
-export interface ShellRequests {
+interface ShellRequests {
   'canvas.attach': (server: DesktopServer) => void;
   /** Answers the session that the task runs in; nothing when the host declines. */
   'computer.prepare': (
