@@ -21,7 +21,7 @@ const WATCHED_MS = 3000;
 
 const TEXT = '<p>Everyone who sits down gets a number, and the kitchen sees it at once.</p>'.repeat(40);
 /** A film of a page's own making: the browser plays it as it would any other. */
-export const FILM = `<video id="film" width="700" muted loop></video><script>
+const FILM = `<video id="film" width="700" muted loop></video><script>
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
   const paint = canvas.getContext('2d');
   let count = 0;

@@ -14,7 +14,7 @@ import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureComputerUse } from './computer-use';
 import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
-import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
+import { closeApplication, measureComposer, measureMenusOfChat, measureTypingBesideFilm } from './in-application';
 import { measureKills } from './kills';
 import { measureLargeFile } from './large-file';
 import { measureGrowth, measureLongThread } from './long-thread';
@@ -232,12 +232,14 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   },
   async 'browser-tab'() {
     const { press, pressMs, rate, differing, film } = await measureBrowserTab();
+    const { alone, beside } = await measureTypingBesideFilm();
     return [
       atMost('From a press in a browser tab to its changed picture, by a bare screencast', press, 2, '×'),
       note('  in time', pressMs, 'ms'),
       atLeast('Pictures of a page that always moves, by those of a bare screencast', 100 * rate, 90, '%'),
       atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
       atMost('Processor time while a film plays, by the same page unseen', film, 4.5, '×'),
+      atMost('A key press in the composer meanwhile, by one without a film', beside / alone, 1.2, '×'),
     ];
   },
   async 'computer-use'() {

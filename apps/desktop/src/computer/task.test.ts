@@ -248,6 +248,15 @@ test('answers that make no sense fail the action, silence and broken lines the t
   expect(last()).toBeNull();
 });
 
+test('a window that closes is told, and another can be chosen', async () => {
+  await start();
+  await choose('Cashbook');
+  await desktop.change((open) => void (open.windows = open.windows.filter(({ app }) => app !== 'Cashbook')));
+  await expect.poll(last).toMatchObject({ action: 'The previous window closed or was minimized' });
+  expect(await said('observe')).toBe('List the open apps and select a window with switch_app first.');
+  expect(await choose('Notes')).toMatch(/^Selected Notes/);
+});
+
 test('a task ends with its turn, of which the agent’s host tells only what has changed', async () => {
   const view = (name: string, id: string, type: string, session = SESSION) =>
     computer.event(name, {

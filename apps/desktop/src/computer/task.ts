@@ -8,12 +8,12 @@ import type { CodeViewEvent } from '../shared/session-records';
 import { isRecord, messageOf } from '../shared/values';
 import type { WindowsHelper } from '../windows-helper';
 import { type ComputerHelper, startComputerHelper } from './computer-helper';
-import { type StateChange, type TargetWindow, targetWindow } from './heartbeat';
 import type { Indicator } from './indicator';
 import { type Permission, type PermissionRequest, type RememberedApps, taskPermissions } from './permission';
+import { type StateChange, type TargetWindow, targetWindow } from './target-window';
 import { turnEnd } from './task-end';
 import { toolCalls } from './tool-calls';
-import { INSTRUCTIONS, readCall, sessionOf, TOOLS, type ToolResult, toolContent } from './tools';
+import { INSTRUCTIONS, readCall, TOOLS, type ToolResult, toolContent } from './tools';
 
 /** The one task in which an agent uses the windows of other applications. */
 export interface Computer {
@@ -170,7 +170,8 @@ export function createComputer({ system, publish, key, approve, remembered }: Co
 
   async function callTool(task: Task, params: unknown): Promise<ToolResult> {
     const { name, arguments: given, _meta } = isRecord(params) ? params : {};
-    if (task !== current || !task.session || sessionOf(_meta, SESSION_META) !== task.session) {
+    const session = isRecord(_meta) ? _meta[SESSION_META] : undefined;
+    if (task !== current || !task.session || session !== task.session) {
       return toolContent('This session does not have permission to use Computer.', true);
     }
     if (task.acting) return toolContent('Computer is busy. Try the action again in sequence.', true);

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { ComputerHelper } from './computer-helper';
-import type { TargetWindow } from './heartbeat';
 import { type AppWindow, readObserved, readPoint, readStatus, readWindows } from './helper-answers';
 import { findInstalledApps, matches, openInstalledApp, type StartApp } from './installed-apps';
 import type { TaskPermissions } from './permission';
+import type { TargetWindow } from './target-window';
 import { type ReadCall, type ToolResult, toolContent } from './tools';
 
 const LABELS = {

@@ -1,4 +1,4 @@
-import { isPlainObject, isRecord } from '../shared/values';
+import { isPlainObject } from '../shared/values';
 
 /*
  * The nine tools as agents see them, and what can be wrong with a call before anything
@@ -141,8 +141,3 @@ const isWhole = (value: unknown): value is number =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 && value <= 65_535;
 const isSteps = (value: unknown): value is number =>
   typeof value === 'number' && Number.isInteger(value) && value !== 0 && Math.abs(value) <= MOST_STEPS;
-
-/** The session for which an agent's engine makes a call. */
-export function sessionOf(meta: unknown, name: string): unknown {
-  return isRecord(meta) ? meta[name] : undefined;
-}
