@@ -48,6 +48,8 @@ test.each<[string, string, Tree]>([
   ['a space between two words', '<p><i>a</i> <i>b</i></p>', ['p', 'i:a', 'span: ', 'i:b']],
   ['no space between two boxes', '<div><div>a</div> <div>b</div></div>', ['div', 'div:a', 'div:b']],
   ['no space in a row', '<div style="display: flex"> a <b>b</b> </div>', ['div', 'span:a', 'b:b']],
+  ['one text of two lines in a row', '<div style="display: flex">a <br> b<b>c</b></div>', ['div', 'span:a\nb', 'b:c']],
+  ['a break without words in a row', '<div style="display: flex"><b>a</b><br></div>', ['div', 'b:a', 'shape:br']],
   ['one text around a comment', '<p>a <!-- x -->b<br>c</p>', ['p', 'span:a b', 'shape:br', 'span:c']],
   ['words that belong together', '<p>10&nbsp;000 </p>', 'p:10\u00a0000'],
   ['lines of code', '<pre>a\n  b</pre>', 'pre:a\n  b'],

@@ -17,7 +17,7 @@ import { type ReadStyle, styleReader } from './read-style';
 import { withColumns } from './spanning-tables';
 import { filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
-import { contentsOf, directText, nameOf, textRun } from './text-runs';
+import { contentsOf, directText, keepsSpaces, nameOf, type Run, textRun } from './text-runs';
 import { pixels } from './values';
 import { extractSvgNode } from './vector-layers';
 
@@ -258,7 +258,7 @@ class SectionWalk {
     if (kind === 'text')
       return { ...common, name: given ?? (nameOf(text) || 'Text'), kind, tag, content: text, ...look };
     const isClosed = element instanceof HTMLDetailsElement && !element.open;
-    const inside = contentsOf(element).flatMap((part) =>
+    const inside = contentsOf(element, read).flatMap((part) =>
       this.#inside(part, read).map((layer) =>
         isClosed && layer.tag !== 'summary' ? { ...layer, visible: false as const } : layer,
       ),
@@ -268,11 +268,13 @@ class SectionWalk {
     return { ...common, name, kind, tag, ...look, children };
   }
 
-  #inside(part: Element | Text[], around: ReadStyle): LayerNode[] {
+  #inside(part: Element | Run, around: ReadStyle): LayerNode[] {
     if (part instanceof Element) return this.#layers(part, around, false);
     const content = textRun(part, around);
     if (!content) return [];
     const name = content === ' ' ? 'Word spacing' : nameOf(content) || 'Text';
-    return [{ id: makeId('lyr'), name, kind: 'text', tag: 'span', sectionId: this.sectionId, content }];
+    const isBroken = content.includes('\n') && !keepsSpaces(around);
+    const typography = isBroken ? { whiteSpace: 'pre-line' } : undefined;
+    return [{ id: makeId('lyr'), name, kind: 'text', tag: 'span', sectionId: this.sectionId, content, typography }];
   }
 }

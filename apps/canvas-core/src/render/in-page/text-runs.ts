@@ -3,7 +3,11 @@ import type { ReadStyle } from './read-style';
 /** What a browser takes for one space. A no-break space is none: it keeps its width and its words together. */
 const SPACES = /[ \t\n\r\f]+/g;
 
-function keepsSpaces(read: ReadStyle): boolean {
+/** Stands for a line break among words whose own line ends say nothing. */
+const BREAK = '\u2028';
+const BROKEN = / ?\u2028 ?/g;
+
+export function keepsSpaces(read: ReadStyle): boolean {
   return /pre|break-spaces/.test(read('white-space'));
 }
 
@@ -25,32 +29,43 @@ export function nameOf(text: string): string {
   return text.trim().slice(0, 32);
 }
 
-/** The texts and elements of a container. Texts with nothing drawn between them are one; what is hidden follows them. */
-export function contentsOf(element: Element): (Element | Text[])[] {
-  const contents: (Element | Text[])[] = [];
-  let texts: Text[] | undefined;
+/** Texts with nothing drawn between them. As an item of a row or grid they hold their line breaks, too. */
+export type Run = readonly (Text | HTMLBRElement)[];
+
+/** The texts and elements of a container. What is hidden between texts follows them. */
+export function contentsOf(element: Element, read: ReadStyle): (Element | Run)[] {
+  const contents: (Element | Run)[] = [];
+  const isBox = isBoxOfItems(read);
+  let run: (Text | HTMLBRElement)[] | undefined;
   for (const node of element.childNodes) {
-    if (node instanceof Text) {
-      if (!texts) {
-        texts = [];
-        contents.push(texts);
+    if (node instanceof Text || (isBox && node instanceof HTMLBRElement)) {
+      if (!run) {
+        run = [];
+        contents.push(run);
       }
-      texts.push(node);
+      run.push(node);
     } else if (node instanceof Element) {
       contents.push(node);
-      if (getComputedStyle(node).display !== 'none') texts = undefined;
+      if (getComputedStyle(node).display !== 'none') run = undefined;
     }
   }
-  return contents;
+  // Breaks without words stand by themselves.
+  return contents.flatMap((part) =>
+    part instanceof Element || part.some((node) => node instanceof Text && node.data.trim())
+      ? [part]
+      : part.map((node) => (node instanceof Text ? [node] : node)),
+  );
 }
 
+const isBoxOfItems = (read: ReadStyle) => /flex|grid/.test(read('display'));
+
 /** What a text between elements shows: nothing, the space between two words, or a text. */
-export function textRun(nodes: readonly Text[], around: ReadStyle): string {
-  const isBox = /flex|grid/.test(around('display'));
-  const data = nodes.map((node) => node.data).join('');
-  if (keepsSpaces(around)) return isBox && !data.trim() ? '' : data;
+export function textRun(nodes: Run, around: ReadStyle): string {
+  const isBox = isBoxOfItems(around);
+  const data = nodes.map((node) => (node instanceof Text ? node.data : BREAK)).join('');
+  if (keepsSpaces(around)) return isBox && !data.trim() ? '' : data.replaceAll(BREAK, '\n');
   const text = data.replace(SPACES, ' ');
-  if (isBox) return trimmed(text);
+  if (isBox) return trimmed(text).replaceAll(BROKEN, '\n');
   const before = isBesideText(nodes.at(0), 'previousSibling', around);
   const after = isBesideText(nodes.at(-1), 'nextSibling', around);
   if (text === ' ') return before && after ? ' ' : '';
