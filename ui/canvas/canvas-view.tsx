@@ -1,7 +1,7 @@
 import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
@@ -35,8 +35,6 @@ export function CanvasView(props: CanvasViewProps) {
   // oxlint-disable-next-line exhaustive-deps -- opens what the inputs name
   useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
-  // oxlint-disable-next-line exhaustive-deps -- the stage gets its new size by it
-  useLayoutEffect(() => canvas.keepView(), [canvas, expanded]);
   useEffect(() => {
     // The button that was pressed has the keys; now they are for drawing.
     if (expanded && document.activeElement?.matches('button')) canvas.live.focusStage();
@@ -91,10 +89,8 @@ export function CanvasView(props: CanvasViewProps) {
 }
 
 function Columns({ expanded, children }: { expanded: boolean; children: ReactNode }) {
-  const { store, keepView } = useCanvas();
+  const { store } = useCanvas();
   const isDockOpen = useCanvasState(({ dockOpen }) => dockOpen);
-  // oxlint-disable-next-line exhaustive-deps -- the stage gets its new size by it
-  useLayoutEffect(keepView, [keepView, isDockOpen]);
   const columns = useRef<HTMLDivElement>(null);
   useAboveComposer(expanded);
   useDockRoom(columns);

@@ -48,13 +48,19 @@ export class LiveViewport {
     return this.#stage;
   }
 
+  /** Decides what a stage of another size shows, before that is painted. */
+  resized: () => void = () => this.keepMiddle();
+
   /** Answers what ends the connection. */
   attach(stage: HTMLElement, world: HTMLElement): () => void {
     this.#stage = stage;
     this.#world = world;
     const observer = new ResizeObserver(() => {
       this.#stageRect = undefined;
-      this.#size = this.stageRect();
+      this.resized();
+      const rect = this.stageRect();
+      // Out of sight it has no size, and comes back to what was in its middle.
+      if (rect && rect.width > 0) this.#size = rect;
       this.#tell();
     });
     observer.observe(stage);
@@ -69,10 +75,9 @@ export class LiveViewport {
     };
   }
 
-  /** The stage has another size at once: what stood in its middle does so again. */
+  /** What stood in the middle of a stage that has got another size does so again. */
   keepMiddle(): void {
     const last = this.#size;
-    this.forgetPlace();
     const now = this.stageRect();
     if (!last || !now || last.width * now.width === 0) return;
     const { x, y, zoom } = this.#view;

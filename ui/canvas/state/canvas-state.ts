@@ -200,8 +200,6 @@ export interface CanvasCommands {
   selectTool: (tool: CanvasTool, options?: { lock?: boolean; keepShapesOpen?: boolean }) => void;
   /** Fits everything, or the given items, into the stage. */
   fitView: (ids?: readonly string[]) => void;
-  /** After the stage got much more or less room: shows everything if it did so before, else the same middle. */
-  keepView: () => void;
   zoomBy: (factor: number) => void;
 }
 

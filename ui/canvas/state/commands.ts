@@ -49,12 +49,13 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     noticeTimer = window.setTimeout(() => store.setState({ notice: undefined }), NOTICE_TIME);
   };
 
-  /** The last view of everything. */
+  /** The last view of everything, or the one that is to become it when there is room. */
   let wholeView: Viewport | undefined;
   const fitView = (ids?: readonly string[]) => {
     live.forgetPlace();
     const { width = 0, height = 0 } = live.stageRect() ?? {};
     const { doc } = state();
+    if (!ids) wholeView = live.current;
     if (!doc || width < 20 || height < 20) return;
     const drawn = unionBounds((ids ?? []).flatMap((id) => elements.boxOf(id) ?? []));
     const bounds = drawn
@@ -67,9 +68,9 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     live.settleZoom(view.zoom);
     wholeView = ids ? undefined : view;
   };
-  const keepView = () => {
+  live.resized = () => {
     const { doc } = state();
-    if (wholeView && live.current === wholeView) fitView();
+    if (live.current === wholeView && !parts.isBusy()) fitView();
     else if (doc && hasCanvasContent(doc)) live.keepMiddle();
   };
   const zoomBy = (factor: number) => {
@@ -199,7 +200,6 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     sync,
     showNotice,
     fitView,
-    keepView,
     zoomBy,
     applyEdits,
     select,

@@ -67,7 +67,9 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   useLayoutEffect(() => {
     const element = panel.current;
     return () => {
-      if (element?.contains(document.activeElement) && !isCovered()) focusComposer();
+      if (!element?.contains(document.activeElement)) return;
+      // Once the rest of the page has changed too: it may have been an expanded canvas.
+      queueMicrotask(() => !isCovered() && focusComposer());
     };
   }, [shown]);
   const focusTab = () =>
