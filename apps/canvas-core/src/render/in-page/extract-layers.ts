@@ -1,24 +1,17 @@
 import { makeId } from '../../document/ids';
-import type { FrameLayerNode, LayerNode } from '../../document/types';
+import type { LayerNode } from '../../document/types';
 import type { SourceStyles } from '../render-records';
+import { sizeAttributes, withListNumber } from './attribute-styles';
 import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
-import {
-  fieldDrawing,
-  fieldLayout,
-  fieldText,
-  isButtonField,
-  isFormField,
-  SELECT_ARROW,
-  SELECT_INSET,
-} from './form-fields';
+import { fieldLayer } from './field-layers';
+import { isFormField } from './form-fields';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
 import { withColumns } from './spanning-tables';
-import { filled, type PageStyles } from './style-source';
+import { type Found, filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, keepsSpaces, nameOf, type Run, textRun } from './text-runs';
-import { pixels } from './values';
 import { extractSvgNode } from './vector-layers';
 
 /** The layers of one section. */
@@ -26,15 +19,6 @@ export interface ExtractedSection {
   readonly id: string;
   readonly layers: readonly LayerNode[];
   readonly sourceStyles: Readonly<Record<string, SourceStyles>>;
-}
-
-/** An element, its styles and what is around its layer. */
-interface Found<E extends Element = Element> {
-  readonly element: E;
-  readonly read: ReadStyle;
-  readonly parent: ReadStyle;
-  readonly isRoot: boolean;
-  readonly common: { readonly id: string; readonly sectionId: string; readonly visible?: false };
 }
 
 const TEXT_LEAF_TAGS = new Set('h1 h2 h3 h4 h5 h6 p span strong em b i code label small a'.split(' '));
@@ -61,14 +45,6 @@ export function extractSections(frame: Element): ExtractedSection[] {
   });
   defaults.remove();
   return sections;
-}
-
-/** The number of an item whose list doesn't begin with 1; no other style can tell it. */
-function numberInList(element: Element, read: ReadStyle): string | undefined {
-  const list = element.parentElement;
-  if (element.localName !== 'li' || !(list instanceof HTMLOListElement) || list.start === 1) return undefined;
-  const at = [...list.children].filter(({ localName }) => localName === 'li').indexOf(element);
-  return read('list-style-type') === 'decimal' ? `"${list.start + at}. "` : undefined;
 }
 
 class SectionWalk {
@@ -102,7 +78,7 @@ class SectionWalk {
     if (element.localName === 'br') {
       return [{ id, sectionId: this.sectionId, name: 'Line Break', kind: 'shape', tag: 'br', shape: 'line' }];
     }
-    return [isFormField(element) ? this.#field({ ...found, element }) : this.#box(found)];
+    return [isFormField(element) ? fieldLayer(this.page, { ...found, element }) : this.#box(found)];
   }
 
   /** The element's own id when others can refer to it and no layer has it yet. */
@@ -146,7 +122,7 @@ class SectionWalk {
     // Without its picture nothing else gives the layer the size that it has here.
     const isLoaded = element.naturalWidth > 0;
     const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: isLoaded });
-    const sizes = isLoaded ? {} : this.#sizeAttributes(found);
+    const sizes = isLoaded ? {} : sizeAttributes(this.page, element, read);
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
     return {
@@ -162,73 +138,6 @@ class SectionWalk {
     };
   }
 
-  #sizeAttributes({ element, read }: Found): Record<string, string> {
-    const sizes = ['width', 'height'].flatMap((side) => {
-      const [, number, percent] = /^\s*([\d.]+)(%?)/.exec(element.getAttribute(side) ?? '') ?? [];
-      return number && !this.page.authored.has(read, side) ? [[side, `${number}${percent || 'px'}`]] : [];
-    });
-    return Object.fromEntries(sizes);
-  }
-
-  /** A field as a text that looks like it, or as the drawing that the browser has for it. */
-  #field(found: Found<HTMLElement>): LayerNode {
-    const { element, read, common } = found;
-    const tag = isButtonField(element) ? 'button' : 'div';
-    const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
-    const styles = extractStyles(this.page, { ...found, tags: [tag], isEmpty: true });
-    const drawing = fieldDrawing(element, read);
-    if (drawing) {
-      const { typography: _none, style: { fill: _unseen, ...style } = {}, ...box } = styles;
-      const below = pixels(read('margin-bottom'));
-      // A field stands on the line itself, a drawing with its margin.
-      if (below > 0 && read('vertical-align') === 'baseline') style.verticalAlign = `${-below}px`;
-      return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, style, ...box };
-    }
-    const text = fieldText(element);
-    if (!text) return { ...common, name: name || 'Field', kind: 'shape', tag: 'div', shape: 'rect', ...styles };
-    const { content, color } = text;
-    const own = tag === 'button' ? undefined : fieldLayout(element, read);
-    const look = {
-      ...common,
-      name: name || nameOf(content) || 'Field',
-      tag,
-      ...styles,
-      layout: { ...styles.layout, ...own?.layout },
-      typography: { ...styles.typography, ...own?.typography, ...(color && { color }) },
-    };
-    const isList = element instanceof HTMLSelectElement && !element.multiple && read('appearance') !== 'none';
-    return isList ? this.#list(look, content, read) : { ...look, kind: 'text', content };
-  }
-
-  /** Words with the arrow that says that there are others. */
-  #list(look: Omit<FrameLayerNode, 'kind' | 'children'>, content: string, read: ReadStyle): LayerNode {
-    const { sectionId } = this;
-    const { authored } = this.page;
-    // Until somebody styles it, the browser doesn't draw it in its own colours.
-    const isNative = !authored.has(read, 'background-color') && !authored.has(read, 'border-top-color');
-    const words: LayerNode = {
-      id: makeId('lyr'),
-      name: nameOf(content) || 'Choice',
-      kind: 'text',
-      tag: 'span',
-      sectionId,
-      content,
-      style: { margin: `0 ${SELECT_INSET}px` },
-    };
-    const arrow: LayerNode = {
-      id: makeId('lyr'),
-      name: 'Arrow',
-      kind: 'path',
-      tag: 'svg',
-      sectionId,
-      ...SELECT_ARROW,
-      stroke: read('color'),
-      style: { position: 'absolute', right: '3px', width: '10px', height: '8px' },
-    };
-    const style = { position: 'relative', ...look.style, ...(isNative && { fill: '#ffffff' }) };
-    return { ...look, kind: 'frame', style, children: [words, arrow] };
-  }
-
   #box(found: Found): LayerNode {
     const { element, read, common } = found;
     const { page, sectionId } = this;
@@ -241,12 +150,7 @@ class SectionWalk {
     const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
     const isEmpty = kind === 'shape';
     const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
-    const { typography, ...styles } = withColumns(element, read, plain);
-    const number = numberInList(element, read);
-    if (number) {
-      const extraCss = { ...(styles.style?.extraCss as object), 'list-style-type': number };
-      styles.style = { ...styles.style, extraCss };
-    }
+    const { typography, ...styles } = withListNumber(element, read, withColumns(element, read, plain));
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const given = attribute('data-layer-name');
     if (kind === 'shape') {

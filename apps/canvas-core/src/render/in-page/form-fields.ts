@@ -132,10 +132,3 @@ function slider(element: HTMLInputElement, accent: string): FieldDrawing {
   const attrs = { cx: `${middle}`, cy: `${height / 2}`, r: `${KNOB / 2 - 0.5}`, fill: accent };
   return { ...drawing, primitives: [...drawing.primitives, { tag: 'circle', attrs }] };
 }
-
-/** Pixels that a browser keeps free beside the words of a list to choose from, and its arrow. */
-export const SELECT_INSET = 4;
-export const SELECT_ARROW = {
-  viewBox: '0 0 10 8',
-  primitives: [{ tag: 'path', d: 'M1 2L5 6L9 2', attrs: { fill: 'none', 'stroke-width': '2' } }],
-} as const;

@@ -36,3 +36,12 @@ export interface LayerStyles {
 export function filled(fields: Fields): Fields | undefined {
   return Object.keys(fields).length > 0 ? fields : undefined;
 }
+
+/** An element, its styles and what is around its layer. */
+export interface Found<E extends Element = Element> {
+  readonly element: E;
+  readonly read: ReadStyle;
+  readonly parent: ReadStyle;
+  readonly isRoot: boolean;
+  readonly common: { readonly id: string; readonly sectionId: string; readonly visible?: false };
+}
