@@ -2,7 +2,7 @@ import type { Box } from '@varnok/canvas-core/interface';
 import type { Point } from '../stage/viewport';
 
 export const AGENT_PRIMARY_COLOR = '#3b82f6';
-export const AGENT_CURSOR_COLORS = ['#f97316', '#9461f7', '#10b981', '#fa5168', '#0891b2', '#db9d10'];
+const AGENT_CURSOR_COLORS = ['#f97316', '#9461f7', '#10b981', '#fa5168', '#0891b2', '#db9d10'];
 /** Degrees; hues that follow each other so never come close. */
 const GOLDEN_ANGLE = 137.508;
 

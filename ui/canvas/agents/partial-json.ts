@@ -2,7 +2,7 @@
 
 const ESCAPES: Readonly<Record<string, string>> = { b: '\b', f: '\f', n: '\n', r: '\r', t: '\t' };
 
-export interface ScannedString {
+interface ScannedString {
   /** As far as it has arrived. */
   readonly value: string;
   /** Behind the closing quote. */

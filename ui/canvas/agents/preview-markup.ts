@@ -10,7 +10,7 @@ import {
 import createPurifier, { type DOMPurify } from 'dompurify';
 import type { PreviewSection } from '../state/canvas-state';
 
-export interface ShadowFrameMarkupInput {
+interface ShadowFrameMarkupInput {
   readonly frameId: string;
   /** CSS pixels. */
   readonly width: number;

@@ -17,7 +17,7 @@ const MAX_SETTLED_CALLS = 256;
 const WRITE_SECTIONS = /^(?:varnok[-_]canvas_|varnok_)?canvas_write_sections$/;
 
 /** What can be told of a write from the arguments that have arrived. */
-export interface WriteSectionsPreview {
+interface WriteSectionsPreview {
   readonly canvasId?: string;
   readonly frameId?: string;
   /** Those that may be drawn. */
@@ -31,7 +31,7 @@ export interface WriteSectionsPreview {
 const NOTHING: WriteSectionsPreview = { completedSections: [], hasBegun: false, readTo: 0 };
 
 /** Reads on from what the shorter text has told. */
-export function parseWriteSectionsPreview(text: string, last = NOTHING): WriteSectionsPreview {
+function parseWriteSectionsPreview(text: string, last = NOTHING): WriteSectionsPreview {
   const canvasId = last.canvasId ?? readClosedString(text, 'canvas_id');
   const frameId = last.frameId ?? readClosedString(text, 'frame_id');
   const completed: PreviewSection[] = [];

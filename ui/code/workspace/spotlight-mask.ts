@@ -1,5 +1,5 @@
 /** A part of the pane that stays clear, in pixels from its upper left corner. */
-export interface Cutout {
+interface Cutout {
   readonly x: number;
   readonly y: number;
   readonly width: number;
@@ -50,7 +50,7 @@ export function spotlightCutouts(pane: HTMLElement, canvasId: string, layerIds: 
 }
 
 /** A picture of the whole pane with a hole for each cut-out. */
-export function spotlightMaskUrl(width: number, height: number, cutouts: readonly Cutout[]): string | null {
+function spotlightMaskUrl(width: number, height: number, cutouts: readonly Cutout[]): string | null {
   const size = `width="${roundTenth(width)}" height="${roundTenth(height)}"`;
   const holes = cutouts
     .filter((cutout) => cutout.width > LEAST && cutout.height > LEAST)

@@ -4,7 +4,7 @@ import { currentPlace } from './current-session';
 import { expandedCanvas } from './expanded-canvas';
 import { useWorkspace, useWorkspaceState } from './workspace';
 
-export interface ExpandedCanvas {
+interface ExpandedCanvas {
   canvasId: string;
   /** The conversation lies over it: the user wants that, or the agent asks something. */
   hasChat: boolean;
