@@ -2,6 +2,7 @@ import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service
 import { Icon } from '@varnok/shell/kit/icon';
 import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
 import { connectResult } from '../graph/node-actions';
+import { frameUrl } from '../session/create-requests';
 import { useStudio } from '../studio';
 
 interface VideoCardProps {
@@ -23,7 +24,13 @@ export function VideoCard({ node, session, reference, openActions }: VideoCardPr
         onClick={() => studio.store.setState({ previewed: reference })}
       >
         {/* oxlint-disable-next-line media-has-caption -- it is silent */}
-        <video src={chatFileUrl(session, reference, 'content')} muted playsInline preload="metadata" />
+        <video
+          src={chatFileUrl(session, reference, 'content')}
+          poster={frameUrl(session, reference.id, 1)}
+          preload="none"
+          muted
+          playsInline
+        />
         <Icon name="video" />
       </button>
       <button type="button" className="create-node-label" onClick={openActions}>
