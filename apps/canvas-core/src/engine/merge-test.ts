@@ -34,19 +34,28 @@ export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], met
 }
 
 function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], scope: string | undefined): boolean {
-  if (scope !== undefined && 'frameId' in prior && prior.frameId !== scope) return true;
+  const place = frameOf(prior);
+  if (scope !== undefined && place !== undefined && place !== scope) return true;
   if (edits === 'append') return prior.kind === 'layer_add' || leavesRoom(prior);
-  if ('frameId' in prior && edits.length > 0) {
-    if (edits.every((edit) => 'frameId' in edit && edit.frameId !== prior.frameId)) return true;
-  }
+  if (edits.length === 0) return prior.kind === 'layer_add' || isPropertyOp(prior);
+  if (place !== undefined && edits.every((edit) => ![undefined, place].includes(frameOf(edit)))) return true;
   if (prior.kind === 'layer_add') {
     const { sectionId } = prior.layer;
-    return edits.every(
-      (edit) => edit.kind === 'layer_add' && !!edit.layer.sectionId && edit.layer.sectionId !== sectionId,
+    // A new layer changes nothing of those that were there.
+    return edits.every((edit) =>
+      edit.kind === 'layer_add'
+        ? !!edit.layer.sectionId && edit.layer.sectionId !== sectionId
+        : isPropertyOp(edit) && targetOf(edit) !== prior.layer.id,
     );
   }
-  if (edits.length > 0 && edits.every((edit) => edit.kind === 'layer_add')) return leavesRoom(prior);
+  if (edits.every((edit) => edit.kind === 'layer_add')) return leavesRoom(prior);
   return isPropertyOp(prior) && edits.every((edit) => isPropertyOp(edit) && !conflicts(prior, edit));
+}
+
+/** The frame that an op happens in, null for a page; nothing where it concerns more than that. */
+function frameOf(op: CanvasOp): string | null | undefined {
+  if (op.kind === 'frame_add') return op.frame.id;
+  return 'frameId' in op ? op.frameId : undefined;
 }
 
 /** New layers come on top of whatever a frame looks like by now; only what was locked is not to be added to. */

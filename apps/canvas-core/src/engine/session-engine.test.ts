@@ -105,6 +105,8 @@ const paint =
 const lock: Write = (engine, meta) => engine.editLayers([{ layerId: 'a1', locked: true }], meta);
 const add: Write = (engine, meta) => engine.createLayer({ frameId: 'frm_a', layer: text('') }, meta);
 const addFirst: Write = (engine, meta) => engine.createLayer({ frameId: 'frm_a', index: 0, layer: text('') }, meta);
+const addFrame: Write = (engine, meta) =>
+  engine.createFrame({ name: 'New', x: 900, y: 0, width: 10, height: 10 }, meta);
 const remove: Write = (engine, meta) => engine.deleteLayers(['b1'], meta);
 const tokens: Write = (engine, meta) => engine.setTokens({ colors: {} }, meta);
 const section =
@@ -127,6 +129,9 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   ['an addition beside an addition', add, add, 'merges'],
   ['an addition after an edit', paint('a1'), add, 'merges'],
   ['an addition after something was locked', lock, add, 'conflicts'],
+  ['an edit beside an addition', add, paint('a1'), 'merges'],
+  ['an edit beside a new frame', addFrame, paint('a1'), 'merges'],
+  ['a section beside a new frame', addFrame, section('s1'), 'merges'],
   ['an addition at a place of its own', add, addFirst, 'conflicts'],
   ['a new section beside another', section('s1'), section('s2'), 'merges'],
   ['a section beside an edit of its frame', paint('a1'), section('s2'), 'merges'],
