@@ -11,8 +11,8 @@ export interface RowWindow {
   readonly ref: RefObject<HTMLDivElement | null>;
   /** The rows to draw, in order, with those that have to be there in any case. */
   readonly shown: (kept: readonly number[]) => number[];
-  /** Scrolls as little as it takes. */
-  readonly reveal: (row: number) => void;
+  /** Scrolls as little as it takes. Answers no while the list itself is out of sight. */
+  readonly reveal: (row: number) => boolean;
 }
 
 /** For lists whose rows all have one height. */
@@ -47,9 +47,10 @@ export function useRowWindow(count: number): RowWindow {
     },
     reveal: (row) => {
       const list = ref.current;
-      if (!list) return;
+      if (!list?.clientHeight) return false;
       const top = row * ROW_HEIGHT;
       list.scrollTop = Math.max(top + ROW_HEIGHT - list.clientHeight, Math.min(list.scrollTop, top));
+      return true;
     },
   };
 }

@@ -53,9 +53,7 @@ export function useTreeRows(): TreeRows {
   }, [followed, parentId]);
   useLayoutEffect(() => {
     const row = rowOf(awaited.current);
-    if (row < 0) return;
-    awaited.current = undefined;
-    list.reveal(row);
+    if (row >= 0 && list.reveal(row)) awaited.current = undefined;
   });
 
   const wanted = useRef<string>(undefined);

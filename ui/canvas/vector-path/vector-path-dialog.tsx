@@ -110,8 +110,7 @@ function VectorPathDialog({ layer, color, active, onClose, onCommit }: VectorPat
             {stepButton('Undo curve edit', 'undo-2', past.length > 0, () => editor.undo())}
             {stepButton('Redo curve edit', 'redo-2', future.length > 0, () => editor.redo())}
           </div>
-          <span className="cv-path-space" />
-          <button type="button" className="button low" onClick={onClose}>
+          <button type="button" className="button low cv-path-cancel" onClick={onClose}>
             Cancel
           </button>
           <button type="button" className="button low primary" onClick={done}>
