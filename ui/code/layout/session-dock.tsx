@@ -88,7 +88,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   const hasOpened = openDraft === draftKey;
   if (!opening && !hasOpened) setOpenDraft(draftKey);
   // After a reload the draft may show a message whose view came first.
-  useEffect(() => sending.settle(), [sending, draftKey]);
+  const rows = useWorkspaceState((state) => state.conversations);
+  useEffect(() => sending.settle(), [sending, draftKey, rows]);
   return (
     <ComposerDock
       key={draftKey}

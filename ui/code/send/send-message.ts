@@ -207,9 +207,12 @@ export function createSending({ store, views, projects, conversations, models }:
       const live = shown.get(key);
       if (live && holds(live, id)) setPending(key, undefined);
     }
-    settleDrafts((lost) =>
-      [...shown.values()].some((live) => ('id' in lost ? holds(live, lost.id) : holdsWords(live, lost))),
-    );
+    const { conversations: rows } = store.getState();
+    settleDrafts((lost) => {
+      // That of a new conversation may not be open yet.
+      if ('id' in lost && rows.some(({ lastMessage }) => lastMessage === lost.id)) return true;
+      return [...shown.values()].some((live) => ('id' in lost ? holds(live, lost.id) : holdsWords(live, lost)));
+    });
   };
 
   return { send, settle, followViews: () => views.store.subscribe(settle) };

@@ -29,7 +29,7 @@ function isModelEntry(value: unknown): value is ModelEntry {
 export function readConversations(value: unknown): ConversationEntry[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isPlainObject).flatMap((row): ConversationEntry[] => {
-    const { id, directory, project, standalone, title, lastModel, activityAt } = row;
+    const { id, directory, project, standalone, title, lastModel, activityAt, lastMessage } = row;
     if (typeof id !== 'string' || typeof directory !== 'string') return [];
     return [
       {
@@ -40,6 +40,7 @@ export function readConversations(value: unknown): ConversationEntry[] {
         ...(typeof title === 'string' && { title }),
         ...(typeof lastModel === 'string' && { lastModel }),
         ...(typeof activityAt === 'number' && { activityAt }),
+        ...(typeof lastMessage === 'string' && { lastMessage }),
       },
     ];
   });

@@ -36,7 +36,7 @@ export function createConversations(host: CodeHost): Conversations {
         .summaries()
         .filter((row) => !row.parent && !row.archived)
         .sort((a, b) => b.activityAt - a.activityAt)
-        .map(({ id, directory, project, standalone, title, lastModel, activityAt }) => ({
+        .map(({ id, directory, project, standalone, title, lastModel, activityAt, lastMessage }) => ({
           id,
           directory,
           project,
@@ -44,6 +44,7 @@ export function createConversations(host: CodeHost): Conversations {
           title,
           lastModel,
           activityAt,
+          lastMessage,
         })),
     unread,
     async visible(session) {

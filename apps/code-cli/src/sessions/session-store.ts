@@ -18,8 +18,6 @@ import { type ChangedMessages, newSessionId, Session, type SessionChange, type S
 export interface SessionSummary extends ConversationEntry {
   activityAt: number;
   parent?: string;
-  /** The newest message of the user, by which one that is sent again is known. */
-  lastMessage?: string;
   archived?: true;
   unread?: true;
 }

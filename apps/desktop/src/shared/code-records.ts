@@ -39,6 +39,8 @@ export interface ConversationEntry {
   title?: string;
   lastModel?: string;
   activityAt?: number;
+  /** The newest message of the user, by which one that is sent again is known. */
+  lastMessage?: string;
 }
 /** A send that waits until its folder is free. */
 export interface QueuedSend {
