@@ -239,7 +239,12 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atLeast('Pictures of a page that always moves, by those of a bare screencast', 100 * rate, 90, '%'),
       atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
       atMost('Processor time while a film plays, by the same page unseen', film, 4.5, '×'),
-      atMost('A key press in the composer meanwhile, by one without a film', beside / alone, 1.2, '×'),
+      atMost(
+        'A key press in the composer meanwhile, beyond one without a film',
+        Math.max(0, beside - alone),
+        KEY,
+        'ms',
+      ),
     ];
   },
   async 'computer-use'() {

@@ -116,13 +116,14 @@ function openOverlay(
 ): OpenOverlay {
   let page: Page | undefined;
   const loaded = (async () => {
-    page = await (await browser).newPage({
+    const opened = await (await browser).newPage({
       viewport: { width: bounds.width, height: bounds.height },
       deviceScaleFactor,
       reducedMotion: still ? 'reduce' : 'no-preference',
     });
-    await page.setContent(html);
-    return page;
+    await opened.setContent(html);
+    page = opened;
+    return opened;
   })();
   loaded.catch(() => undefined);
   const overlay = {

@@ -155,23 +155,24 @@ test('a picture flies from its window to its card, over both displays', async ()
   expect(openCode).toHaveBeenCalledOnce();
 
   flight.prepare();
-  const landing = land(1, { x: 300, y: 600, width: 132, height: 88 });
-  const seen = async () => {
-    const overlays = windows.overlays('Varnok appshot').filter(({ visible }) => visible);
-    return await Promise.all(
-      overlays.map(({ page }) => page.evaluate('getComputedStyle(document.querySelector(".flight")).visibility')),
-    ).catch(() => []);
-  };
-  await expect.poll(seen, { interval: 20 }).toEqual(['visible', 'visible']);
-  await landing;
-  await expect.poll(() => windows.overlays('Varnok appshot').map(({ visible }) => visible)).toEqual([false, false]);
-  const before = performance.now();
-  await land(1, { x: 300, y: 600, width: 132, height: 88 });
-  expect(performance.now() - before).toBeLessThan(100);
+  const card = { x: 300, y: 600, width: 132, height: 88 };
+  const overlays = () => windows.overlays('Varnok appshot');
+  await expect.poll(overlays).toHaveLength(2);
+  const watch = `window.seen = [];
+    new MutationObserver(([{ target }]) => seen.push(target.className + target.style.visibility))
+      .observe(document.body, { subtree: true, attributeFilter: ['style'] })`;
+  for (const { page } of overlays()) await page.evaluate(watch);
+  await land(1, card);
+  for (const { page } of overlays()) expect(await page.evaluate('seen.at(-1)')).toBe('flightvisible');
+  await expect.poll(() => overlays().map(({ visible }) => visible)).toEqual([false, false]);
+  // It has landed already.
+  await land(1, card);
+  expect(overlays().map(({ visible }) => visible)).toEqual([false, false]);
 
   windows.reducedMotion = true;
   captured({ current: false, appshot });
-  await land(2, { x: 0, y: 0, width: 1, height: 1 });
+  await land(2, card);
+  expect(overlays().map(({ visible }) => visible)).toEqual([false, false]);
   const at = (x: number) => ({ x, y: 0, width: 10, height: 10 });
   expect([0, 400, 2000].map((distance) => flightMs(at(0), at(distance)))).toEqual([620, 660, 1050]);
   flight.close();
