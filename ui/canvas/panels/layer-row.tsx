@@ -139,7 +139,7 @@ const KIND_ICONS = {
   text: 'text-cursor-input',
 } as const satisfies Record<string, IconName>;
 
-export function layerIcon(node: CanvasFrame | LayerNode): IconName {
+function layerIcon(node: CanvasFrame | LayerNode): IconName {
   if (!('kind' in node)) return 'square-dashed';
   return node.kind === 'shape' ? SHAPE_ICONS[node.shape] : KIND_ICONS[node.kind];
 }

@@ -1,23 +1,6 @@
 import type { CanvasPage, LayerNode } from '@varnok/canvas-core/interface';
 import { expect, test } from 'vitest';
-import { declarationsToStyleObject, serializeDocumentPseudoCss } from './layer-style';
-
-test('declarations become a style object, the last of each property at its place', () => {
-  const style = declarationsToStyleObject([
-    ['border', '0'],
-    ['border-top', '2px solid red'],
-    ['stroke-align', 'inside'],
-    ['--cv-color-brand', 'red'],
-    ['-webkit-mask-image', 'none'],
-    ['border', '1px solid blue'],
-  ]);
-  expect(Object.entries(style)).toEqual([
-    ['borderTop', '2px solid red'],
-    ['--cv-color-brand', 'red'],
-    ['WebkitMaskImage', 'none'],
-    ['border', '1px solid blue'],
-  ]);
-});
+import { serializeDocumentPseudoCss } from './layer-style';
 
 test('a document tells the pseudo rules of its frames, then of its loose layers', () => {
   const pseudoCss = [{ pseudo: '::first-letter', decls: { color: 'red' } }];

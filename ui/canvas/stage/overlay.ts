@@ -262,7 +262,7 @@ function dropMarks({ mode, badge, ghost, containerRing, indicator }: DropIndicat
 }
 
 /** How far two items are apart, side by side and one over the other; figures are in world units. */
-export function distanceMarks(from: StageRect, to: StageRect, zoom: number): Mark[] {
+function distanceMarks(from: StageRect, to: StageRect, zoom: number): Mark[] {
   const marks: Mark[] = [];
   const [left, right] = from.left < to.left ? [from, to] : [to, from];
   const across = right.left - (left.left + left.width);
@@ -293,7 +293,7 @@ export function distanceMarks(from: StageRect, to: StageRect, zoom: number): Mar
   return marks;
 }
 
-export function unionRect(rects: readonly StageRect[]): StageRect {
+function unionRect(rects: readonly StageRect[]): StageRect {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const rect of rects) {
     left = Math.min(left, rect.left);

@@ -9,7 +9,7 @@ import { iconGlyph } from '@varnok/shell/kit/icon-map';
 import { ownGlyphs } from '@varnok/shell/kit/own-glyphs';
 
 /** Our own drawings, which documents ask for by the catalog "varnok". */
-export const isOwnGlyph = (name: string) => Object.hasOwn(ownGlyphs, name);
+const isOwnGlyph = (name: string) => Object.hasOwn(ownGlyphs, name);
 
 /** The drawing that the page has itself. The icon set's has the same name as one of ours now and then. */
 function pageGlyph(catalog: IconCatalog, name: string): string | undefined {

@@ -24,7 +24,7 @@ export const FIRST_VIEW: Viewport = { x: 80, y: 80, zoom: 1 };
 export const MIN_ZOOM = 0.1;
 export const MAX_ZOOM = 8;
 /** Zooms this many times apart look too different to go on scaling what is drawn. */
-export const ZOOM_SETTLE_RATIO = 1.6;
+const ZOOM_SETTLE_RATIO = 1.6;
 const FIT_MARGIN = 48;
 /** Fitting never enlarges further. */
 const MOST_FITTED = 1.5;

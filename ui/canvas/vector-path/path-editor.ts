@@ -36,7 +36,7 @@ export interface ViewBox {
   readonly height: number;
 }
 
-export function readViewBox(text: string): ViewBox {
+function readViewBox(text: string): ViewBox {
   const sides = text
     .trim()
     .split(/[\s,]+/)
