@@ -185,6 +185,21 @@ test('work that never ends fails in words, and the next job has a new page', asy
   expect(await hanging.captureFrame(request(doc))).toMatchObject({ width: 300 + 40 + 48 });
 });
 
+test('without a browser everything that draws says so, and the next try counts', async () => {
+  let isBroken = true;
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const own = runtimeWith({}, () =>
+    isBroken ? Promise.reject(new Error('No such program')) : openHiddenPage(browser),
+  );
+  const doc = docWith([frame()]);
+  await expect(own.captureFrame(request(doc))).rejects.toMatchObject({ code: 'CAPTURE_UNAVAILABLE' });
+  await expect(own.auditFrame(request(doc))).rejects.toMatchObject({ code: 'RUNTIME_UNAVAILABLE' });
+  expect(logged).toHaveBeenCalledTimes(2);
+  logged.mockRestore();
+  isBroken = false;
+  expect(await own.auditFrame(request(doc))).toEqual([]);
+});
+
 test('a browser that dies fails the job in hand alone, and ends when nobody needs it', async () => {
   const processId = async () => {
     const lock = await readlink(join(folder, 'profile/SingletonLock')).catch(() => undefined);

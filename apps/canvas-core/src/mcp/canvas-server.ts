@@ -9,6 +9,7 @@ import type { CanvasReference } from '../document/canvas-uri';
 import { makeId } from '../document/ids';
 import type { CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
+import { noCapture, noRuntime } from '../render/no-browser';
 import type { CanvasRuntime } from '../render/render-records';
 import { CanvasStore } from '../storage/canvas-store';
 import type { CanvasPreferences } from '../storage/records';
@@ -120,13 +121,13 @@ export class CanvasMcpServer {
 
   mustRender(): CanvasRuntime {
     if (this.runtime) return this.runtime;
-    throw new CanvasError('RUNTIME_UNAVAILABLE', 'Canvas Chromium runtime is not attached.');
+    throw noRuntime();
   }
 
   captureFrame(): CanvasRuntime['captureFrame'] {
     const { runtime } = this;
     if (runtime) return (request) => runtime.captureFrame(request);
-    throw new CanvasError('CAPTURE_UNAVAILABLE', 'Canvas visual capture renderer is not attached.');
+    throw noCapture();
   }
 
   getReview(engine: CanvasSessionEngine): CanvasReview | undefined {

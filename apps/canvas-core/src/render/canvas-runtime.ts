@@ -1,5 +1,7 @@
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { CanvasError } from '../document/canvas-error';
 import { compileSections } from './compile-sections';
+import { noCapture, noRuntime } from './no-browser';
 import { auditFrame, captureFrame, measureRoots } from './render-canvas';
 import type { RenderPage, RenderPageProvider } from './render-page';
 import type { CanvasRuntime } from './render-records';
@@ -38,7 +40,11 @@ export function createCanvasRuntime(provider: RenderPageProvider, options: Runti
   let idle: NodeJS.Timeout | undefined;
 
   function currentPage(): Promise<RenderPage> {
-    const open = () => provider.newPage();
+    const open = () =>
+      provider.newPage().catch((error: unknown) => {
+        console.error('The browser for pictures of designs did not start:', error);
+        throw noRuntime();
+      });
     kept = kept ? kept.then((page) => (page.closed ? open() : page), open) : open();
     return kept;
   }
@@ -71,7 +77,10 @@ export function createCanvasRuntime(provider: RenderPageProvider, options: Runti
     compileSections: (request) => compileSections(request, assets, run),
     measureRoots: (request) => measureRoots(request, assets, run),
     auditFrame: (request) => auditFrame(request, assets, run),
-    captureFrame: (request) => captureFrame(request, assets, run),
+    captureFrame: (request) =>
+      captureFrame(request, assets, run).catch((error: unknown) => {
+        throw error instanceof CanvasError && error.code === 'RUNTIME_UNAVAILABLE' ? noCapture() : error;
+      }),
     prepare() {
       currentPage().then(closeWhenIdle, () => undefined);
     },

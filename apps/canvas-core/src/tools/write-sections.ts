@@ -42,8 +42,7 @@ export const writeSections: CanvasTool = async (server, call, args) => {
   const pageId = pageOfWrite(start, args, frameId).id;
   const frame = frameId ? findFrameInDoc(start, frameId)?.frame : undefined;
   if (frameId && !frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
-  const { runtime } = server;
-  if (!runtime) throw new CanvasError('RUNTIME_UNAVAILABLE', 'Canvas Chromium runtime is not attached.');
+  const runtime = server.mustRender();
 
   const tokens = isRecord(givenTokens) ? givenTokens : undefined;
   const withTokens = (doc: CanvasDocument) =>
