@@ -149,7 +149,7 @@ test('the title bar offers the update again a while after it was refused', async
   bridge.update.ready = async () => null;
   bridge.update.restart = async () => 'busy';
   const place = await show(<UpdateButton />);
-  expect(place.querySelector('button')?.textContent).toBe('');
+  expect(place.querySelector('button')).toBeNull();
   await settled(() => raise(bridge.update.onReady, '1.5.0'));
   const room = () => document.documentElement.style.getPropertyValue('--desktop-update-width');
   await expect.poll(room).toMatch(/^1\d\dpx$/);
