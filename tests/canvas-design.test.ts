@@ -1,4 +1,6 @@
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -17,11 +19,21 @@ import {
 let application: Application;
 let model: ModelServer;
 let folder: string;
+/** Has no fonts, and says so only when it is told to: until then a design that names one is being drawn. */
+let answerFonts = () => {};
+const mayAnswer = new Promise<void>((resolve) => {
+  answerFonts = resolve;
+});
+const fonts = createServer((_request, response) => void mayAnswer.then(() => response.writeHead(404).end()));
 
 beforeAll(async () => {
+  await new Promise<void>((listening) => fonts.listen(0, '127.0.0.1', listening));
+  const { port } = fonts.address() as AddressInfo;
   model = await startModelServer({ memory: 200_000 });
   folder = await realpath(await mkdtemp(join(tmpdir(), 'varnok-project-')));
-  application = await startApplication({ env: { ...model.env, VARNOK_FONTS_URL: '', VARNOK_ICONS_URL: '' } });
+  application = await startApplication({
+    env: { ...model.env, VARNOK_FONTS_URL: `http://127.0.0.1:${port}`, VARNOK_ICONS_URL: '' },
+  });
   await application.page.evaluate(async (directory) => {
     const { code, prefs } = window.varnokDesktop;
     await prefs.set({ confirmClose: false });
@@ -32,6 +44,8 @@ beforeAll(async () => {
 afterAll(async () => {
   await application.close();
   model.close();
+  fonts.closeAllConnections();
+  fonts.close();
   await rm(folder, { recursive: true, force: true });
 });
 
@@ -95,7 +109,7 @@ test('alternatives are stopped, tried again, changed and deleted, and the agent 
   const items = ['Calm', 'Loud', 'Dense', 'Airy'].map((name) => ({
     name,
     direction: `${name} and clear`,
-    html: card('Only today 9 €', 200),
+    html: card('Only today 9 €', 200).replace('Manrope', name === 'Dense' ? 'Late Font' : 'Manrope'),
   }));
   const batch = { canvas_id, request_id: 'cards', base_revision: 0, width: 340, height: 80, items };
   await application.page.evaluate((directory) => {
@@ -106,6 +120,7 @@ test('alternatives are stopped, tried again, changed and deleted, and the agent 
     });
   }, folder);
   const [stopped] = await agent('Four cards', call('canvas_variants', batch));
+  answerFonts();
   expect(stopped).toMatchObject({ complete: false });
   const [first, second, third, fourth] = stopped.items;
   expect([first, second, third, fourth].map(({ status }) => status)).toEqual(['ready', 'ready', 'stopped', 'stopped']);

@@ -56,7 +56,7 @@ test('a screen appears while an agent writes it, and what the user changes meanw
     call('canvas_write_sections', ([frame]) => ({ canvas_id: frame.canvas_id, frame_id: frame.frame_id, sections }), {
       pieceMs,
     });
-  model.answers = [createFrame, write([shop]), write([note, section('End', '<p>Bye</p>')], 100), say('There it is.')];
+  model.answers = [createFrame, write([shop]), write([note, section('End', '<p>Bye</p>')], 250), say('There it is.')];
   await code.say('Draw an order form');
   const stage = page.locator('.cv-stage');
   await stage.getByText('Order bread').waitFor();
