@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { createCanvasDocument } from '@varnok/canvas-core/document/new-document';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
 import type { RenderedMetrics } from '@varnok/canvas-core/render/in-page/rendered-metrics';
+import { addFonts, renderDocument } from '@varnok/canvas-core/render/page-document';
 import type { CanvasRuntime, RenderRequest } from '@varnok/canvas-core/render/render-records';
-import { createOffscreenCanvasRuntime } from '@varnok/desktop/canvas/offscreen-pages';
+import { createOffscreenCanvasRuntime, renderPage } from '@varnok/desktop/canvas/offscreen-pages';
 import type { HiddenPage } from '@varnok/desktop/host/application-host';
 import { type HeadlessBrowser, headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
 import { openHiddenPage } from '@varnok/desktop/host/views/hidden-page';
@@ -151,6 +152,23 @@ test('a font of the project is used', async () => {
   const [narrow, wide] = Object.values(boxes).map(({ width }) => width);
   // All its letters are equally wide.
   expect(narrow).toBeCloseTo(wide ?? 0);
+});
+
+test('font rules of any size are there in each document, also when there is no room for a file', async () => {
+  const page = renderPage(await openHiddenPage(browser));
+  onTestFinished(() => page.close());
+  const colorWith = async (rules: readonly string[]) => {
+    await page.setContent(renderDocument('', '<p>x</p>'));
+    await addFonts(page, rules);
+    return await page.evaluate("getComputedStyle(document.querySelector('p')).color");
+  };
+  const large = (color: string) => `p { color: ${color} } /* ${'é'.repeat(1 << 20)} */`;
+  const [first, second] = [large('rgb(1, 2, 3)'), large('rgb(4, 5, 6)')];
+  expect(await colorWith([first])).toBe('rgb(1, 2, 3)');
+  expect(await colorWith([first])).toBe('rgb(1, 2, 3)');
+  vi.stubEnv('TMPDIR', join(folder, 'none'));
+  expect(await colorWith([first, second])).toBe('rgb(4, 5, 6)');
+  vi.stubEnv('TMPDIR', undefined);
 });
 
 test('what can’t be in a frame is refused before anything is drawn', async () => {

@@ -1,3 +1,7 @@
+import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { CANVAS_BASE_RESET_CSS } from '../markup/document-css';
 import { awaitDrawnCall, putFontsCall } from './page-scripts';
 import type { RenderPage } from './render-page';
@@ -17,8 +21,8 @@ export function renderDocument(css: string, body: string): string {
   return `<!doctype html><html><head>${head}</head><body class="cv-frame-scope">${body}</body></html>`;
 }
 
-/** Characters that the shell hands over at a time: a large font at once would hold up everything else. */
-const PIECE = 1 << 20;
+/** Characters from which a rule goes by way of a file: in messages it would hold up shell and browser for seconds. */
+const LARGE = 1 << 19;
 
 /** The numbers of the rules that each page has already: megabytes of fonts need not come for every document. */
 const known = new WeakMap<RenderPage, Map<string, number>>();
@@ -30,27 +34,32 @@ export async function addFonts(page: RenderPage, rules: readonly string[]): Prom
   const numbers = known.get(page) ?? new Map<string, number>();
   // Until all have arrived, nobody may count on them.
   known.delete(page);
-  let pieces: [rule: number, text: string][] = [];
-  let size = 0;
+  const small: [rule: number, text: string][] = [];
   for (const rule of rules) {
     if (numbers.has(rule)) continue;
     lastRule += 1;
     numbers.set(rule, lastRule);
-    for (let at = 0; at < rule.length; at += PIECE) {
-      const text = rule.slice(at, at + PIECE);
-      pieces.push([lastRule, text]);
-      size += text.length;
-      if (size < PIECE) continue;
-      await page.evaluate(putFontsCall(pieces));
-      pieces = [];
-      size = 0;
-    }
+    if (rule.length < LARGE || !(await sendByFile(page, lastRule, rule))) small.push([lastRule, rule]);
   }
   const wanted = rules.flatMap((rule) => numbers.get(rule) ?? []);
-  const isComplete = await page.evaluate(putFontsCall(pieces, wanted));
+  const isComplete = await page.evaluate(putFontsCall(small, wanted));
   // A page that had left its document has a new window.
   if (!isComplete) return addFonts(page, rules);
   known.set(page, numbers);
+}
+
+/** Answers whether it worked: the disk may be full. */
+async function sendByFile(page: RenderPage, number: number, rule: string): Promise<boolean> {
+  const file = join(tmpdir(), `varnok-font-${randomUUID()}.css`);
+  try {
+    await writeFile(file, rule, { mode: 0o600, flag: 'wx' });
+    await page.giveFile(file);
+    return Boolean(await page.evaluate(putFontsCall([[number, null]])));
+  } catch {
+    return false;
+  } finally {
+    await rm(file, { force: true }).catch(() => undefined);
+  }
 }
 
 export async function allDrawn(page: RenderPage): Promise<void> {

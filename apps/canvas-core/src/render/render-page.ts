@@ -7,6 +7,8 @@ export interface RenderPage {
   setContent(html: string): Promise<void>;
   /** The value of an expression, which the page hands over as plain data; a promise is awaited. */
   evaluate(expression: string): Promise<unknown>;
+  /** Puts a file of this computer into the window's `varnokFile`, an input element. */
+  giveFile(path: string): Promise<void>;
   /** PNG of the viewport, in device pixels. */
   screenshot(): Promise<Uint8Array>;
   /** Ends its work too; a second call does nothing. */

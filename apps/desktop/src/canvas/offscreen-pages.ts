@@ -11,6 +11,8 @@ export function createOffscreenCanvasRuntime(
   return createCanvasRuntime({ newPage: async () => renderPage(await openHiddenPage()) }, options);
 }
 
+const FILE_INPUT = "window.varnokFile = Object.assign(document.createElement('input'), { type: 'file' })";
+
 export function renderPage(page: HiddenPage): RenderPage {
   return {
     get closed() {
@@ -22,6 +24,12 @@ export function renderPage(page: HiddenPage): RenderPage {
     },
     setContent: (html) => page.setDocument(html),
     evaluate: (expression) => page.evaluate(expression),
+    async giveFile(path) {
+      const { result } = (await page.devTools.send('Runtime.evaluate', { expression: FILE_INPUT })) as {
+        result: { objectId: string };
+      };
+      await page.devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+    },
     async screenshot() {
       const { data } = (await page.devTools.send('Page.captureScreenshot', { format: 'png' })) as { data: string };
       return Buffer.from(data, 'base64');
