@@ -96,31 +96,38 @@ test('a table that the answer wrote is opened, changed, and had in both versions
   await expect.poll(() => page.getByRole('dialog', { name: 'File viewer' }).innerText()).toContain('9.50');
 });
 
+/** Made in the page, which gets large files from here far too slowly. One drop for each list. */
+const drop = (...drops: { name: string; size?: number }[][]) =>
+  page.evaluate(
+    ([lists, dot]) => {
+      const picture = Uint8Array.from(atob(dot), (letter) => letter.charCodeAt(0));
+      for (const files of lists) {
+        const dataTransfer = new DataTransfer();
+        for (const { name, size } of files) {
+          dataTransfer.items.add(new File([size === undefined ? picture : new Uint8Array(size)], name));
+        }
+        document.querySelector('form')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+      }
+    },
+    [drops, DOT] as const,
+  );
+
 test('files that can’t be taken say why, and leave the others alone', async () => {
-  const photo = (name: string, size: number) => ({ name, mimeType: 'image/jpeg', buffer: Buffer.alloc(size, 1) });
   const alert = () => page.getByRole('alert').innerText();
-  await attach(...Array.from({ length: 5 }, (_, at) => ({ ...offer, name: `${at}.pdf` })));
+  await editor().waitFor();
+  await drop(Array.from({ length: 5 }, (_, at) => ({ name: `${at}.png` })));
   await expect.poll(alert).toBe('Attach up to four files per message.');
-  await attach({ ...offer, name: 'Angebot\n/ عرض.PDF' }, photo('photo.jpg', 5 * 1024 ** 2 + 1));
+  await drop([{ name: 'Küche\n/ مطبخ.png' }, { name: 'photo.jpg', size: 5 * 1024 ** 2 + 1 }]);
   await expect.poll(alert).toBe('Images must be no larger than 5 MiB.');
-  await page.getByRole('button', { name: /^Open Angebot . عرض/ }).waitFor();
-  await attach({ ...offer, buffer: Buffer.from('Only text') });
+  await page.getByRole('button', { name: /^Open Küche . مطبخ/ }).waitFor();
+  await drop([{ name: 'text.PDF', size: 10 }]);
   await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
   // What comes while others are on their way waits for them.
-  await page.evaluate((dot) => {
-    const bytes = Uint8Array.from(atob(dot), (letter) => letter.charCodeAt(0));
-    for (const name of ['one.png', 'two.png']) {
-      const dataTransfer = new DataTransfer();
-      dataTransfer.items.add(new File([bytes], name, { type: 'image/png' }));
-      document.querySelector('form')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
-    }
-  }, DOT);
+  await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();
   await page.getByRole('button', { name: 'Open two.png' }).waitFor();
-  await press('Remove two.png');
-  await press('Remove one.png');
-  service.refuse('POST /api/chat/documents', 500);
-  await attach(offer);
+  service.refuse('POST /api/chat/images', 500);
+  await drop([{ name: 'lost.png' }]);
   await expect.poll(alert).toBe('The file could not be uploaded.');
-  expect(await page.getByRole('button', { name: /^Remove/ }).count()).toBe(1);
+  expect(await page.getByRole('button', { name: /^Remove/ }).count()).toBe(3);
 });

@@ -2,11 +2,12 @@ import { useRoute } from '@varnok/shell/layout/client-router';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { pathOf } from '@varnok/shell/layout/routes';
 import { ChatSidebar } from '@varnok/shell/sidebar/chat-sidebar';
-import { type CSSProperties, memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { memo, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { type Chat, ChatContext, chatOf, useChat, useChatState } from './conversation/chat';
 import { ChatFooter } from './conversation/chat-footer';
 import { ChatHeader } from './conversation/chat-header';
+import { isEmpty } from './conversation/chat-state';
 import { DraftRecovery } from './conversation/draft-recovery';
 import { FilePanel } from './files/file-panel';
 import { useFilePanelDock } from './files/use-file-panel-dock';
@@ -51,9 +52,13 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
   useHeightForViewer(footer, isCovered);
   useRestWhileHidden();
   return (
-    <div ref={root} className="chat-shell" style={{ '--viewer-panel-width': `${dock.width}px` } as CSSProperties}>
+    <div ref={root} className="chat-shell">
       <Sidebar name={name} image={image} inert={isCovered} />
-      <main className="chat-main">
+      <main
+        className="chat-main"
+        data-empty={useChatState(isEmpty) ? '' : undefined}
+        data-under-file={isCovered ? '' : undefined}
+      >
         <div className="chat-conversation" inert={isCovered}>
           <Header />
           <Thread />

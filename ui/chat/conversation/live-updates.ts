@@ -33,16 +33,19 @@ function openStream(chat: Chat, id: string): () => void {
   let failures = 0;
   let isClosed = false;
 
+  const show = (data: string) => {
+    const snapshot: unknown = JSON.parse(data);
+    if (isClosed || !isSnapshot(snapshot)) return;
+    failures = 0;
+    if (store.getState().connection) store.setState({ connection: '' });
+    conversations.showSnapshot(snapshot);
+    if (!isUnsettled(snapshot)) settled(snapshot.conversation.title);
+  };
+  const newest = newestOfFrame(show);
+
   const open = () => {
     source = new EventSource(eventsUrl(id));
-    source.onmessage = ({ data }: MessageEvent<string>) => {
-      const snapshot: unknown = JSON.parse(data);
-      if (isClosed || !isSnapshot(snapshot)) return;
-      failures = 0;
-      if (store.getState().connection) store.setState({ connection: '' });
-      conversations.showSnapshot(snapshot);
-      if (!isUnsettled(snapshot)) settled(snapshot.conversation.title);
-    };
+    source.onmessage = ({ data }: MessageEvent<string>) => newest(data);
     source.onerror = () => {
       // A source gives up for good when the service answers with a failure, so each one is used once.
       source.close();
@@ -67,5 +70,30 @@ function openStream(chat: Chat, id: string): () => void {
     clearTimeout(timer);
     source.close();
     if (store.getState().id === id) store.setState({ connection: '' });
+  };
+}
+
+/** A window out of sight draws no frames, and still has to hear of the end. */
+const HIDDEN_MS = 250;
+
+/**
+ * Each event has the whole state, and many may come at once: those that no frame could
+ * show would only keep the page from drawing one.
+ */
+function newestOfFrame(show: (data: string) => void): (data: string) => void {
+  let newest: string | undefined;
+  return (data) => {
+    const isFirst = newest === undefined;
+    newest = data;
+    if (!isFirst) return;
+    const take = () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+      const shown = newest;
+      newest = undefined;
+      if (shown !== undefined) show(shown);
+    };
+    const frame = requestAnimationFrame(take);
+    const timer = setTimeout(take, HIDDEN_MS);
   };
 }

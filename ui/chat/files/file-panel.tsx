@@ -1,5 +1,6 @@
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { FileViewer } from '@varnok/shell/viewers/file-viewer';
+import type { CSSProperties } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import type { useFilePanelDock } from './use-file-panel-dock';
 import './file-panel.css';
@@ -14,7 +15,7 @@ export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> 
   const { reference } = file;
   const { docked, canDock, width, min, max, fallback, choose } = dock;
   return (
-    <>
+    <div className="file-panel" style={{ '--viewer-panel-width': `${width}px` } as CSSProperties}>
       {docked && (
         <PanelResizer
           className="file-panel-resize"
@@ -41,6 +42,6 @@ export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> 
           store.setState((now) => (now.file?.reference.id === reference.id ? { file: { ...now.file, record } } : {}))
         }
       />
-    </>
+    </div>
   );
 }
