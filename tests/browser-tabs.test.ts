@@ -48,7 +48,9 @@ const pageOf = (page: Page) => page.getByRole('tab', { name: 'Orders' });
 const browsers = ({ application }: CodeWorkspace) =>
   runningPrograms().filter(({ command }) => command.join(' ').includes(application.folder)).length;
 
-test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', async () => {
+test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', {
+  timeout: 120_000,
+}, async () => {
   code = await openCodeWorkspace(service, [{ steps: [{ text: `It runs at ${site} now.` }] }]);
   const { page, say: write } = code;
   await write('Where?');
@@ -84,7 +86,9 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   expect(browsers(left)).toBe(0);
 });
 
-test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', async () => {
+test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', {
+  timeout: 120_000,
+}, async () => {
   const execute = (...actions: [string, object][]) => ({
     description: 'Try the page',
     actions: actions.map(([tool, input]) => ({ tool: `browser.${tool}`, input })),

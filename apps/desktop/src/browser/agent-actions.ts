@@ -14,6 +14,7 @@ import { type BrowserFile, screenshot } from './page-screenshot';
 
 const MOST_JSON = 512_000;
 const LOAD_MS = 30_000;
+const BEGIN_MS = 3000;
 /** After a dialog has opened, an action that it does not hold up has this long to end. */
 const HELD_MS = 150;
 
@@ -91,6 +92,7 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
     if (focus) tabs.focus(folder, id);
     const page = tabs.page(id, folder);
     if (!page) throw new Failure('open_failed', 'The tab could not be opened.');
+    if (page.generation === 0) await begun(page);
     // A slow page is open all the same.
     await settle(page).catch(() => undefined);
     hooks.changed(folder);
@@ -113,18 +115,18 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
         return answer(tabs.state(folder));
       case 'navigate':
         if (!allowedURL(textOf(action.url), folder)) throw failures.refusedURL();
-        view.load(textOf(action.url)).catch(() => undefined);
+        await begun(page, () => void view.load(textOf(action.url)).catch(() => undefined));
         await settle(page).catch(() => undefined);
         return tab();
       case 'back':
       case 'forward':
         if (action.type === 'back' ? view.canGoBack : view.canGoForward) {
-          view[action.type]();
+          await begun(page, action.type === 'back' ? view.back : view.forward);
           await settle(page);
         }
         return tab();
       case 'reload':
-        view.reload();
+        await begun(page, () => view.reload());
         await settle(page);
         return tab();
       case 'stop':
@@ -252,6 +254,17 @@ async function unlessHeld(page: AgentPage, action: Promise<Result>): Promise<Res
     stop();
     clearTimeout(timer);
   });
+}
+
+/** What was asked for begins to load a moment later, on a busy machine much later. */
+async function begun({ view }: AgentPage, start?: () => void): Promise<void> {
+  const limit = new AbortController();
+  const stop = view.onChange((what) => {
+    if (what === 'loading' || what === 'in-page') limit.abort();
+  });
+  start?.();
+  if (!view.loading) await delay(BEGIN_MS, undefined, limit).catch(() => undefined);
+  stop();
 }
 
 /** Waits until the page has loaded. */

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Rect, WindowsOnly } from '../host/application-host';
 import type { ComputerState } from '../shared/desktop-records';
+import { isRecord } from '../shared/values';
 import type { ComputerHelper } from './computer-helper';
 import { type AppWindow, readStatus, type WindowStatus } from './helper-answers';
 import type { Indicator } from './indicator';
@@ -106,9 +107,8 @@ export function targetWindow(options: TargetOptions): TargetWindow {
       }
     } else {
       const answer = await helper().call('front');
-      const pid = typeof answer === 'object' && answer !== null && 'pid' in answer ? answer.pid : undefined;
       checkRunning();
-      holdEscape(pid === windows.windowProcess);
+      holdEscape(isRecord(answer) && answer.pid === windows.windowProcess);
     }
   }
   function arm(): void {
