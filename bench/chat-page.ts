@@ -81,7 +81,7 @@ export async function measureChatComposer(): Promise<ComposerFigures> {
 }
 
 /** In the page: drops the document on the composer and notes how long nothing else is done from then on. */
-export async function dropDocument(id: string) {
+async function dropDocument(id: string) {
   const content = await (await fetch(`/api/chat/documents/${id}`)).blob();
   const dataTransfer = new DataTransfer();
   dataTransfer.items.add(new File([content], 'scan.pdf'));
@@ -99,7 +99,7 @@ export async function dropDocument(id: string) {
 }
 
 /** So many scanned pages of about a megabyte each. */
-export async function scannedPdf(pages: number): Promise<Buffer> {
+async function scannedPdf(pages: number): Promise<Buffer> {
   const size = { width: 1240, height: 1754 };
   const noise = { type: 'gaussian', mean: 200, sigma: 30 } as const;
   const picture = await sharp({ create: { ...size, channels: 3, background: 'white', noise } })

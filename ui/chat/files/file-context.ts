@@ -4,7 +4,7 @@ import { draftOf, fileContextKey } from '../conversation/drafts';
 import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */
-export interface ChatFiles {
+interface ChatFiles {
   /** Answers those that are there; none when they were refused. */
   uploadChatFiles: (files: readonly File[]) => Promise<ChatUpload[]>;
   /** Shows a file and gives the composer its draft. The control gets the focus back afterwards. */

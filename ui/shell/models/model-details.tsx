@@ -15,7 +15,7 @@ const RATINGS: readonly (readonly [key: RatingKey, label: string, icon: IconName
 type Ratings = ModelRatings['ratings'];
 
 /** How a model was rated; nothing until that is known. */
-export function useModelRatings(id: string) {
+function useModelRatings(id: string) {
   const [ratings, setRatings] = useState<Ratings | null>(null);
   const [failed, setFailed] = useState(false);
   const [attempt, setAttempt] = useState(0);

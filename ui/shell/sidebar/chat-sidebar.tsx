@@ -1,17 +1,9 @@
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
-import {
-  type CSSProperties,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Icon } from '../kit/icon';
 import { PanelResizer } from '../kit/panel-resizer';
 import { useApplicationLayout } from '../layout/layout-context';
+import { useNewest } from '../lib/newest';
 import { HistoryList, historyTexts } from './history-list';
 import type { HistoryActions } from './history-row';
 import { ProductSwitcher } from './product-switcher';
@@ -64,27 +56,27 @@ export function ChatSidebar(props: ChatSidebarProps) {
   const [drawerOpen, setDrawerOpen] = useState(false);
 
   // The same functions for good: thousands of rows hold them.
-  const latest = useRef(props);
-  useLayoutEffect(() => {
-    latest.current = props;
-  });
-  const leave = useCallback((act: (now: ChatSidebarProps) => void) => {
-    setDrawerOpen(false);
-    act(latest.current);
-  }, []);
+  const newest = useNewest(props);
+  const leave = useCallback(
+    (act: (now: ChatSidebarProps) => void) => {
+      setDrawerOpen(false);
+      act(newest());
+    },
+    [newest],
+  );
   const open = useCallback((entry: string | null) => leave((now) => now.open(entry)), [leave]);
   const settings = useCallback(() => leave((now) => now.settings()), [leave]);
-  const loadMore = useCallback(() => latest.current.loadMore?.(), []);
+  const loadMore = useCallback(() => newest().loadMore?.(), [newest]);
   const isManaged = props.manage !== undefined;
   const manage = useMemo<HistoryActions | undefined>(
     () =>
       isManaged
         ? {
-            rename: (entry, title) => latest.current.manage?.rename(entry, title),
-            remove: (entry) => latest.current.manage?.remove(entry),
+            rename: (entry, title) => newest().manage?.rename(entry, title),
+            remove: (entry) => newest().manage?.remove(entry),
           }
         : undefined,
-    [isManaged],
+    [isManaged, newest],
   );
 
   const sidebar = useRef<HTMLElement>(null);

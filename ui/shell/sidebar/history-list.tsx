@@ -5,7 +5,7 @@ import { type HistoryActions, HistoryRow } from './history-row';
 import { groupByRecency, type HistoryEntry, startOfDay } from './recency';
 import { useKeptFocus } from './use-kept-focus';
 
-export interface HistoryTexts {
+interface HistoryTexts {
   /** Name of the whole column. */
   column: string;
   create: string;

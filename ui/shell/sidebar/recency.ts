@@ -3,7 +3,7 @@ import type { CreateSessionSummary } from '@varnok/desktop/shared/service-record
 /** A conversation or a Create session, as the history lists it. */
 export type HistoryEntry = CreateSessionSummary;
 
-export interface RecencyGroup {
+interface RecencyGroup {
   name: string;
   entries: HistoryEntry[];
 }
