@@ -54,9 +54,10 @@ export function createComposerDrafts(chat: Chat) {
   };
 
   /** Writes what the composer shows where it belongs. */
-  const storeDraft = ({ conversation, context } = composerPlace()) => {
+  const storeDraft = () => {
     clearTimeout(typing);
     typing = undefined;
+    const { conversation, context } = composerPlace();
     const { text, parts, attachments, pending } = store.getState().composer;
     changeRecord(conversation, (record) => {
       const { dictation } = draftOf(record, context);
