@@ -55,9 +55,10 @@ export class CanvasStore {
 
   /** The canvases with content, newest first; files that can't be read as one are passed over. */
   async list(projectDir: string): Promise<CanvasSummary[]> {
-    const names = await namesIn(canvasProjectDir(projectDir, this.codeHome));
-    const ids = names.flatMap((name) => (name.endsWith(EXTENSION) ? [name.slice(0, -EXTENSION.length)] : []));
-    const summaries = await Promise.all(ids.map((id) => this.#summary(projectDir, id).catch(() => undefined)));
+    const folder = canvasProjectDir(projectDir, this.codeHome);
+    const names = (await namesIn(folder)).filter((name) => name.endsWith(EXTENSION));
+    const read = (name: string) => this.#summary(projectDir, join(folder, name), name.slice(0, -EXTENSION.length));
+    const summaries = await Promise.all(names.map((name) => read(name).catch(() => undefined)));
     const time = ({ updatedAt }: CanvasSummary) => String(updatedAt);
     return summaries
       .filter((summary) => summary !== undefined)
@@ -65,8 +66,7 @@ export class CanvasStore {
   }
 
   /** Reads a file again only when it is another one than before: large canvases take their time. */
-  async #summary(projectDir: string, id: string): Promise<CanvasSummary | undefined> {
-    const filePath = this.filePath(projectDir, id);
+  async #summary(projectDir: string, filePath: string, id: string): Promise<CanvasSummary | undefined> {
     const { mtimeMs, size, ino } = await stat(filePath);
     const version = `${mtimeMs} ${size} ${ino}`;
     const known = this.#summaries.get(filePath);
