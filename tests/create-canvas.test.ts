@@ -119,6 +119,7 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   await expect.poll(async () => (await sessionOf()).graph?.nodes[1]?.kind).toBe('image');
 
   const { x, y } = await middleOf(0);
+  const placed = (await sessionOf()).graph.nodes[0].x;
   const drag = async (right: number) => {
     await page.mouse.move(x, y);
     await page.mouse.down();
@@ -128,7 +129,7 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   // Stored, though nobody says so: it stays where it is.
   service.loseAnswer('PATCH /api/chat/create');
   await drag(60);
-  await expect.poll(async () => (await sessionOf()).graph.nodes[0].x).toBe(x + 60 - 115 - 772);
+  await expect.poll(async () => (await sessionOf()).graph.nodes[0].x).toBe(placed + 60);
   expect((await middleOf(0)).x).toBeCloseTo(x + 60, 0);
 
   await service.goAway();

@@ -7,7 +7,7 @@ import { viewShowing } from './stage-view';
 
 const MOVE_MS = 240;
 /** Units from the middle of a bubble to the far side of its choices. */
-export const RING_REACH = 190;
+export const RING_REACH = 187;
 
 /** Moves the view until a part of the world is in sight; `half` is half of its size. */
 export function showPlace(scene: Scene, centre: Point, half: Size): void {

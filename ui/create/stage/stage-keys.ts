@@ -1,4 +1,4 @@
-import { BUBBLE_RADIUS, type Size } from '../bubbles/bubble-shape';
+import type { Size } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import { addNodeAt } from '../graph/node-actions';
 import type { Studio } from '../studio';
@@ -7,6 +7,9 @@ import { zoomStage } from './zoom-stage';
 
 /** The control that stands for a bubble, of all in it. */
 const OWN_CONTROL = '.create-photo-preview, .create-preview, .create-node-label, .create-instruction-text';
+
+/** Half of the units that most bubbles take when they open. */
+const FACE = 92;
 
 /** Has the keyboard work on the stage, and the view follow the focus. */
 export function followKeys(studio: Studio, stage: HTMLElement): () => void {
@@ -57,4 +60,4 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
 }
 
 const reachOf = (isBubble: boolean): Size =>
-  isBubble ? { width: BUBBLE_RADIUS, height: BUBBLE_RADIUS } : { width: NODE_WIDTH / 2, height: VIDEO_HEIGHT / 2 };
+  isBubble ? { width: FACE, height: FACE } : { width: NODE_WIDTH / 2, height: VIDEO_HEIGHT / 2 };

@@ -50,5 +50,5 @@ test.each([
 test('a view moves no further than it has to', () => {
   const half = { width: 71, height: 71 };
   expect(viewShowing(view, { x: 0, y: 0 }, half, stage)).toBe(view);
-  expect(viewShowing(view, { x: 480, y: 0 }, half, stage)).toEqual({ ...view, x: 500 - 75 });
+  expect(viewShowing(view, { x: 480, y: 0 }, half, stage)).toEqual({ ...view, x: 500 - 55 });
 });

@@ -7,6 +7,8 @@ import type { CreateView } from './scene';
 const LEAST = 0.25;
 const MOST = 2.5;
 export const isZoom = (scale: number) => scale >= LEAST && scale <= MOST;
+/** Pixels between what is to be seen and the stage's edge. */
+const EDGE = 4;
 /** Pixels that may show beyond the world's edge. */
 const BEYOND = 32;
 
@@ -60,10 +62,9 @@ export function zoomAt(view: CreateView, factor: number, point: Point, size: Siz
 
 /** Brings a box of the world into sight with as little movement as possible. */
 export function viewShowing(view: CreateView, centre: Point, half: Size, size: Size): CreateView {
-  const MARGIN = 24;
   const axis = (offset: number, at: number, reach: number, length: number) => {
     const middle = offset + at * view.scale;
-    const room = reach * view.scale + MARGIN;
+    const room = reach * view.scale + EDGE;
     return room * 2 > length ? length / 2 - middle : clampNumber(middle, room, length - room) - middle;
   };
   const x = axis(view.x, centre.x, half.width, size.width);
