@@ -11,6 +11,7 @@ import type { TestService } from './service';
 
 const program = fileURLToPath(new URL('../../dist/programs/desktop.js', import.meta.url));
 const START_LIMIT_MS = 30_000;
+const NEXT_LOOK_MS = 5000;
 const END_LIMIT_MS = 15_000;
 
 /** A test that fails before it closes its application must not leave it behind. */
@@ -144,7 +145,9 @@ export async function connect(port: number): Promise<[Browser, Page]> {
   for (;;) {
     try {
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-      while (Date.now() < limit) {
+      // A driver that came before a crashed page is back never sees it.
+      const next = Math.min(limit, Date.now() + NEXT_LOOK_MS);
+      while (Date.now() < next) {
         const pages = browser.contexts().flatMap((context) => context.pages());
         const page = pages.find((open) => open.url().startsWith(APP_ORIGIN));
         if (page) {
@@ -154,6 +157,7 @@ export async function connect(port: number): Promise<[Browser, Page]> {
         }
         await wait(20);
       }
+      await browser.close();
       throw new Error('No page was opened');
     } catch (error) {
       if (Date.now() > limit) throw error;

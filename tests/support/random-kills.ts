@@ -58,10 +58,8 @@ export async function killAtRandom(
   let code = await openCodeWorkspace(service, [turn]);
   const directory = code.folder;
   await Promise.all(['a.txt', 'notes.txt'].map((name) => writeFile(join(directory, name), `${name}\n`)));
-  await code.page.evaluate(
-    ([folder, profile]) => window.varnokDesktop.code.call('session.setPermissions', { directory: folder, profile }),
-    [directory, YOLO] as const,
-  );
+  // For every conversation: a kill may leave the first message in one that isn't open.
+  await code.page.evaluate((permissions) => window.varnokDesktop.code.call('settings.write', { permissions }), YOLO);
   for (let round = 0; round < kills; round++) {
     const name = `${victim} ${seed}/${round}`;
     await clear(code);
@@ -181,9 +179,7 @@ async function comeBack(service: TestService, code: CodeWorkspace, victim: Proce
     await next.composer.waitFor();
     return next;
   }
-  // After a second crash within ten seconds it takes that long. A driver that comes earlier never sees the page.
-  while (processes(code, isPage).length === 0) await wait(100);
-  await wait(1000);
+  // After a second crash within ten seconds it takes that long.
   const page = await application.connectAgain();
   const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
   await composer.waitFor();
