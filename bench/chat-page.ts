@@ -66,7 +66,7 @@ export async function measureChatComposer(): Promise<ComposerFigures> {
     await editor.click();
     await page.keyboard.press('Control+a');
     await page.keyboard.insertText('Tell me everything');
-    const words = Array.from({ length: 4000 }, () => ({ content: 'One more word. ' }));
+    const words = Array.from({ length: 2000 }, (_, at) => ({ content: at % 30 ? 'One more word. ' : '\n\n' }));
     model.answers.push(stream(words, 'stop', { pieceMs: 15 }), say('Everything'));
     await editor.press('Enter');
     await page.getByText('One more word.').first().waitFor();

@@ -16,7 +16,7 @@ const LONGER_SIDE = 320;
 export function DocumentThumbnail({ id }: { id: string }) {
   const [page, setPage] = useState<FirstPage>();
   useEffect(() => {
-    const opening = openPdf(`/api/chat/documents/${id}`);
+    const opening = openPdf(`/api/chat/documents/${id}`, { decodesAside: true });
     let isWanted = true;
     const read = async () => {
       const document = await opening.document;

@@ -36,8 +36,16 @@ export interface OpeningPdf {
   close: () => void;
 }
 
+interface OpenOptions {
+  /**
+   * The worker decodes pictures too. That takes longer than the browser's own decoder,
+   * which holds up the page with each of them.
+   */
+  decodesAside?: boolean;
+}
+
 /** Opens a PDF by its address on the page's origin. It is read by ranges, so a large one needn't arrive whole. */
-export function openPdf(url: string): OpeningPdf {
+export function openPdf(url: string, { decodesAside = false }: OpenOptions = {}): OpeningPdf {
   let task: PDFDocumentLoadingTask | undefined;
   let isClosed = false;
   const close = () => {
@@ -55,6 +63,7 @@ export function openPdf(url: string): OpeningPdf {
       wasmUrl: `${DATA}wasm/`,
       iccUrl: `${DATA}iccs/`,
       enableXfa: false,
+      isImageDecoderSupported: decodesAside ? false : undefined,
       useSystemFonts: true,
       // What isn't asked for stays on disk; a book of pictures has hundreds of megabytes.
       disableAutoFetch: true,
