@@ -165,13 +165,17 @@ test('a Word document is shown as PDF where an office program is installed', asy
   const error = 'Preview is unavailable for this format. Download the file to open it.';
   expect(await read(`POST ${at('/preview')}`)).toEqual({ status: 200, state: 'failed', error });
 
-  // Takes what the real program is given, and leaves its result in the same place.
+  // Takes what the real program is given, and leaves its result in the same place. That one asks for
+  // whatever a document links to, unless its profile forbids it.
   const program = join(programs, 'soffice');
   await writeFile(
     program,
     `#!${process.execPath}
 const [out, source] = process.argv.slice(-2);
 const fs = require('fs');
+const profile = process.argv.find((word) => word.startsWith('-env:UserInstallation=')).split('=')[1];
+const settings = fs.readFileSync(new URL(profile + '/user/registrymodifications.xcu'), 'utf8');
+if (!/"BlockUntrustedRefererLinks"[^>]*><value>true</.test(settings)) process.exit(1);
 fs.writeFileSync(out + '/document.pdf', '%PDF- of ' + fs.statSync(source).size);
 `,
   );

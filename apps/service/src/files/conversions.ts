@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, constants, copyFile, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { access, constants, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -14,6 +14,14 @@ import type { StoredFiles } from './stored-files';
 const KINDS = new Set(['docx', 'pptx', 'rtf']);
 const PROGRAMS = ['soffice', 'libreoffice'];
 const LIMIT_MS = 60_000;
+/** Or pictures that a document only links to would be asked for, also from programs of this computer. */
+const SETTINGS = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting">
+<prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop>
+</item>
+</oor:items>
+`;
 const UNAVAILABLE = 'Preview is unavailable for this format. Download the file to open it.';
 
 /** Turns office documents into PDF, by an office program of this computer. */
@@ -50,9 +58,11 @@ export function createConversions(database: Database, stored: StoredFiles): Conv
       const source = join(folder, `document.${kind}`);
       await copyFile(stored.path(id), source);
       // Another running office program would take the document over, with a profile of its own it can't.
-      const profile = pathToFileURL(join(folder, 'profile')).href;
+      const profile = join(folder, 'profile');
+      await mkdir(join(profile, 'user'), { recursive: true });
+      await writeFile(join(profile, 'user/registrymodifications.xcu'), SETTINGS);
       const words = [
-        `-env:UserInstallation=${profile}`,
+        `-env:UserInstallation=${pathToFileURL(profile).href}`,
         '--headless',
         '--norestore',
         '--convert-to',
