@@ -2,6 +2,7 @@ import type { ChatSnapshot } from '@varnok/desktop/shared/service-records';
 import { clientRouter, currentRoute } from '@varnok/shell/layout/client-router';
 import { rememberChatRoute } from '@varnok/shell/layout/return-routes';
 import { defaultChatSelection } from '@varnok/shell/lib/chat-session';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { RequestError } from '@varnok/shell/lib/request-json';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { askUntilAnswered } from './ask-again';
@@ -89,14 +90,22 @@ export function createConversations(chat: Chat) {
     writeAddress(target, mode);
     if (!target) {
       store.setState({ selection: defaultChatSelection });
+      goOnWriting();
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
-      if (read) show(read);
+      if (!read) return;
+      show(read);
+      goOnWriting();
     } catch (error) {
       if (isHere()) refused(target, error);
     }
+  };
+
+  /** Whoever opens a conversation wants to write in it, unless the keyboard is still used elsewhere. */
+  const goOnWriting = () => {
+    if (isFocusFree()) chat.focusComposer();
   };
 
   /** The service doesn't give the open conversation. */

@@ -82,7 +82,7 @@ function completePage(html: string, { attributes, frames, pictures }: InterfaceO
   const text = given.map(([name, value]) => ` ${name}="${escapeAttribute(String(value))}"`).join('');
   const links = files.map((file) =>
     file.endsWith('.css')
-      ? `<link rel="preload" as="style" href="/${file}">`
+      ? `<link rel="preload" as="style" crossorigin href="/${file}">`
       : `<link rel="modulepreload" crossorigin href="/${file}">`,
   );
   return html
