@@ -7,7 +7,7 @@ export interface BodyShape {
   cornerRadius: number;
 }
 /** A drop about to part: the outline reaches `strength` units further toward `angle` (radians, y down). */
-export interface Bulge {
+interface Bulge {
   angle: number;
   strength: number;
 }
@@ -48,7 +48,7 @@ export function bubbleBodyMetrics(growth: number, aspect: number, size?: Size): 
 }
 
 /** Signed distance from a point beside the centre to the outline, negative inside. */
-export function roundedRectDistance(x: number, y: number, { halfWidth, halfHeight, cornerRadius }: BodyShape): number {
+function roundedRectDistance(x: number, y: number, { halfWidth, halfHeight, cornerRadius }: BodyShape): number {
   const qx = Math.abs(x) - halfWidth + cornerRadius;
   const qy = Math.abs(y) - halfHeight + cornerRadius;
   return Math.min(Math.max(qx, qy), 0) + Math.hypot(Math.max(qx, 0), Math.max(qy, 0)) - cornerRadius;
@@ -70,7 +70,7 @@ export function bodyDistance({ x, y }: Point, body: GlassBody): number {
 }
 
 /** Moves a point beside the centre outward by the bulge: what `bodyDistance` pulls back again. */
-export function pullDeform({ x, y }: Point, bulge: Bulge): Point {
+function pullDeform({ x, y }: Point, bulge: Bulge): Point {
   if (bulge.strength === 0) return { x, y };
   const moved = { x, y };
   for (let round = 0; round < 8; round += 1) {
@@ -121,7 +121,7 @@ export function bubbleOutline(shape: BulgingShape, inset?: number): Path2D {
 /** Place `slot` of `slots` around a bubble. */
 export const orbitAngle = (slot: number, slots: number, offset: number) => offset + (slot * 2 * Math.PI) / slots;
 
-export interface Landing extends Point {
+interface Landing extends Point {
   /** Unit vector away from the body's centre. */
   dx: number;
   dy: number;

@@ -53,7 +53,7 @@ export async function attachImages(studio: Studio, files: readonly File[]): Prom
 }
 
 /** The first picture takes the bubble's own place, the others stand beside it in two columns. */
-export function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[] {
+function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[] {
   const { key: _, prompt: __, refs: ___, before: ____, lost: _____, ...plain } = node;
   const step = stepFrom(node);
   return uploads.map(({ id, name }, at) => ({

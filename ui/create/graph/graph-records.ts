@@ -56,7 +56,6 @@ export const isPicture = (result: CreateReference | undefined) => result !== und
 export const isVideo = (result: CreateReference | undefined) => result?.kind === 'video';
 
 export const edgeKey = ({ from, to }: Pick<CreateEdge, 'from' | 'to'>) => from + to;
-export const isSameReference = (a: CreateReference, b: CreateReference) => a.kind === b.kind && a.id === b.id;
 
 /** A stored graph without what can't be drawn: it may come from another version, or be damaged. */
 export function readGraph(value: unknown): CreateGraph {

@@ -29,7 +29,7 @@ export const frameOffsets = [0, 0.25, 0.5, 1] as const;
 
 const LONGEST_CLIP = 15;
 
-export const shortestDuration = (resolution: CreateVideoSettings['resolution']) => (resolution === '480p' ? 4 : 2);
+const shortestDuration = (resolution: CreateVideoSettings['resolution']) => (resolution === '480p' ? 4 : 2);
 /** Seconds that a clip may last. */
 export function durationsOf(resolution: CreateVideoSettings['resolution']): number[] {
   const least = shortestDuration(resolution);

@@ -40,7 +40,7 @@ export class ArrowFlow {
     const length = end - start;
     const isShown = length > SHORTEST;
     for (const [at, { style }] of this.#arrows.entries()) {
-      style.display = isShown && (!this.#isStill || at === 0) ? '' : 'none';
+      style.display = isShown && (!this.#isStill || at === 0) ? 'block' : 'none';
     }
     if (!isShown) return this.end();
     const placeAt = placesAlong(measured, start, end);

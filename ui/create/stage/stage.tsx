@@ -119,7 +119,7 @@ function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): 
 function Bubbles({ light, hasGlass }: StageProps) {
   const nodes = useStudioState(({ session }) => session?.graph.nodes) ?? [];
   const { entries, exited } = usePresenceList(nodes, ({ id }) => id);
-  const drawn = useGradually(entries.length, 10);
+  const drawn = useGradually(entries.length, 15);
   return entries
     .slice(0, drawn)
     .map(({ key, value, visible }) => (

@@ -18,7 +18,7 @@ const CROWDED = 150;
 /** All connections, and the one on its way out of a bubble. `flow` is where their arrow heads drift. */
 export function Wires({ flow }: { flow: HTMLElement | null }) {
   const edges = useStudioState(({ session }) => session?.graph.edges) ?? [];
-  const drawn = useGradually(edges.length, 13);
+  const drawn = useGradually(edges.length, 20);
   return (
     <svg className="create-wires" aria-label="Connections">
       <desc id="create-trajectory-help">
