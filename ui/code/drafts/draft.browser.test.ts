@@ -91,3 +91,14 @@ test('after a reload during a send the message leaves its draft once a conversat
   expect(lost).toHaveBeenCalledWith({ text: 'and more', since: expect.any(Number) });
   expect(again.read().text).toBe('');
 });
+
+test('more words draw nothing anew', async () => {
+  const draft = await begun(crypto.randomUUID(), 'a');
+  const skill = { kind: 'skill' as const, skill: { id: 't', name: 't', path: undefined }, start: 4, end: 6 };
+  draft.set({ text: 'Run $t', blocks: [skill] });
+  const drawn = draft.outline.getState();
+  draft.change({ text: 'Run $t now', blocks: [{ ...skill, skill: { ...skill.skill } }] });
+  expect(draft.outline.getState()).toBe(drawn);
+  draft.change({ text: 'Now run $t', blocks: [{ ...skill, start: 8, end: 10 }] });
+  expect(draft.outline.getState()).toBe(drawn);
+});
