@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { expect, test } from 'vitest';
-import { askForTokens } from './oauth';
+import { expect, test, vi } from 'vitest';
+import { askForTokens, findAuthority } from './oauth';
 
 test.each<[string, number, object, object | string | undefined]>([
   ['nothing where it has nothing', 200, { refresh_token: null, expires_in: null }, { access: 'a' }],
@@ -20,6 +20,37 @@ test.each<[string, number, object, object | string | undefined]>([
     if (typeof expected === 'string') await expect(tokens).rejects.toThrow(expected);
     else expect(await tokens).toEqual(expected);
   } finally {
+    server.close();
+    server.closeAllConnections();
+  }
+});
+
+test('a server elsewhere can’t lead questions on to programs of this computer', async () => {
+  const asked: (string | undefined)[] = [];
+  const places: Record<string, string> = {
+    '/.well-known/oauth-protected-resource': 'http://here/program',
+    '/.well-known/oauth-authorization-server': '/moved',
+  };
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    const location = places[url];
+    const answer = { authorization_endpoint: 'https://a.test/in', token_endpoint: 'https://a.test/token' };
+    if (location) response.writeHead(302, { location: location.replace('http://here', here) }).end();
+    else response.writeHead(url === '/moved' ? 200 : 404).end(JSON.stringify(answer));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  const here = `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}`;
+  const send = fetch;
+  vi.stubGlobal('fetch', (to: string, init: RequestInit) => send(to.replace('https://elsewhere.test', here), init));
+  try {
+    expect(await findAuthority('https://elsewhere.test', '')).toEqual({
+      authorize: 'https://a.test/in',
+      token: 'https://a.test/token',
+    });
+    expect(asked).not.toContain('/program');
+  } finally {
+    vi.unstubAllGlobals();
     server.close();
     server.closeAllConnections();
   }

@@ -8,6 +8,7 @@ import * as v from 'valibot';
  */
 
 const ASK_MS = 15_000;
+const MAX_REDIRECTS = 5;
 
 /* Some answer null for what they leave out, and numbers as texts. */
 const perhapsText = v.nullish(v.string());
@@ -63,7 +64,8 @@ export async function findAuthority(server: string, challenge: string): Promise<
       ...(named && URL.canParse(named, server) ? [new URL(named, server).href] : []),
       `${origin}/.well-known/oauth-protected-resource${path}`,
       `${origin}/.well-known/oauth-protected-resource`,
-    ].filter(isSafe),
+    ],
+    isSafe,
   );
   const [place = origin] = resource?.authorization_servers ?? [];
   if (!URL.canParse(place)) return undefined;
@@ -75,7 +77,8 @@ export async function findAuthority(server: string, challenge: string): Promise<
       `${issuer.origin}/.well-known/oauth-authorization-server${below}`,
       `${issuer.origin}/.well-known/openid-configuration${below}`,
       `${issuer.origin}${below}/.well-known/openid-configuration`,
-    ].filter(isSafe),
+    ],
+    isSafe,
   );
   if (!found || ![found.authorization_endpoint, found.token_endpoint].every(isSafe)) return undefined;
   const scope = /scope="([^"]+)"/i.exec(challenge)?.[1] ?? resource?.scopes_supported?.join(' ');
@@ -97,16 +100,25 @@ const isLocal = (address: string) =>
 async function firstJson<Answer extends v.GenericSchema>(
   answer: Answer,
   addresses: readonly string[],
+  isSafe: (address: string) => boolean,
 ): Promise<v.InferOutput<Answer> | undefined> {
   for (const address of addresses) {
-    const value: unknown = await fetch(address, {
-      headers: { accept: 'application/json' },
-      signal: AbortSignal.timeout(ASK_MS),
-    })
-      .then((response) => (response.ok ? response.json() : undefined))
-      .catch(() => undefined);
-    const read = v.safeParse(answer, value);
+    const read = v.safeParse(answer, await askForJson(address, isSafe).catch(() => undefined));
     if (read.success) return read.output;
+  }
+  return undefined;
+}
+
+/** Goes where the answers lead, as long as that is safe too. */
+async function askForJson(address: string, isSafe: (address: string) => boolean): Promise<unknown> {
+  const signal = AbortSignal.timeout(ASK_MS);
+  for (let count = 0; count <= MAX_REDIRECTS && isSafe(address); count++) {
+    const response = await fetch(address, { headers: { accept: 'application/json' }, redirect: 'manual', signal });
+    if (response.ok) return response.json();
+    const next = response.headers.get('location');
+    await response.body?.cancel();
+    if (response.status < 300 || response.status >= 400 || !next) return undefined;
+    address = new URL(next, address).href;
   }
   return undefined;
 }
