@@ -99,8 +99,9 @@ function watchTitle(): void {
 const options = { capture: true, passive: false };
 window.addEventListener('mousemove', tellPointer, options);
 for (const type of ['focusin', 'input', 'keyup', 'mouseup'] as const) window.addEventListener(type, tellCaret, options);
+// A page can make up events of its own: then nobody has copied, or asked for a menu.
 for (const type of ['copy', 'cut'] as const) {
-  window.addEventListener(type, () => setTimeout(() => tell({ kind: 'copied' })), options);
+  window.addEventListener(type, (event) => event.isTrusted && setTimeout(() => tell({ kind: 'copied' })), options);
 }
 document.addEventListener('fullscreenchange', () => document.fullscreenElement && tell({ kind: 'full-screen' }), true);
 
@@ -129,6 +130,7 @@ window.addEventListener('keydown', openControl, options);
 window.addEventListener(
   'contextmenu',
   (event) =>
+    event.isTrusted &&
     afterPage(event, () => {
       event.preventDefault();
       tell({ kind: 'menu', menu: describeMenu(event) });

@@ -101,6 +101,9 @@ test('composed text, and what the clipboards hold, pass between page and user', 
     })
     .toBe('日本');
   await opened.host.desktop.copyText(' or Japan');
+  // What the page copied before must not come back because its scripts say so.
+  await inSite('document.body.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }))');
+  await new Promise((resolve) => setTimeout(resolve, 500));
   await click(AT.name);
   await page.keyboard.press('End');
   await page.keyboard.press('Control+v');
