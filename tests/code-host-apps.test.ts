@@ -187,7 +187,7 @@ function playDesktop(host: CodeHostProcess, answer: (command: BrowserCommand) =>
   return { commands, stop: () => clearInterval(timer) };
 }
 
-test('the agent uses the browser tabs, asked once for each site', async () => {
+test('the agent uses the browser tabs, asked once for each site and once for scripts', async () => {
   const action = (tool: string, input: object) => ({ tool: `browser.${tool}`, input: { tabID: 't1', ...input } });
   const execute = (...actions: object[]) => ({ tool: 'execute', input: { description: 'Try the page', actions } });
   const host = await start([
@@ -198,6 +198,10 @@ test('the agent uses the browser tabs, asked once for each site', async () => {
           action('snapshot', {}),
           action('screenshot', {}),
         ),
+        execute(
+          action('evaluate', { tabID: 'empty', script: 'fetch("//a.test")' }),
+          action('evaluate', { script: '1' }),
+        ),
         execute(action('click', { ref: '@e1' }), action('console', {})),
         execute(action('sing', {})),
       ],
@@ -206,7 +210,8 @@ test('the agent uses the browser tabs, asked once for each site', async () => {
   ]);
   const success = (value: unknown, files: object[] = []) =>
     ({ type: 'success', result: { value, files } }) as BrowserOutcome;
-  const desktop = playDesktop(host, ({ action: { type }, inspect }) => {
+  const desktop = playDesktop(host, ({ action: { type, tabID }, inspect }) => {
+    if (inspect && tabID === 'empty') return success({ resources: ['about:blank'], key: 'empty:1' });
     if (inspect) return success({ resources: ['http://localhost:5173/app'], key: 't1:4' });
     if (type === 'snapshot') return success({ tab: { id: 't1' }, content: '@e1 [button] "Go"', truncated: false });
     if (type === 'screenshot')
@@ -218,8 +223,10 @@ test('the agent uses the browser tabs, asked once for each site', async () => {
   expect(await allow(host, session, 'the browser on localhost:5173')).toMatchObject({
     message: 'In this conversation the agent can then read pages of localhost:5173, and click and type there.',
   });
-  const [seen, clicked, sung] = tools(await host.rest(session));
+  expect(await allow(host, session, 'scripts in the browser')).toMatchObject({ resources: ['fetch("//a.test")'] });
+  const [seen, ran, clicked, sung] = tools(await host.rest(session));
   desktop.stop();
+  expect(ran?.state.status).toBe('completed');
   expect(seen?.state).toMatchObject({
     status: 'completed',
     metadata: { toolCalls: [{ tool: 'browser.navigate', status: 'completed' }, {}, {}] },

@@ -29,8 +29,8 @@ const ANSWER_MS = 45_000;
 const connections = perHost(() => ({
   bySession: new Map<string, Connection>(),
   waiting: new Map<string, (outcome: BrowserOutcome) => void>(),
-  /** Sites whose pages each session may use. */
-  sites: new Map<string, Set<string>>(),
+  /** What each session may do without another question: use the pages of a site, or run scripts. */
+  allowed: new Map<string, Set<string>>(),
 }));
 
 function attach(host: CodeHost, folder: string, session: string): Connection {
@@ -258,26 +258,45 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   const { resources, key } = isRecord(value) ? value : {};
   const [address] = Array.isArray(resources) ? resources : [];
   if (typeof address === 'string') await allowSite(call, connection, address);
+  if (type === 'evaluate') await allowScripts(call, connection, action.script);
   const generation = typeof key === 'string' ? Number(key.slice(key.lastIndexOf(':') + 1)) : Number.NaN;
   return command(call, connection, { action, ...(Number.isInteger(generation) ? { generation } : {}) });
 }
 
-/** Asks once for each site and session; the user may be signed in there. */
-async function allowSite(call: ToolCall, { session }: Connection, address: string): Promise<void> {
+/** Asks once for each site; the user may be signed in there. */
+async function allowSite(call: ToolCall, connection: Connection, address: string): Promise<void> {
   // Empty tabs, and files of the project.
   if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) return;
   const { origin, host: site } = new URL(address);
-  const { sites } = connections(call.host);
-  const allowed = sites.get(session) ?? new Set();
-  sites.set(session, allowed);
-  if (allowed.has(origin)) return;
-  await call.allow({
+  await allowOnce(call, connection, origin, {
     action: `the browser on ${site}`,
     resources: [address],
     message: `In this conversation the agent can then read pages of ${site}, and click and type there.`,
   });
+}
+
+/** A script reaches every site, also from an empty tab, for which nobody is asked. */
+function allowScripts(call: ToolCall, connection: Connection, script: unknown): Promise<void> {
+  return allowOnce(call, connection, 'scripts', {
+    action: 'scripts in the browser',
+    resources: [String(script)],
+    message: 'In this conversation the agent can then run scripts in its tabs, which can send data to any site.',
+  });
+}
+
+async function allowOnce(
+  call: ToolCall,
+  { session }: Connection,
+  key: string,
+  request: Parameters<ToolCall['allow']>[0],
+): Promise<void> {
+  const { allowed } = connections(call.host);
+  const own = allowed.get(session) ?? new Set();
+  allowed.set(session, own);
+  if (own.has(key)) return;
+  await call.allow(request);
   // Whoever turns the questions on again wants to be asked.
-  if (call.session.records.permissions.mode !== 'yolo') allowed.add(origin);
+  if (call.session.records.permissions.mode !== 'yolo') own.add(key);
 }
 
 const forWork = browserTool({ ...LOOKING, ...ACTING });
