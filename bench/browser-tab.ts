@@ -8,9 +8,9 @@ import type { WebView } from '@varnok/desktop/host/application-host';
 import { openTestWindow } from '@varnok/desktop/host/test-window';
 import { headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
 import { viewScreen } from '@varnok/desktop/host/views/view-screen';
-import { type CDPSession, chromium, type Page } from 'playwright';
 import { chromiumPath } from '../scripts/chromium.js';
 import { freePort } from '../tests/support/application';
+import { type BareDriver, driveBare } from './bare-driver';
 import { median } from './measure';
 import { processorSeconds } from './processor-time';
 
@@ -18,19 +18,22 @@ const SIZE = { width: 700, height: 900 };
 const FACTORS = [1, 1.25, 2];
 const PRESSES = 30;
 const WATCHED_MS = 3000;
+const TYPED_KEYS = 60;
 
 const TEXT = '<p>Everyone who sits down gets a number, and the kitchen sees it at once.</p>'.repeat(40);
 /** A film of a page's own making: the browser plays it as it would any other. */
 const FILM = `<video id="film" width="700" muted loop></video><script>
-  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1280, height: 720 });
   const paint = canvas.getContext('2d');
   let count = 0;
-  const drawing = setInterval(() => {
-    paint.fillStyle = 'hsl(' + (count * 3) % 360 + ' 70% 50%)';
-    paint.fillRect(0, 0, 640, 360);
-    paint.fillStyle = '#fff';
-    paint.fillRect((count++ * 7) % 600, 100, 40, 160);
-  }, 33);
+  // As full of detail as what a camera sees.
+  const scene = new OffscreenCanvas(2000, 720);
+  const ink = scene.getContext('2d');
+  for (let at = 0; at < 4000; at++) {
+    ink.fillStyle = 'hsl(' + at * 7 % 360 + ' 50% ' + (20 + at % 60) + '%)';
+    ink.fillRect(Math.random() * 2000, Math.random() * 720, 10 + at % 50, 10 + at % 40);
+  }
+  const drawing = setInterval(() => paint.drawImage(scene, -(count += 6) % 700, 0), 33);
   const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm;codecs=vp8' });
   const pieces = [];
   recorder.ondataavailable = ({ data }) => data.size > 0 && pieces.push(data);
@@ -51,7 +54,7 @@ const PAGES: Readonly<Record<string, string>> = {
 };
 
 /** Serves the pages that are measured. */
-export async function startSite(): Promise<{ url: string; close(): void }> {
+async function startSite(): Promise<{ url: string; close(): void }> {
   const server = createServer((request, answer) => {
     const page = `<!doctype html><style>body { margin: 0; background: #fff; font: 16px/1.5 sans-serif }</style>${PAGES[request.url ?? ''] ?? ''}`;
     answer.setHeader('content-type', 'text/html').end(page);
@@ -72,6 +75,9 @@ export interface BrowserTabFigures {
   differing: number;
   /** Processor time of all processes while a film plays, by that without a screencast. */
   film: number;
+  /** A key press beside the tab while it plays, and beside a page at rest, in milliseconds. */
+  typing: number;
+  typingAtRest: number;
 }
 
 /** Browser tabs as they are seen in the window, beside what their browser can do by itself. */
@@ -100,7 +106,9 @@ export async function measureBrowserTab(): Promise<BrowserTabFigures> {
     await tab.load(`${site.url}/text`);
     let differing = 0;
     for (const factor of FACTORS) differing += await tab.compare(factor);
+    const typingAtRest = await tab.typing();
     await tab.load(`${site.url}/film`, 'Playing');
+    const typing = await tab.typing();
     const film: number[] = [];
     for (let round = 0; round < 3; round++) {
       film.push((await tab.processorTime(true)) / (await tab.processorTime(false)));
@@ -111,6 +119,8 @@ export async function measureBrowserTab(): Promise<BrowserTabFigures> {
       rate: median(rates),
       differing,
       film: median(film),
+      typing,
+      typingAtRest,
     };
   } finally {
     await Promise.all([bare.end(), tab.end()]);
@@ -150,7 +160,7 @@ async function openBare() {
       const start = performance.now();
       const at = { x: 300, y: 300, button: 'left', clickCount: 1 } as const;
       await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
-      await changed;
+      await Promise.race([changed, wait(3000)]);
       const time = performance.now() - start;
       await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
       return time;
@@ -169,22 +179,21 @@ async function openBare() {
 
 const INTERFACE = `<!doctype html><style>body { margin: 0 }</style>
   <div data-view="tab" style="position: absolute; left: 100px; top: 20px; width: ${SIZE.width}px; height: ${SIZE.height}px"></div>
-  <p>Beside it</p>`;
+  <textarea id="field" aria-label="Beside it"></textarea>`;
 
 /** A tab in a window, as the interface shows it. */
 async function openTab() {
   const devToolsPort = await freePort();
   const serve = () => new Response(INTERFACE, { headers: { 'content-type': 'text/html' } });
   const opened = await openTestWindow({ devToolsPort, serve });
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
-  const page = browser.contexts()[0]?.pages()[0];
-  if (!page) throw new Error('The window has no page');
-  const driver = await page.context().newCDPSession(page);
+  const driver = await driveBare(devToolsPort);
   await setFactor(driver, 1);
   const view = await opened.main.addView('persist:bench', 'tab');
   const place = { x: 100, y: 20, ...SIZE };
   view.place(place);
-  await page.evaluate(lookAtTab);
+  await driver.evaluate(`(${lookAtTab.toString()})()`);
+  const mouse = (type: string, more: object = {}) =>
+    driver.send('Input.dispatchMouseEvent', { type, x: 400, y: 320, ...more });
   return {
     async load(url: string, title?: string): Promise<void> {
       await view.load(url);
@@ -193,15 +202,26 @@ async function openTab() {
     },
     async press(): Promise<number> {
       await wait(100);
-      const time = page.evaluate<number>('untilChanged()');
-      await page.mouse.move(400, 320);
-      await page.mouse.down();
+      const time = driver.evaluate<number>('untilChanged()');
+      const left = { button: 'left', clickCount: 1 };
+      await mouse('mouseMoved', { buttons: 0 });
+      await mouse('mousePressed', { ...left, buttons: 1 });
       const taken = await time;
-      await page.mouse.up();
+      await mouse('mouseReleased', { ...left, buttons: 0 });
       return taken;
     },
-    pictures: () => page.evaluate<number>(`changesIn(${WATCHED_MS})`),
-    compare: (factor: number) => compareWithScreenshot(page, driver, view, factor),
+    pictures: () => driver.evaluate<number>(`changesIn(${WATCHED_MS})`),
+    compare: (factor: number) => compareWithScreenshot(driver, view, factor),
+    /** Work for one key press in a field of the interface, in milliseconds. */
+    async typing(): Promise<number> {
+      await driver.evaluate('document.querySelector("#field").focus()');
+      for (let key = 0; key < TYPED_KEYS; key++) {
+        await driver.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'e', text: 'e' });
+        await driver.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'e' });
+        await wait(30);
+      }
+      return median(await driver.evaluate<number[]>('typed.splice(0)'));
+    },
     async processorTime(shown: boolean): Promise<number> {
       view.place(shown ? place : null);
       await wait(1000);
@@ -210,7 +230,7 @@ async function openTab() {
       return processorSeconds() - before;
     },
     async end(): Promise<void> {
-      await browser.close();
+      driver.close();
       await opened.end();
     },
   };
@@ -234,7 +254,9 @@ function lookAtTab(): void {
           const before = colour();
           const look = new MessageChannel();
           look.port1.onmessage = () => {
-            if (colour() === before) setTimeout(() => look.port2.postMessage(null), 1);
+            // A press that got lost counts as slow, and holds nothing up.
+            if (colour() === before && performance.now() - start < 3000)
+              setTimeout(() => look.port2.postMessage(null), 5);
             else resolve(performance.now() - start);
           };
           look.port2.postMessage(null);
@@ -255,33 +277,45 @@ function lookAtTab(): void {
       };
       look();
     });
-  Object.assign(window, { untilChanged, changesIn });
+  const typed: number[] = [];
+  window.addEventListener('keydown', () => {
+    const pressed = performance.now();
+    requestAnimationFrame(() => {
+      const painted = new MessageChannel();
+      painted.port1.onmessage = () => typed.push(performance.now() - pressed);
+      painted.port2.postMessage(null);
+    });
+  });
+  Object.assign(window, { untilChanged, changesIn, typed });
 }
 
 /** As if the window lay on a screen with this factor. */
-async function setFactor(driver: CDPSession, deviceScaleFactor: number): Promise<void> {
+async function setFactor(driver: BareDriver, deviceScaleFactor: number): Promise<void> {
   const size = { width: 1000, height: 950, screenWidth: 1920, screenHeight: 1080 };
   await driver.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor, mobile: false });
 }
 
 /** How many pixels of the tab aren't those of its page. */
-async function compareWithScreenshot(page: Page, driver: CDPSession, view: WebView, factor: number): Promise<number> {
+async function compareWithScreenshot(driver: BareDriver, view: WebView, factor: number): Promise<number> {
   await setFactor(driver, factor);
   await wait(2000);
   const session = await view.devTools();
   const { data } = (await session.send('Page.captureScreenshot', { format: 'png' })) as { data: string };
-  return await page.evaluate(async (base64) => {
-    const shown = document.querySelector('[data-view]')?.shadowRoot?.querySelector('canvas');
-    if (!shown) throw new Error('The tab shows nothing');
-    const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
-    const wanted = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
-    const { width, height } = wanted;
-    if (shown.width !== width || shown.height !== height) return width * height;
-    const pixels = [shown, wanted].map((image) => {
-      const context = new OffscreenCanvas(width, height).getContext('2d');
-      context?.drawImage(image, 0, 0);
-      return new Uint32Array(context?.getImageData(0, 0, width, height).data.buffer ?? new ArrayBuffer(0));
-    });
-    return pixels[0]?.reduce((count, pixel, at) => count + Number(pixel !== pixels[1]?.[at]), 0) ?? width * height;
-  }, data);
+  return await driver.evaluate<number>(`(${differingPixels.toString()})(${JSON.stringify(data)})`);
+}
+
+/** Runs in the interface. */
+async function differingPixels(base64: string): Promise<number> {
+  const shown = document.querySelector('[data-view]')?.shadowRoot?.querySelector('canvas');
+  if (!shown) throw new Error('The tab shows nothing');
+  const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
+  const wanted = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
+  const { width, height } = wanted;
+  if (shown.width !== width || shown.height !== height) return width * height;
+  const pixels = [shown, wanted].map((image) => {
+    const context = new OffscreenCanvas(width, height).getContext('2d');
+    context?.drawImage(image, 0, 0);
+    return new Uint32Array(context?.getImageData(0, 0, width, height).data.buffer ?? new ArrayBuffer(0));
+  });
+  return pixels[0]?.reduce((count, pixel, at) => count + Number(pixel !== pixels[1]?.[at]), 0) ?? width * height;
 }

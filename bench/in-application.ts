@@ -1,6 +1,5 @@
 import { type CodeWorkspace, openCodeWorkspace } from '../tests/support/code-workspace';
 import { startService, type TestService } from '../tests/support/service';
-import { startSite } from './browser-tab';
 import { type MenuFigures, measureMenus } from './menus';
 import { longDraft, measurePlainField, measureTyping } from './typing';
 
@@ -67,23 +66,4 @@ export async function measureComposer(): Promise<ComposerFigures> {
   await composer.click();
   const streaming = await measureTyping(page);
   return { longDraft: inLongDraft, plain, streaming, plainStreaming: await measurePlainField(page) };
-}
-
-/** Milliseconds of work for one key press in the composer, before and while a film plays in a browser tab. */
-export async function measureTypingBesideFilm(): Promise<{ alone: number; beside: number }> {
-  const { page, composer } = (await open()).workspace;
-  const site = await startSite();
-  try {
-    await page.evaluate(() => history.pushState(null, '', '/code'));
-    await composer.click();
-    const alone = await measureTyping(page);
-    await page.getByRole('button', { name: 'Side panel', exact: true }).click();
-    await page.getByPlaceholder('Search files or enter a URL').fill(`${site.url}/film`);
-    await page.keyboard.press('Enter');
-    await page.getByRole('tab', { name: 'Playing' }).waitFor();
-    await composer.click();
-    return { alone, beside: await measureTyping(page) };
-  } finally {
-    site.close();
-  }
 }

@@ -14,7 +14,7 @@ import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureComputerUse } from './computer-use';
 import { measureCreate } from './create';
 import { measureEntryBundle } from './entry-bundle';
-import { closeApplication, measureComposer, measureMenusOfChat, measureTypingBesideFilm } from './in-application';
+import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
 import { measureKills } from './kills';
 import { measureLargeFile } from './large-file';
 import { measureGrowth, measureLongThread } from './long-thread';
@@ -231,8 +231,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'browser-tab'() {
-    const { press, pressMs, rate, differing, film } = await measureBrowserTab();
-    const { alone, beside } = await measureTypingBesideFilm();
+    const { press, pressMs, rate, differing, film, typing, typingAtRest } = await measureBrowserTab();
     return [
       atMost('From a press in a browser tab to its changed picture, by a bare screencast', press, 2, '×'),
       note('  in time', pressMs, 'ms'),
@@ -240,8 +239,8 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
       atMost('Processor time while a film plays, by the same page unseen', film, 4.5, '×'),
       atMost(
-        'A key press in the composer meanwhile, beyond one without a film',
-        Math.max(0, beside - alone),
+        'A key press beside it meanwhile, beyond one beside a page at rest',
+        Math.max(0, typing - typingAtRest),
         KEY,
         'ms',
       ),
