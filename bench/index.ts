@@ -13,6 +13,7 @@ import { measureChatThread } from './chat-thread';
 import { interruptSessions, openLongSession, streamText } from './code-host';
 import { measureComputerUse } from './computer-use';
 import { measureCreate } from './create';
+import { measureCreateRun } from './create-run';
 import { measureEntryBundle } from './entry-bundle';
 import { closeApplication, measureComposer, measureMenusOfChat } from './in-application';
 import { measureKills } from './kills';
@@ -200,6 +201,12 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       atMost('Changes of other bubbles meanwhile', dragCommits, 0, ''),
       atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 7, '×'),
       note('  in software', glassTime, 'ms'),
+      atMost(
+        'A picture from its leaving the model server to its bubble, 95 of 100',
+        await measureCreateRun(),
+        1000,
+        'ms',
+      ),
     ];
   },
   async 'picture-marks'() {
