@@ -58,6 +58,7 @@ const addressOf = (chat: string, { id, kind }: FileReference, sub = '') =>
 const ANY_KIND = 'Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.';
 test.each<[string, Uint8Array, Record<string, string>, object]>([
   ['a text as a picture', Buffer.from('Hello'), {}, { status: 415, error: ANY_KIND }],
+  ['a drawing as a picture', Buffer.from('<svg a="WEBP"></svg>'), {}, { status: 415, error: ANY_KIND }],
   ['a text named .pdf', Buffer.from('Hello'), named('a.pdf'), { status: 415, error: ANY_KIND }],
   ['a table named .docx', sheet([['a']]), named('a.docx'), { status: 415, error: ANY_KIND }],
   ['a photo of 12 MB', new Uint8Array(12_000_000), {}, { status: 413, error: 'Images must be no larger than 5 MiB.' }],

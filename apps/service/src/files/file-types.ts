@@ -1,15 +1,19 @@
 import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import { unzipSync } from 'fflate';
 
+/** First bytes; where null stands, files differ. */
 const PICTURES = [
-  { type: 'image/png', at: 0, bytes: [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a] },
-  { type: 'image/jpeg', at: 0, bytes: [0xff, 0xd8, 0xff] },
-  { type: 'image/webp', at: 8, bytes: [0x57, 0x45, 0x42, 0x50] },
+  { type: 'image/png', bytes: [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a] },
+  { type: 'image/jpeg', bytes: [0xff, 0xd8, 0xff] },
+  { type: 'image/webp', bytes: [0x52, 0x49, 0x46, 0x46, null, null, null, null, 0x57, 0x45, 0x42, 0x50] },
 ];
 
-/** Media type of a PNG, JPEG or WebP picture, told by its content alone. */
+/**
+ * Media type of a PNG, JPEG or WebP picture, told by its content alone. A drawing must never
+ * pass for one: while it is drawn it can load files that lie beside it.
+ */
 export function pictureType(content: Uint8Array): string | undefined {
-  return PICTURES.find(({ at, bytes }) => bytes.every((byte, index) => content[at + index] === byte))?.type;
+  return PICTURES.find(({ bytes }) => bytes.every((byte, index) => byte === null || content[index] === byte))?.type;
 }
 
 export const DOCUMENT_TYPES: Record<DocumentKind, string> = {
