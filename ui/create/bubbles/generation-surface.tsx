@@ -16,7 +16,7 @@ export function GenerationSurface({ body, aspectRatio, label }: GenerationSurfac
   const field = useRef<HTMLCanvasElement>(undefined);
   const paint = useCallback(() => {
     if (!surface.current || !field.current) return;
-    const options = { zoom: body.painting.zoom, fit: 0, isMarble: true };
+    const options = { zoom: body.painting.zoom, fit: 0 };
     paintBubbleSurface(surface.current, field.current, body.shape, options);
   }, [body]);
   const painted = useCallback(

@@ -138,5 +138,5 @@ export function paintInstruction(
     context.strokeText(line, left, baseline);
     context.fillText(line, left, baseline);
   }
-  paintBubbleSurface(canvas, sheet, shape, { zoom, fit: 0, isMarble: false });
+  paintBubbleSurface(canvas, sheet, shape, { zoom, fit: 0 });
 }

@@ -15,7 +15,7 @@ interface PhotoBubbleProps {
 /** Units between the outline and what can be pressed: the rim draws out connections. */
 const RIM = 6;
 
-/** A picture in its bubble: a marble at rest, whole when grown. */
+/** A picture in its bubble: a round part of it at rest, whole when grown. */
 export function PhotoBubble({ body, session, reference, open }: PhotoBubbleProps) {
   const button = useRef<HTMLButtonElement>(null);
   const surface = useRef<HTMLCanvasElement>(null);
@@ -25,8 +25,7 @@ export function PhotoBubble({ body, session, reference, open }: PhotoBubbleProps
     const [face, canvas] = [button.current, surface.current];
     if (!face || !canvas || !picture) return undefined;
     body.setAspect(picture.width / picture.height);
-    const paint = () =>
-      paintBubbleSurface(canvas, picture, body.shape, { zoom: body.painting.zoom, fit: body.growth, isMarble: true });
+    const paint = () => paintBubbleSurface(canvas, picture, body.shape, { zoom: body.painting.zoom, fit: body.growth });
     const ends = [
       body.paint(paint),
       body.follow(({ halfWidth, halfHeight, cornerRadius }) => {

@@ -148,4 +148,4 @@ test('a hundred megabytes go there and back while small requests are answered', 
   expect(same).toBe(true);
   // Behind the large one only the last few would be.
   expect(answered).toBeGreaterThan(10);
-}, 15_000);
+});
