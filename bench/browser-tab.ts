@@ -19,6 +19,7 @@ const FACTORS = [1, 1.25, 2];
 const PRESSES = 30;
 const WATCHED_MS = 3000;
 const TYPED_KEYS = 60;
+const LIMIT_MS = 5 * 60_000;
 
 const TEXT = '<p>Everyone who sits down gets a number, and the kitchen sees it at once.</p>'.repeat(40);
 /** A film of a page's own making: the browser plays it as it would any other. */
@@ -82,6 +83,12 @@ export interface BrowserTabFigures {
 
 /** Browser tabs as they are seen in the window, beside what their browser can do by itself. */
 export async function measureBrowserTab(): Promise<BrowserTabFigures> {
+  // A browser that hangs must not keep the other measurements from their turn.
+  const late = wait(LIMIT_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('It took too long')));
+  return await Promise.race([measure(), late]);
+}
+
+async function measure(): Promise<BrowserTabFigures> {
   const site = await startSite();
   const bare = await openBare();
 
@@ -197,8 +204,11 @@ async function openTab() {
   return {
     async load(url: string, title?: string): Promise<void> {
       await view.load(url);
-      do await wait(800);
-      while (title !== undefined && view.title !== title);
+      await wait(800);
+      for (let tries = 0; title !== undefined && view.title !== title; tries++) {
+        if (tries > 40) throw new Error(`The page never became “${title}”`);
+        await wait(800);
+      }
     },
     async press(): Promise<number> {
       await wait(100);
