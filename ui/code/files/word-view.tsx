@@ -17,6 +17,8 @@ interface WordFileViewProps {
 
 /** Room beside the widest page. */
 const BESIDE = 48;
+/** On both sides together, for the line around a page; it is scaled with the page. */
+const LINES = 2;
 
 export function WordFileView({ file, size, modified, zoom, openURL }: WordFileViewProps) {
   const isTooLarge = size > MAX_DOCX_BYTES;
@@ -71,7 +73,8 @@ export function WordFileView({ file, size, modified, zoom, openURL }: WordFileVi
     return () => element?.removeEventListener('click', click);
   }, [follow]);
 
-  const scale = pages && pages.width > 0 && width > 0 ? Math.min(2, (width - BESIDE) / pages.width) * zoom : zoom;
+  const scale =
+    pages && pages.width > 0 && width > 0 ? Math.min(2, (width - BESIDE) / (pages.width + LINES)) * zoom : zoom;
   // A new size leaves the reader where they were.
   const lastScale = useRef(scale);
   useLayoutEffect(() => {
