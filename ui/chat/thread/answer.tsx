@@ -7,6 +7,7 @@ import { errorDetailsMenu } from '@varnok/shell/errors/error-menu';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
+import { modelName } from '@varnok/shell/models/model-name';
 import { type CSSProperties, memo, useCallback, useMemo } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { AnswerMarkdown } from './answer-markdown';
@@ -54,7 +55,7 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
 });
 
 function ModelName({ message: { model = '', effort = '' } }: { message: ChatMessage }) {
-  const name = useChatState(({ models }) => models.find(({ id }) => id === model)?.name ?? model);
+  const name = useChatState(({ models }) => modelName(model, models));
   return (
     <p className="turn-model">
       <ModelFamilyIcon model={model} />

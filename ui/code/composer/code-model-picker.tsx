@@ -2,6 +2,7 @@ import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shar
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { effortLabel } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
+import { modelName } from '@varnok/shell/models/model-name';
 import {
   type KeyboardEvent,
   type ReactNode,
@@ -35,7 +36,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages }: CodeMo
 
   const id = choice.kind === 'auto' ? 'auto' : choice.id;
   const model = models.find((entry) => entry.id === id);
-  const label = id === 'auto' ? 'Auto' : (model?.name ?? id);
+  const label = id === 'auto' ? 'Auto' : modelName(id, models);
   const tuning = tuningOf(choice, model);
   const shown = info !== undefined ? 'info' : view === 'tune' && !tuning ? 'list' : view;
 

@@ -1,6 +1,7 @@
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { effortLabel } from '@varnok/shell/models/efforts';
+import { modelName } from '@varnok/shell/models/model-name';
 import type { SentPicture } from '../records/sent-images';
 import type { Turn } from './turn';
 
@@ -22,7 +23,7 @@ export function modelIntroductions(turns: readonly Turn[], models: readonly Mode
     const { model } = turn;
     if (!model || seen.has(model.id) || turn.blocks.length === 0) continue;
     seen.add(model.id);
-    const name = models.find(({ id }) => id === model.id)?.name ?? model.id;
+    const name = modelName(model.id, models);
     texts.set(turn.id, model.effort && model.effort !== 'default' ? `${name} ${effortLabel(model.effort)}` : name);
   }
   return texts;

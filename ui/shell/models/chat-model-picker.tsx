@@ -10,6 +10,7 @@ import { EFFORT_LEVELS, effortLabel, PRIORITY_PROFILES, priorityProfileTexts } f
 import { ModelFamilyIcon } from './families';
 import { ModelDetails } from './model-details';
 import { groupByFamily, searchModels } from './model-groups';
+import { modelName } from './model-name';
 import './chat-model-picker.css';
 
 interface ModelPickerProps {
@@ -61,7 +62,7 @@ export function ModelPicker(props: ModelPickerProps) {
     trigger.current?.focus();
   };
 
-  const name = isAuto ? 'Auto' : (model?.name ?? settings.model);
+  const name = isAuto ? 'Auto' : modelName(settings.model, models);
   return (
     <div ref={picker} className="chat-model-picker" onKeyDown={keys}>
       <button

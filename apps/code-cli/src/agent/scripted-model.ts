@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
-import { GUIDE } from '@varnok/common/built-in-guide';
 import type { ChatRequest } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
+import { GUIDE } from '@varnok/desktop/shared/built-in-guide';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import type { Failure, SessionView } from '@varnok/desktop/shared/session-records';
 import { guideStep } from './guide';

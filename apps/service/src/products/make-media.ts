@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { GUIDE } from '@varnok/common/built-in-guide';
+import { GUIDE } from '@varnok/desktop/shared/built-in-guide';
 import type { ChatImageOptions, ChatVideoOptions } from '@varnok/desktop/shared/service-records';
 import type { FileRecords, FileRow, NewFile } from '../files/file-records';
 import { scaleDown } from '../files/small-picture';

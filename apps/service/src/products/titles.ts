@@ -1,6 +1,6 @@
-import { GUIDE } from '@varnok/common/built-in-guide';
 import type { ServerModels } from '@varnok/common/server-models';
 import { withTimeLimit } from '@varnok/common/time-limit';
+import { GUIDE } from '@varnok/desktop/shared/built-in-guide';
 import { buildThread } from '@varnok/desktop/shared/chat-thread';
 import type { Database } from '../database';
 import type { ChatRecords } from './chat-records';

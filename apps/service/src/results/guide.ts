@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { GUIDE } from '@varnok/common/built-in-guide';
 import type { ChatMessage } from '@varnok/common/model-client';
 import type { ServerModels } from '@varnok/common/server-models';
+import { GUIDE } from '@varnok/desktop/shared/built-in-guide';
 
 const PACE_MS = 18;
 

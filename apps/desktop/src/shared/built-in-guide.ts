@@ -1,4 +1,4 @@
-import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import type { ModelEntry } from './code-records';
 
 /** What answers until a model server is connected, as model lists show it. */
 export const GUIDE: ModelEntry = {
