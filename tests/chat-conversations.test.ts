@@ -68,6 +68,15 @@ test('an answer grows, is stopped and had again; both versions and their sources
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Previous response');
 });
 
+test('whoever opens a chat goes on writing behind what stands there', async () => {
+  const page = await open();
+  await write(page, 'Half a');
+  await page.reload();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Message');
+  await page.keyboard.insertText(' message');
+  await expect.poll(() => typed(page)).toBe('Half a message');
+});
+
 test('what is sent while the service is away arrives once, and a broken answer keeps its words', async () => {
   const page = await open();
   model.answers.push(say('Hello.'), say('Greetings'));

@@ -54,7 +54,15 @@ export class Chat {
   readonly focusComposer = () => {
     // The editor may just be given back to the user.
     requestAnimationFrame(() => {
-      if (this.isActive()) this.surroundings?.editor()?.focus({ preventScroll: true });
+      const editor = this.isActive() && this.surroundings?.editor();
+      if (!editor) return;
+      const selection = getSelection();
+      const hadCaret = editor.contains(selection?.anchorNode ?? null);
+      editor.focus({ preventScroll: true });
+      if (hadCaret) return;
+      // Else the caret stands before a draft.
+      selection?.selectAllChildren(editor.lastElementChild ?? editor);
+      selection?.collapseToEnd();
     });
   };
 
