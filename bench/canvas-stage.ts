@@ -55,7 +55,9 @@ async function latencyOf(page: Page, type: 'wheel' | 'drag', events: readonly In
   await wait(300);
   const trace = JSON.parse(String(await browser?.stopTracing())) as { traceEvents: TraceEvent[] };
   await session.detach();
-  return median(durations(trace.traceEvents, type === 'wheel' ? /WHEEL|SCROLL/ : /DRAGGED|MOVED/));
+  const times = durations(trace.traceEvents, type === 'wheel' ? /WHEEL|SCROLL/ : /DRAGGED|MOVED/);
+  // Nothing that moved is no good time.
+  return times.length > 0 ? median(times) : Number.POSITIVE_INFINITY;
 }
 
 interface TraceEvent {

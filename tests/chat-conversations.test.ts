@@ -47,6 +47,8 @@ const slowly = (text: string) =>
 
 test('an answer grows, is stopped and had again; both versions and their sources stay', async () => {
   const page = await open();
+  // The title may be asked for before or after the next answer.
+  model.about('<message>', [say('Tides')]);
   model.answers.push(slowly(`Let me count: ${'one '.repeat(500)}`));
   await ask(page, 'When is high water?');
   await page.getByText(/^Let me count: one one/).waitFor();
