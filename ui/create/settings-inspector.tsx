@@ -1,4 +1,4 @@
-import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { type CreateNode, imageAspectRatios } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { smallPictureUrl } from './bubbles/small-picture';
@@ -9,7 +9,6 @@ import {
   clipResolutions,
   durationsOf,
   frameOffsets,
-  imageAspectRatios,
   imageSettingsOf,
   pictureModels,
   pictureResolutions,

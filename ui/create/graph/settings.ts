@@ -1,23 +1,11 @@
-import type { CreateImageSettings, CreateNode, CreateVideoSettings } from '@varnok/desktop/shared/service-records';
+import {
+  type CreateImageSettings,
+  type CreateNode,
+  type CreateVideoSettings,
+  imageAspectRatios,
+} from '@varnok/desktop/shared/service-records';
 import { booleanOr, oneOf } from '@varnok/desktop/shared/values';
 
-export const imageAspectRatios = [
-  '1:1',
-  '1:2',
-  '2:1',
-  '1:3',
-  '3:1',
-  '2:3',
-  '3:2',
-  '3:4',
-  '4:3',
-  '4:5',
-  '5:4',
-  '9:16',
-  '16:9',
-  '9:21',
-  '21:9',
-] as const;
 export const videoAspectRatios = ['9:16', '2:3', '3:4', '1:1', '4:3', '3:2', '16:9', '21:9'] as const;
 export const pictureModels = ['ambrel', 'orlith'] as const;
 export const pictureResolutions = ['1K', '2K', '4K'] as const;

@@ -164,6 +164,25 @@ export type ChatPart =
   | { type: 'image'; options: ChatImageOptions }
   | { type: 'video'; options: ChatVideoOptions };
 
+/** Shapes in which pictures are made, width by height. */
+export const imageAspectRatios = [
+  '1:1',
+  '1:2',
+  '2:1',
+  '1:3',
+  '3:1',
+  '2:3',
+  '3:2',
+  '3:4',
+  '4:3',
+  '4:5',
+  '5:4',
+  '9:16',
+  '16:9',
+  '9:21',
+  '21:9',
+] as const;
+
 export interface CreateImageSettings {
   model: 'ambrel' | 'orlith';
   /** Such as "16:9". */

@@ -1,5 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import type { ChatGeneratedFile, ChatImageOptions } from '@varnok/desktop/shared/service-records';
+import {
+  type ChatGeneratedFile,
+  type ChatImageOptions,
+  imageAspectRatios,
+} from '@varnok/desktop/shared/service-records';
 import type { DocumentTexts } from '../files/document-text';
 import type { FileRecords, FileRow, NewFile } from '../files/file-records';
 import type { AnswerTool } from './answer-text';
@@ -163,28 +167,11 @@ export function changePicture({ files, open, make, begin, finish }: PictureToolO
 }
 
 const DEFAULTS = { model: 'ambrel', resolution: '1K', quality: 'medium', transparent: false } as const;
-const RATIOS = [
-  '1:1',
-  '1:2',
-  '2:1',
-  '1:3',
-  '3:1',
-  '2:3',
-  '3:2',
-  '3:4',
-  '4:3',
-  '4:5',
-  '5:4',
-  '9:16',
-  '16:9',
-  '9:21',
-  '21:9',
-];
 
 export function closestRatio(width: number, height: number): string {
   const distance = (ratio: string) => {
     const [w = 1, h = 1] = ratio.split(':').map(Number);
     return Math.abs(Math.log((w * height) / (h * width)));
   };
-  return RATIOS.toSorted((a, b) => distance(a) - distance(b))[0] ?? '1:1';
+  return imageAspectRatios.toSorted((a, b) => distance(a) - distance(b))[0] ?? '1:1';
 }
