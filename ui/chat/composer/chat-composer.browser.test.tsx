@@ -135,7 +135,18 @@ test('a request for a picture stands where the caret was, with the pictures that
   expect(told()).toEqual(['<oven>', '<roof>', 'hi ', '{image oven,roof}', ' there']);
 
   // Cut and pasted it is the same request; copied it doesn't become a second one.
-  await userEvent.keyboard('{Control>}a{/Control}{Control>}c{/Control}{ArrowRight}{Control>}v{/Control}');
+  // With a clipboard of its own: the system's belongs to all tests that run now.
+  const clipboardData = new DataTransfer();
+  const send = (kind: 'copy' | 'paste') =>
+    settled(() => {
+      editor()
+        .element()
+        .dispatchEvent(new ClipboardEvent(kind, { clipboardData, bubbles: true, cancelable: true }));
+    });
+  await userEvent.keyboard('{Control>}a{/Control}');
+  await send('copy');
+  await userEvent.keyboard('{ArrowRight}');
+  await send('paste');
   await expect.poll(told).toEqual(['<oven>', '<roof>', 'hi ', '{image oven,roof}', ' therehi  there']);
 });
 
