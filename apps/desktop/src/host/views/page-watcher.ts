@@ -21,6 +21,8 @@ export type PageNews =
   | { kind: 'copied' }
   /** Where the pointer was pressed within an inner frame, which tells where the frame lies. */
   | { kind: 'pressed'; x: number; y: number }
+  /** The Tab key has moved the focus, perhaps out of the page. */
+  | { kind: 'tabbed'; backwards: boolean }
   | { kind: 'full-screen' };
 
 /** Put there by the host: passes a text on to it. */
@@ -126,6 +128,16 @@ window.addEventListener(
 );
 window.addEventListener('click', openControl, options);
 window.addEventListener('keydown', openControl, options);
+window.addEventListener(
+  'keydown',
+  (event) => {
+    const { isTrusted, key, shiftKey: backwards, ctrlKey, altKey } = event;
+    if (!isTrusted || key !== 'Tab' || ctrlKey || altKey) return;
+    // The focus moves when all have seen the key.
+    setTimeout(() => event.defaultPrevented || tell({ kind: 'tabbed', backwards }));
+  },
+  options,
+);
 
 window.addEventListener(
   'contextmenu',

@@ -36,9 +36,13 @@ let site: string;
 let view: WebView;
 
 beforeAll(async () => {
-  server = createServer((_request, answer) => answer.setHeader('content-type', 'text/html').end(SITE));
+  server = createServer((request, answer) => {
+    answer.setHeader('content-type', 'text/html');
+    if (request.url !== '/private') return void answer.end(SITE);
+    answer.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' }).end('Members only');
+  });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  site = `http://localhost:${(server.address() as AddressInfo).port}`;
   const devToolsPort = await freePort();
   const serve = () => new Response(INTERFACE, { headers: { 'content-type': 'text/html' } });
   opened = await openTestWindow({ devToolsPort, serve });
@@ -156,6 +160,33 @@ test('menus, new windows and failures are told', async () => {
   await view.load(`http://127.0.0.1:${port}/a`);
   expect(await failed).toEqual({ text: `127.0.0.1:${port} refused the connection` });
   expect(view.url).toBe(`http://127.0.0.1:${port}/a`);
+});
+
+test('a page can be used after it asked for what nobody can see', async () => {
+  const left: string[] = [];
+  const stop = view.onNavigationRequest(({ url }) => left.push(url));
+  const asks = [
+    'location.href = "tel:+491234"',
+    'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })',
+    'navigator.mediaDevices.getDisplayMedia()',
+    'fetch("/private")',
+  ];
+  for (const ask of asks) {
+    await view.load(`${site}/`);
+    await expect.poll(() => view.loading).toBe(false);
+    // In a press, as a page would.
+    await inSite(`document.querySelector('#ask').onclick = () => void (${ask})`);
+    await click(AT.ask);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await click(AT.name);
+    await page.keyboard.type('!');
+    await expect.poll(() => inSite('document.querySelector("#name").value'), { message: ask }).toContain('!');
+  }
+  stop();
+  expect(left).toContain('tel:+491234');
+  await view.load(`${site}/private`);
+  await expect.poll(() => inSite('document.body.textContent')).toBe('Members only');
+  expect(await inSite('matchMedia("(hover: hover) and (pointer: fine)").matches')).toBe(true);
 });
 
 test('several files are chosen in the interface', async () => {

@@ -141,9 +141,17 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.navigationRequest.on((event) => navigationRequest.emit(event));
     page.windowRequest.on((event) => windowRequest.emit(event));
     page.processGone.on(() => processGone.emit());
-    // Chromium opens such links in a tab of its own, which is closed at once.
-    page.session.on('Page.frameRequestedNavigation', ({ url: link, disposition }) => {
+    /** An address for another program, and the frame that goes there: no document will tell of it. */
+    let outside: { frameId: string; link: string } | undefined;
+    page.session.on('Page.frameRequestedNavigation', ({ frameId, url: link, disposition }) => {
+      // Chromium opens such links in a tab of its own, which is closed at once.
       if (disposition !== 'currentTab') windowRequest.emit({ url: link });
+      else outside = OWN_ADDRESS.test(link) ? undefined : { frameId, link };
+    });
+    page.session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (outside?.frameId !== frameId) return;
+      navigationRequest.emit({ url: outside.link, cancel: () => undefined });
+      outside = undefined;
     });
     page.closed.on(() => {
       stopWatching();
@@ -162,17 +170,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   async function tellTheme({ page }: Running): Promise<void> {
     const value = around.dark() ? 'dark' : 'light';
     const features = [{ name: 'prefers-color-scheme', value }];
-    await page.session.send('Emulation.setEmulatedMedia', { features }).catch(() => undefined);
+    await page.insist(() => page.session.send('Emulation.setEmulatedMedia', { features }));
   }
   const stopTheme = around.onThemeChange(() => running && void tellTheme(running));
 
-  function hear({ page, use }: Running, news: PageNews): void {
+  function hear(from: Running, news: PageNews): void {
+    const { page, use } = from;
     if (news.kind === 'title') page.retitle(news.title);
     else if (news.kind === 'menu') {
       menuPoint = { x: news.menu.x, y: news.menu.y };
       contextMenu.emit(news.menu);
     } else if (news.kind === 'copied') void around.clipboard.read().then(around.keepCopied).catch(console.error);
     else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
+    else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
     else if (news.kind !== 'pressed') tell(news);
   }
 
@@ -185,13 +195,17 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     while (shown && running && done !== size) {
       done = size;
       const { page, screen, pictures } = running;
-      await screen.place(page, size).catch(() => undefined);
+      const placed = await screen.place(page, size).then(
+        () => true,
+        () => false,
+      );
       let timer: NodeJS.Timeout | undefined;
       const late = new Promise<void>((resolve) => {
         timer = setTimeout(resolve, SIZE_MS);
       });
       if (shown) await Promise.race([pictures.start(size), late]);
       clearTimeout(timer);
+      if (!placed) done = undefined;
     }
     fitting = false;
   }
@@ -199,11 +213,14 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   async function press(to: Running, input: KeyInput): Promise<void> {
     if (input.action === 'down' && !permitted(keyDown, input.press)) return;
     await to.inputs.key(input);
-    const { key, shiftKey, ctrlKey, altKey } = input.press;
-    if (input.action !== 'down' || key !== 'Tab' || ctrlKey || altKey) return;
-    // Behind the last field nothing has the focus; from there it goes on in the interface.
-    const { result } = await to.page.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
-    if (result.value === false) tell({ kind: 'leave', backwards: shiftKey });
+  }
+
+  /** Behind the last field nothing has the focus; from there it goes on in the interface. */
+  async function goOn({ page }: Running, backwards: boolean): Promise<void> {
+    // Not "hasFocus": the unseen browser moves on to its own buttons, or comes back to the page.
+    const expression = '!document.activeElement || document.activeElement === document.body';
+    const { result } = await page.session.send('Runtime.evaluate', { expression });
+    if (result.value === true && focused) tell({ kind: 'leave', backwards });
   }
 
   async function paste(to: Running, { items, key }: Extract<ViewInput, { kind: 'paste' }>): Promise<void> {
@@ -353,6 +370,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+/** What the browser loads itself; all else is for other programs, such as "tel:". */
+const OWN_ADDRESS = /^(https?|file|about|data|blob|filesystem|javascript|view-source|chrome[\w-]*):/i;
 
 /** A permission like others, but one that can't be denied. */
 async function leaveFullScreen({ devTools }: HeadlessUse, targetId: string): Promise<void> {
