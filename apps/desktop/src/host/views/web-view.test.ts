@@ -15,7 +15,8 @@ const INTERFACE = `<!doctype html><style>body { margin: 0 }</style><button id="b
   <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`;
 const SITE = `<!doctype html><title>Site</title>
   <style>body { margin: 0 } body > * { position: absolute; left: 20px; font: 16px sans-serif }</style>
-  <input id="name" style="top: 20px" value="old">
+  <input id="name" style="top: 20px" value="old" list="names">
+  <input id="copy" style="top: 20px; left: 250px" tabindex="-1"><datalist id="names"><option value="Ada"><option value="Grace"></datalist>
   <select id="list" style="top: 60px"><option>One<option>Two<option>Three</select>
   <a id="link" href="/next" target="_blank" style="top: 100px">Next</a>
   <button id="ask" style="top: 140px" onclick="this.textContent = confirm('Remove?')">Ask</button>
@@ -25,7 +26,14 @@ const SITE = `<!doctype html><title>Site</title>
     for (const type of ['keydown', 'wheel', 'change', 'paste']) addEventListener(type, (event) => seen.push(event.key ?? type));
   </script>`;
 /** Where the site's parts are in the window. */
-const AT = { name: [130, 80], list: [130, 120], link: [125, 160], ask: [130, 200], files: [130, 240] } as const;
+const AT = {
+  name: [130, 80],
+  copy: [400, 80],
+  list: [130, 120],
+  link: [125, 160],
+  ask: [130, 200],
+  files: [130, 240],
+} as const;
 
 let opened: TestWindow;
 let browser: Browser;
@@ -62,7 +70,8 @@ afterAll(async () => {
   server?.close();
 });
 
-const click = (at: readonly [number, number], button: 'left' | 'right' = 'left') => page.mouse.click(...at, { button });
+const click = (at: readonly [number, number], button: 'left' | 'right' | 'middle' = 'left') =>
+  page.mouse.click(...at, { button });
 /** Reads the site as its own scripts do. */
 async function inSite(expression: string): Promise<unknown> {
   const session = await view.devTools();
@@ -115,12 +124,60 @@ test('composed text, and what the clipboards hold, pass between page and user', 
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('日本 or Japan!');
 });
 
+test('what was just copied is pasted, however quickly, and a copy of nothing replaces nothing', async () => {
+  await opened.host.desktop.copyText('older');
+  const typed = () => inSite('document.querySelector("#name").value');
+  for (const word of ['first', 'second']) {
+    await click(AT.name);
+    for (const keys of ['Control+a', 'Delete']) await page.keyboard.press(keys);
+    await page.keyboard.type(word);
+    for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
+    await expect.poll(typed).toBe(word + word);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+  }
+  await opened.host.desktop.copyText('newer');
+  await page.keyboard.press('Control+c');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const field = page.locator('#field');
+  await field.fill('');
+  await field.press('Control+v');
+  expect(await field.inputValue()).toBe('newer');
+});
+
 test('a list opens in the interface, and its choice reaches the page', async () => {
   await click(AT.list);
   const list = page.locator('[data-view] select');
   await expect.poll(() => list.locator('option').allTextContents()).toEqual(['One', 'Two', 'Three']);
   await list.selectOption('Two');
   await expect.poll(() => inSite('document.querySelector("#list").value + seen')).toBe('Twochange');
+
+  await click(AT.name);
+  for (const key of ['Control+a', 'g', 'ArrowDown']) await page.keyboard.press(key);
+  await expect.poll(() => list.locator('option').allTextContents()).toEqual(['Grace']);
+  await list.selectOption('Grace');
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Grace');
+});
+
+test('a middle click pastes once what was selected last, and the wheel zooms with Ctrl', async () => {
+  const pasted = () => inSite('document.querySelector("#copy").value');
+  await page.locator('#field').fill('new');
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await click(AT.copy, 'middle');
+  await expect.poll(pasted).toBe('old');
+  await page.locator('#field').dblclick();
+  await click(AT.copy, 'middle');
+  await expect.poll(pasted).toMatch(/^(oldnew|newold)$/);
+
+  const width = () => inSite('innerWidth');
+  await page.keyboard.down('Control');
+  await page.mouse.wheel(0, -120);
+  await expect.poll(width).toBeLessThan(500);
+  await page.mouse.wheel(0, 120);
+  await page.keyboard.up('Control');
+  await expect.poll(width).toBe(500);
+  expect(await inSite('scrollY')).toBe(0);
 });
 
 test('a wheel glides, and the page sees one event', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
 import { untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
@@ -79,6 +80,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   let menuPoint = { x: 0, y: 0 };
   /** What comes from the user waits while the clipboard is filled. */
   let ready: Promise<unknown> = Promise.resolve();
+  /** The page has seen the last key. */
+  let pressed: Promise<unknown> = Promise.resolve();
 
   /** The page, in a browser that is started again when it has died. */
   function current(): Promise<Running> {
@@ -175,13 +178,14 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   const stopTheme = around.onThemeChange(() => running && void tellTheme(running));
 
   function hear(from: Running, news: PageNews): void {
-    const { page, use } = from;
+    const { page, use, inputs } = from;
     if (news.kind === 'title') page.retitle(news.title);
     else if (news.kind === 'menu') {
       menuPoint = { x: news.menu.x, y: news.menu.y };
       contextMenu.emit(news.menu);
-    } else if (news.kind === 'copied') void around.clipboard.read().then(around.keepCopied).catch(console.error);
+    } else if (news.kind === 'copied') void around.clipboard.passOn(around.keepCopied).catch(console.error);
     else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
+    else if (news.kind === 'zoomed') inputs.zoom(news.closer);
     else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
     else if (news.kind !== 'pressed') tell(news);
   }
@@ -212,7 +216,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
   async function press(to: Running, input: KeyInput): Promise<void> {
     if (input.action === 'down' && !permitted(keyDown, input.press)) return;
-    await to.inputs.key(input);
+    pressed = to.inputs.key(input);
+    await pressed;
   }
 
   /** Behind the last field nothing has the focus; from there it goes on in the interface. */
@@ -224,6 +229,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   }
 
   async function paste(to: Running, { items, key }: Extract<ViewInput, { kind: 'paste' }>): Promise<void> {
+    // What the keys before have copied is told by then.
+    const told = pressed.then(() => to.page.session.send('Runtime.evaluate', { expression: NEXT, awaitPromise: true }));
+    await Promise.race([told.catch(() => undefined), delay(COPIED_MS, undefined, { ref: false })]);
     await around.clipboard.write(items);
     if (key) await press(to, key);
     else to.page.edit('paste');
@@ -370,6 +378,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+/** A page that is busy for longer may paste what was copied before. */
+const COPIED_MS = 300;
+const NEXT = 'new Promise((resolve) => setTimeout(resolve))';
 
 /** What the browser loads itself; all else is for other programs, such as "tel:". */
 const OWN_ADDRESS = /^(https?|file|about|data|blob|filesystem|javascript|view-source|chrome[\w-]*):/i;

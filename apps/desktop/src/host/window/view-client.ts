@@ -2,7 +2,7 @@ import type { KeyPress } from '../application-host';
 import type { PageControl } from '../views/page-controls';
 import decoderScript from './picture-decoder.ts?script';
 import { openLikeControl } from './view-controls';
-import { focusBeside, keepKeys, keepPointer, takeDrops } from './view-events';
+import { focusBeside, keepKeys, keepPointer, newestSelection, takeDrops } from './view-events';
 
 /*
  * Browser tabs in the interface's page. A tab is drawn into the element whose `data-view`
@@ -58,6 +58,8 @@ export type ViewNews =
   | { kind: 'pointer'; cursor: string; hint: string }
   | { kind: 'caret'; x: number; y: number; height: number }
   | { kind: 'control'; control: PageControl }
+  /** For the middle button. */
+  | { kind: 'selected'; text: string }
   /** The keyboard is for the tab now. */
   | { kind: 'focus' }
   /** The keyboard has gone past the page's last field, or before its first. */
@@ -110,8 +112,10 @@ export function keepViews(
     report(id, { kind: 'shown' });
   }
 
+  const selection = newestSelection();
   listen((id, news) => {
     if (news.kind === 'picture') return void showPicture(id, news);
+    if (news.kind === 'selected') return selection.inTab(news.text);
     const place = placeOf(id);
     if (!place) return;
     const { element, field, ring, controls } = place;
@@ -143,7 +147,7 @@ export function keepViews(
     return id ? placeOf(id) : undefined;
   };
   keepPointer(viewOf, report);
-  keepKeys(viewOf, report);
+  keepKeys(viewOf, report, selection.parts);
   takeDrops(viewOf, report, pathOf);
 }
 

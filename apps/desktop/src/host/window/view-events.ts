@@ -68,8 +68,29 @@ function isNotch(event: WheelEvent & { wheelDeltaY?: number }): boolean {
   return !ctrlKey && deltaX === 0 && wheelDeltaY % 120 === 0 && wheelDeltaY !== -3 * deltaY;
 }
 
+/** What is pasted: for the middle button also text of a tab, which the system's own selection doesn't know. */
+export function newestSelection() {
+  let inTab: string | undefined;
+  let middle = false;
+  const elsewhere = () => (inTab = undefined);
+  // Whoever leaves the window may select something there.
+  window.addEventListener('blur', elsewhere);
+  document.addEventListener('selectionchange', () => getSelection()?.toString() && elsewhere());
+  const release = (event: MouseEvent) => {
+    middle = event.button === 1;
+    // The paste belongs to the same event; a later one is asked for by a menu.
+    setTimeout(() => (middle = false));
+  };
+  window.addEventListener('mouseup', release, true);
+  return {
+    inTab: (text: string) => void (inTab = text),
+    parts: async (data: DataTransfer | null) =>
+      middle && inTab !== undefined ? [{ type: 'text/plain', data: inTab }] : await clipboardParts(data),
+  };
+}
+
 /** Keys are for the page alone: the interface must not act on them as well. */
-export function keepKeys(viewOf: ViewOf, report: Report): void {
+export function keepKeys(viewOf: ViewOf, report: Report, selected: typeof clipboardParts): void {
   const mac = navigator.platform.startsWith('Mac');
   const pass = (action: 'down' | 'up') => (event: KeyboardEvent) => {
     const place = viewOf(event);
@@ -122,7 +143,7 @@ export function keepKeys(viewOf: ViewOf, report: Report): void {
     event.stopImmediatePropagation();
     const key = pasting;
     pasting = undefined;
-    void clipboardParts(event.clipboardData).then((items) => report(id, { kind: 'paste', items, ...(key && { key }) }));
+    void selected(event.clipboardData).then((items) => report(id, { kind: 'paste', items, ...(key && { key }) }));
   });
 }
 
