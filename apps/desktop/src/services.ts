@@ -110,6 +110,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     host,
     created: agentBrowser.created,
     closed: agentBrowser.closed,
+    shown: agentBrowser.shown,
   });
   const callCode = createCodeGate({
     code,
