@@ -1,7 +1,9 @@
-import { mkdir, readlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readlink, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { freePort } from '../../../../../tests/support/application';
@@ -89,7 +91,7 @@ test('keys go to the page alone, and Tab leads out behind its last field', async
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');
   for (let tab = 0; tab < 5; tab++) {
     await page.keyboard.press('Tab');
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await pause(100);
   }
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
   expect(await page.evaluate('keys')).toEqual([]);
@@ -116,7 +118,7 @@ test('composed text, and what the clipboards hold, pass between page and user', 
   await opened.host.desktop.copyText(' or Japan');
   // What the page copied before must not come back because its scripts say so.
   await inSite('document.body.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }))');
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pause(500);
   await click(AT.name);
   await page.keyboard.press('End');
   await page.keyboard.press('Control+v');
@@ -133,11 +135,11 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
     await page.keyboard.type(word);
     for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
     await expect.poll(typed).toBe(word + word);
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await pause(500);
   }
   await opened.host.desktop.copyText('newer');
   await page.keyboard.press('Control+c');
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pause(500);
   const field = page.locator('#field');
   await field.fill('');
   await field.press('Control+v');
@@ -163,10 +165,11 @@ test('a middle click pastes once what was selected last, and the wheel zooms wit
   await page.locator('#field').fill('new');
   await click(AT.name);
   await page.keyboard.press('Control+a');
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await pause(100);
   await click(AT.copy, 'middle');
   await expect.poll(pasted).toBe('old');
   await page.locator('#field').dblclick();
+  await pause(100);
   await click(AT.copy, 'middle');
   await expect.poll(pasted).toMatch(/^(oldnew|newold)$/);
 
@@ -234,7 +237,7 @@ test('a page can be used after it asked for what nobody can see', async () => {
     // In a press, as a page would.
     await inSite(`document.querySelector('#ask').onclick = () => void (${ask})`);
     await click(AT.ask);
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await pause(300);
     await click(AT.name);
     await page.keyboard.type('!');
     await expect.poll(() => inSite('document.querySelector("#name").value'), { message: ask }).toContain('!');
@@ -258,6 +261,24 @@ test('several files are chosen in the interface', async () => {
   await expect
     .poll(() => inSite('Array.from(document.querySelector("#files").files, (file) => file.name).join()'))
     .toBe('a.txt,b.txt');
+});
+
+test('a page fills no folder with downloads: one by itself, ten after a press', async () => {
+  const kept = async () => (await readdir(join(homedir(), 'Downloads')).catch(() => [])).length;
+  const many = `for (let at = 0; at < 30; at++) {
+    const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(new Blob(['x'])), download: 'x.txt' });
+    setTimeout(() => link.click(), at * 20);
+  }`;
+  const fresh = await opened.main.addView('persist:test', 'fresh');
+  await fresh.load(`${site}/`);
+  await (await fresh.devTools()).send('Runtime.evaluate', { expression: many });
+  await pause(1500);
+  expect(await kept()).toBe(1);
+  fresh.close();
+  await inSite(`document.querySelector('#ask').onclick = () => { ${many} }`);
+  await click(AT.ask);
+  await pause(1500);
+  expect(await kept()).toBe(11);
 });
 
 test('the interface keeps nothing of a closed tab', async () => {

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
-import { untyped } from '../chromium/devtools-pipe';
+import { type Session, untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
 import { prepareFrames } from '../chromium/page-guards';
 import { permitted, signal } from '../signal';
@@ -10,6 +10,7 @@ import type { HeadlessBrowser, HeadlessUse } from './headless-browser';
 import { imageAt } from './image-at';
 import { captureArea, type IsolatedScripts, isolatedScripts } from './isolated-scripts';
 import { type PageReporter, pageReporter } from './page-news';
+import { pagePresses } from './page-presses';
 import type { PageNews } from './page-watcher';
 import { type PageChange, TabPage } from './tab-page';
 import type { ClipboardContent, ViewClipboard } from './view-clipboard';
@@ -41,6 +42,10 @@ export interface TabView extends WebView {
   readonly menuPoint: { x: number; y: number };
   /** The screen has another factor now. */
   rescale(): void;
+  /** The frame belongs to the page. */
+  holds(frameId: string): boolean;
+  /** Asked when the page begins a download. */
+  mayDownload(): boolean;
 }
 
 /** A page in the running browser, with all that serves it. */
@@ -68,6 +73,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   const processGone = signal();
   const keyDown = signal<Cancelable & KeyPress>();
   const installed: { world: number; script: string }[] = [];
+  const presses = pagePresses();
+  const frames = new Set<string>();
   const tell = (news: ViewNews) => around.tell(id, news);
 
   let running: Running | undefined;
@@ -96,6 +103,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const screen = await around.screen(use);
       const page = new TabPage(use.devTools, await use.openPage());
       const { session, targetId } = page;
+      frames.add(targetId);
       const widgets = viewWidgets(session, { view: id, ...around });
       const opened: Running = {
         use,
@@ -109,14 +117,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         stopWatching: freeWhenHung(session, () => widgets.asking),
       };
       listen(opened);
+      const chooseFiles = async (choice: FileChoice) =>
+        presses.mayAskForFiles() ? await around.chooseFiles(choice) : [];
+      const serve = async (frame: Session) => {
+        frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
+        frame.on('Page.frameNavigated', (event) => frames.add(event.frame.id));
+        await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, chooseFiles)]);
+      };
       await Promise.all([
         page.follow((file) => permitted(fileRequest, { url: file })),
-        opened.reporter.watch(session),
-        answerFileChoosers(session, around.chooseFiles),
+        serve(session),
         prepareFrames(use.devTools, session, async (frame) => {
           frame.on('Page.windowOpen', (request) => page.askForWindow(request));
-          await frame.send('Page.enable');
-          await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, around.chooseFiles)]);
+          await Promise.all([frame.send('Page.enable'), serve(frame)]);
         }),
         tellTheme(opened),
         ...installed.map(({ world, script }) => opened.scripts.install(world, script)),
@@ -139,6 +152,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.loadFailed.on((event) => loadFailed.emit(event));
     page.newDocument.on(() => {
       url = page.url;
+      frames.clear();
+      frames.add(page.targetId);
       newDocument.emit();
     });
     page.navigationRequest.on((event) => navigationRequest.emit(event));
@@ -240,6 +255,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   function takeNow(to: Running, input: ViewInput): void {
     const { inputs, reporter } = to;
     if (!shown) return;
+    if ('action' in input && input.action === 'down') presses.byUser();
     switch (input.kind) {
       case 'mouse':
         if (input.action === 'down') reporter.pressed(input.x, input.y);
@@ -315,6 +331,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     },
     async load(address) {
       url = address;
+      presses.sent();
       const { page } = await current();
       // Why it failed is told by an event.
       await page.load(address).catch(() => undefined);
@@ -348,7 +365,14 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const { page, use } = await current();
       const { targetId } = page;
       const { sessionId } = await use.devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
-      return untyped(use.devTools.session(sessionId));
+      const { send, onEvent } = untyped(use.devTools.session(sessionId));
+      return {
+        onEvent,
+        async send(method, params) {
+          if (method.startsWith('Input.')) presses.byAgent();
+          return await send(method, params);
+        },
+      };
     },
     close() {
       if (destroyed) return;
@@ -371,6 +395,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       size = { ...size };
       if (shown) void fit();
     },
+    holds: (frameId) => frames.has(frameId),
+    mayDownload: presses.mayDownload,
   };
   await current();
   return view;
