@@ -169,6 +169,9 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
   const copy = await host.until(forked.session, () => true);
   expect(copy.view.messages.at(-1)).toMatchObject({ id: 'msg_first' });
   expect(copy.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+  expect(copy.view.session?.title).toBe('Second');
+  await host.send(folder, 'Another way', { session: forked.session });
+  expect((await host.rest(forked.session)).view.session?.title).toBe('Another way');
   // The next message drops what is hidden.
   await host.call('session.undo', at);
   await host.send(folder, 'Third', { session });
