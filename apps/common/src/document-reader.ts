@@ -90,7 +90,7 @@ export function createDocumentReader(programs: string, limitMs = LIMIT_MS): Docu
     close() {
       const reason = 'The document could not be read.';
       for (const { settle } of queue.splice(0)) settle({ error: reason });
-      for (const giveUp of [...busy.values()]) giveUp(reason);
+      for (const giveUp of busy.values()) giveUp(reason);
       clearTimeout(idle);
       endResting();
     },
