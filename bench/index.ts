@@ -275,12 +275,13 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'canvas-reviews'() {
-    const { second, token, texts, alternatives } = await measureCanvasReviews();
+    const { second, token, texts, alternatives, answer } = await measureCanvasReviews();
     return [
       atMost('The look at an agent’s second write to a screen, by one audit of it', second, 1.3, '×'),
       atMost('A new colour that one of 20 screens uses, by the look at one screen', token, 3, '×'),
       atMost('The audit of each of 6,000 texts, by each of 600', texts, 3, '×'),
       atMost('Four alternatives, by the sum of their compiling, writing and review', alternatives, 1.2, '×'),
+      atMost('Characters of the answer when a header above 19 rows gets more padding', answer, 1000, ''),
     ];
   },
   async 'canvas-render'() {
