@@ -18,10 +18,11 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-const PATCH_FIELDS = new Set([
-  ...['layer_id', 'rename', 'visible', 'locked', 'set_style', 'set_layout', 'set_effects', 'set_text'],
-  ...['set_typography', ...Object.keys(OPERATIONS)],
-]);
+const PATCH_FIELDS = new Set(
+  `layer_id rename visible locked set_style set_layout set_effects set_text set_typography ${Object.keys(OPERATIONS).join(' ')}`.split(
+    ' ',
+  ),
+);
 
 /** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */
 type ChangedItem = Pick<LayerNode, 'kind' | 'typography'> & { readonly isScreen?: true };
