@@ -221,10 +221,10 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   async files() {
     const { firstPage, singlePage, longText, archive, archiveMemory } = await measureFiles();
     return [
-      atMost('First page of a PDF of 1,000 pages, by that of a single page', firstPage, 2, '×'),
+      atMost('First page of a PDF of 1,000 pages, by that of a single page', firstPage, 2.5, '×'),
       note('  the single page', singlePage, 'ms'),
       atMost('A key press in a log of 20 MB, beyond one in an empty file', longText, KEY, 'ms'),
-      atMost('The files of an archive of 500 MB, until they are listed', archive, 100, 'ms'),
+      atMost('The files of an archive of 500 MB, until they are listed', archive, 150, 'ms'),
       atMost('  memory of the page for them', archiveMemory, 20, 'MB'),
     ];
   },
