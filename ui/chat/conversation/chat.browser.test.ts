@@ -11,6 +11,8 @@ const service = {
   asked: [] as string[],
   /** Requests that begin so wait until it completes. */
   held: new Map<string, Promise<void>>(),
+  /** Status of the next messages, in place of taking them. */
+  refusals: [] as number[],
 };
 const conversation = (id: string, more: Partial<ChatConversation> = {}): ChatConversation => ({
   id,
@@ -52,11 +54,14 @@ beforeEach(() => {
   localStorage.clear();
   service.chats.clear();
   service.held.clear();
+  service.refusals = [];
   service.asked = [];
   vi.stubGlobal('fetch', async (address: string, { method = 'GET', body }: RequestInit = {}) => {
     const request = `${method} ${address}`;
     service.asked.push(request);
     for (const [start, wait] of service.held) if (request.startsWith(start)) await wait;
+    const refusal = address.endsWith('/messages') && service.refusals.shift();
+    if (refusal) return Response.json({ error: 'Not now.' }, { status: refusal });
     const found = answer(request, typeof body === 'string' ? body : null);
     return Response.json(found ?? { error: 'This chat no longer exists.' }, { status: found ? 200 : 404 });
   });
@@ -90,6 +95,53 @@ test('a message that is still on its way when the user leaves arrives in a chat 
   expect(made?.messages).toMatchObject([{ text: 'Hello' }]);
   await open(null);
   expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
+});
+
+test('what was written for a new chat is found again after a look at its attachment, another chat and a restart', async () => {
+  add('other');
+  await open(null);
+  chat.drafts.know({ id: 'menu', name: 'menu.png' });
+  chat.drafts.setParts([...partsOfText('Shorter, please'), { type: 'file', id: 'menu' }]);
+  await chat.files.openChatFile({ id: 'menu', kind: 'attachment' });
+  chat.files.closeFileViewer();
+  await open('other');
+  await chat.conversations.openConversation(null);
+  expect(typed()).toBe('Shorter, please');
+
+  await open('other');
+  sessionStorage.clear();
+  chat = new Chat('ada');
+  await chat.conversations.openConversation(null);
+  expect(typed()).toBe('Shorter, please');
+
+  // Nothing is left but the file that was looked at.
+  write('');
+  await chat.conversations.openConversation(null);
+  expect(chat.store.getState().id).toBeNull();
+});
+
+test('a first message that was refused or not confirmed waits under "New chat", and arrives once', async () => {
+  add('other');
+  for (const status of [400, 503]) {
+    await open(null);
+    write('Hello');
+    service.refusals.push(status);
+    await chat.sending.sendChatMessage();
+    await open('other');
+    await chat.conversations.openConversation(null);
+    expect([typed(), chat.store.getState().composer.pending !== null]).toEqual(['Hello', status === 503]);
+    if (status === 503) {
+      const { id } = chat.store.getState();
+      // Nothing can be written here until it has arrived.
+      await chat.conversations.openConversation(null);
+      expect([typed(), chat.store.getState().id]).toEqual(['', null]);
+      await open(id);
+    }
+    await chat.sending.sendChatMessage();
+    await chat.conversations.openConversation(null);
+    expect([typed(), chat.store.getState().id]).toEqual(['', null]);
+  }
+  expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
 });
 
 test('of two quick choices the last one is shown, whichever answer comes first', async () => {

@@ -4,7 +4,9 @@ import type { Following } from '@varnok/shell/thread/following';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createFiles } from '../files/file-context';
+import { followNextVersion } from '../files/next-version';
 import { askUntilAnswered } from './ask-again';
+import { createBegunChats } from './begun-chats';
 import { requestFailure } from './chat-requests';
 import { type ChatState, createChatStore } from './chat-state';
 import { createComposerDrafts } from './composer-drafts';
@@ -20,6 +22,8 @@ interface Surroundings {
   dictation: ReturnType<typeof useDictation>;
   /** The message input. */
   editor: () => HTMLElement | null;
+  /** The open file stands beside the conversation. */
+  docked: boolean;
 }
 
 /**
@@ -31,6 +35,7 @@ export class Chat {
   /** Whether the thread stays at its end. */
   readonly following: Following = { current: true, top: 0 };
   readonly drafts = createComposerDrafts(this);
+  readonly begun = createBegunChats(this);
   readonly conversations = createConversations(this);
   readonly history = createHistory(this);
   readonly temporary = createTemporaryChats(this);
@@ -70,7 +75,7 @@ export class Chat {
   start(): () => void {
     const { conversations, history, temporary } = this;
     let isOver = false;
-    const stops = [temporary.start(), followLiveUpdates(this)];
+    const stops = [temporary.start(), followLiveUpdates(this), followNextVersion(this)];
     for (const load of [history.loadConversations, history.loadModels]) {
       askUntilAnswered(
         this,

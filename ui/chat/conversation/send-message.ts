@@ -25,9 +25,14 @@ export function createSending(chat: Chat) {
 
   /** The service has it: nothing of it stays in any draft. */
   const settle = (conversation: string, request: ChatSendRequest) => {
+    chat.begun.remove(conversation);
     if (request.retry !== undefined) return dropPending(conversation, request);
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
-    if (isShown(request)) conversations.showMainDraft();
+    if (!isShown(request)) return;
+    const { file } = store.getState();
+    // Beside the conversation it is in nobody's way, and the next question is about it too.
+    if (file && chat.surroundings?.docked) chat.files.keepFileContext(file.reference);
+    else conversations.showMainDraft();
   };
 
   /** `retry`: the message that gets another answer, in place of sending what the composer holds. */

@@ -11,6 +11,8 @@ interface ChatFiles {
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
   /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
+  /** After a message about the open file: the composer is empty, and the next one is about it too. */
+  keepFileContext: (reference: FileReference) => void;
   closeFileViewer: () => void;
 }
 
@@ -35,6 +37,12 @@ export function createFiles(chat: Chat): ChatFiles {
     if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
     drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
     store.setState({ file: { reference, wantsDock: file?.wantsDock ?? false } });
+  };
+
+  const keepFileContext = (reference: FileReference) => {
+    const { id } = store.getState();
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
+    drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
   };
 
   const openChatFile = async (reference: FileReference, control?: HTMLElement): Promise<void> => {
@@ -73,5 +81,5 @@ export function createFiles(chat: Chat): ChatFiles {
     });
   };
 
-  return { uploadChatFiles, openChatFile, selectFileContext, closeFileViewer };
+  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, closeFileViewer };
 }
