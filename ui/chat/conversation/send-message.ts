@@ -82,9 +82,10 @@ export function createSending(chat: Chat) {
 
 /** Nothing when there is nothing to send, or nobody could answer it. */
 function newRequest(state: ChatState, retry: string | undefined): ChatSendRequest | undefined {
-  const { selection, composer, searchAvailable } = state;
+  const { selection, composer, snapshot, searchAvailable } = state;
   const { text, parts, attachments, context } = composer;
-  const makesMedia = parts.some(({ type }) => type === 'image' || type === 'video');
+  const asked = retry === undefined ? parts : (snapshot?.messages.find(({ id }) => id === retry)?.parts ?? []);
+  const makesMedia = asked.some(({ type }) => type === 'image' || type === 'video');
   if (isIncompatible(state) || (selection.search && !searchAvailable && !makesMedia)) return undefined;
   const key = crypto.randomUUID();
   if (retry !== undefined) return { key, text: '', attachments: [], selection, retry };

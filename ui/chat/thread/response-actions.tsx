@@ -1,4 +1,5 @@
-import type { ChatMessage } from '@varnok/desktop/shared/service-records';
+import { type ChatMessage, isPendingState } from '@varnok/desktop/shared/service-records';
+import type { Retry } from '@varnok/shell/errors/failure-card';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { useLayoutEffect, useRef } from 'react';
@@ -14,17 +15,26 @@ export interface Versions {
 
 interface ResponseActionsProps {
   message: ChatMessage;
-  pending: boolean;
+  /** When it isn't offered elsewhere. */
+  retry: Retry | undefined;
   versions: Versions;
 }
 
-/** Under an answer: its sources, copy, retry, and the way to its other versions. */
-export function ResponseActions({ message, pending, versions }: ResponseActionsProps) {
+/** Another answer to the same message; none while this one is on its way, nor of a picture or clip that is there. */
+export function useRetry({ state, parent_id, image, generated, video }: ChatMessage): Retry | undefined {
   const chat = useChat();
   const disabled = !useChatState(mayAct);
-  const { text, image, video, parent_id, sources } = message;
-  const mayRetry = !image && !video && !pending && parent_id !== null;
-  if (!text && !mayRetry && sources.length === 0 && versions.ids.length < 2) return null;
+  const isMade = (image && generated) || video?.result;
+  if (isPendingState(state) || parent_id === null || isMade) return undefined;
+  return { name: 'Retry response', disabled, run: () => chat.sending.sendChatMessage(parent_id) };
+}
+
+/** Under an answer: its sources, copy, retry, and the way to its other versions. */
+export function ResponseActions({ message, retry, versions }: ResponseActionsProps) {
+  const chat = useChat();
+  const disabled = !useChatState(mayAct);
+  const { text, sources } = message;
+  if (!text && !retry && sources.length === 0 && versions.ids.length < 2) return null;
   return (
     <footer className="answer-end">
       {sources.length > 0 && (
@@ -37,14 +47,14 @@ export function ResponseActions({ message, pending, versions }: ResponseActionsP
         </button>
       )}
       {text && <CopyResponseButton text={text} onError={chat.showError} />}
-      {mayRetry && (
+      {retry && (
         <button
           type="button"
           className="icon-button"
-          aria-label="Retry response"
-          data-tooltip="Retry response"
-          disabled={disabled}
-          onClick={() => void chat.sending.sendChatMessage(parent_id)}
+          aria-label={retry.name}
+          data-tooltip={retry.name}
+          disabled={retry.disabled}
+          onClick={() => void retry.run()}
         >
           <Icon name="rotate-ccw" size={14} />
         </button>
