@@ -1,5 +1,6 @@
 import type { ChatConversation, ChatMessage, ChatSendRequest } from '@varnok/desktop/shared/service-records';
 import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Chat } from './chat';
 import { createDelivery } from './deliver-dictation';
@@ -157,6 +158,45 @@ test('of two quick choices the last one is shown, whichever answer comes first',
     loading: false,
     snapshot: { conversation: { id: 'quick' } },
   });
+});
+
+test('the end of an answer is told to whoever isn’t looking at it, once', async () => {
+  const answer = { role: 'assistant' as const, parent_id: null, text: '', attachments: [], sources: [] };
+  const streams = new Map<string, Stream>();
+  class Stream {
+    declare onmessage?: (event: { data: string }) => void;
+    close = () => {};
+    constructor(address: string) {
+      streams.set(address.split('/').at(-2) ?? '', this);
+    }
+  }
+  vi.stubGlobal('EventSource', Stream);
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  const told: string[] = [];
+  const hear = onWindowEvent('varnok-response-settled', (detail) => told.push(detail?.conversation ?? ''));
+  const layout = { visible: true, leaving: false, navigate: vi.fn(), switchProduct: vi.fn(), created: vi.fn() };
+  const editor = document.body.appendChild(document.createElement('div'));
+  chat.surroundings = { layout, dictation: { leave: vi.fn() } as never, editor: () => editor, docked: false };
+  const stop = chat.start();
+  const settle = async (id: string) => {
+    const messages = [{ ...answer, id: 'a', state: 'completed' as const }];
+    streams.get(id)?.onmessage?.({ data: JSON.stringify({ ...service.chats.get(id), messages }) });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  };
+  for (const id of ['seen', 'left', 'code']) {
+    add(id);
+    service.chats.get(id)?.messages.push({ ...answer, id: 'a', state: 'responding' });
+    await open(id);
+    if (id === 'seen') await settle('seen');
+  }
+  // On to Code
+  stop();
+  layout.visible = false;
+  await settle('left');
+  await settle('code');
+  expect(told).toEqual(['left', 'code']);
+  hear();
+  editor.remove();
 });
 
 test('what was said goes into the chat it was said for, and only once', async () => {

@@ -12,7 +12,7 @@ import { type ChatState, createChatStore } from './chat-state';
 import { createComposerDrafts } from './composer-drafts';
 import { createConversations } from './conversations';
 import { createHistory } from './history';
-import { followLiveUpdates } from './live-updates';
+import { createLiveUpdates } from './live-updates';
 import { createSending } from './send-message';
 import { createTemporaryChats } from './temporary-chat';
 
@@ -41,6 +41,7 @@ export class Chat {
   readonly temporary = createTemporaryChats(this);
   readonly sending = createSending(this);
   readonly files = createFiles(this);
+  readonly followLiveUpdates = createLiveUpdates(this);
   surroundings: Surroundings | undefined;
 
   constructor(
@@ -55,6 +56,9 @@ export class Chat {
     const layout = this.surroundings?.layout;
     return layout !== undefined && layout.visible && !layout.leaving;
   };
+
+  /** While Code is shown there is no composer. */
+  readonly isOnScreen = (): boolean => this.isActive() && this.surroundings?.editor() != null;
 
   readonly focusComposer = () => {
     // The editor may just be given back to the user.
@@ -75,7 +79,7 @@ export class Chat {
   start(): () => void {
     const { conversations, history, temporary } = this;
     let isOver = false;
-    const stops = [temporary.start(), followLiveUpdates(this), followNextVersion(this)];
+    const stops = [temporary.start(), this.followLiveUpdates(), followNextVersion(this)];
     for (const load of [history.loadConversations, history.loadModels]) {
       askUntilAnswered(
         this,
