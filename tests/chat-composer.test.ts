@@ -170,11 +170,13 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await editor().waitFor();
   await drop(Array.from({ length: 5 }, (_, at) => ({ name: `${at}.png` })));
   await expect.poll(alert).toBe('Attach up to four files per message.');
-  await drop([{ name: 'Küche\n/ مطبخ.png' }, { name: 'photo.jpg', size: 5 * 1024 ** 2 + 1 }]);
-  await expect.poll(alert).toBe('Images must be no larger than 5 MiB.');
+  await drop([{ name: 'photo.jpg', size: 5 * 1024 ** 2 + 1 }, { name: 'Küche\n/ مطبخ.png' }]);
+  await expect.poll(alert).toBe('photo.jpg can’t be attached. Images must be no larger than 5 MiB.');
   await page.getByRole('button', { name: /^Open Küche . مطبخ/ }).waitFor();
   await drop([{ name: 'text.PDF', size: 10 }]);
-  await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  await expect
+    .poll(alert)
+    .toBe('text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
   // What comes while others are on their way waits for them.
   await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();

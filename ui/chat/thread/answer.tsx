@@ -80,7 +80,7 @@ function GeneratedFiles({ files }: { files: readonly ChatGeneratedFile[] }) {
           <span className="cut">
             <b className="cut">{name}</b>
             <small>
-              {kind.toUpperCase()} · {kibibytes().format(bytes / 1024)} KiB
+              {kind.toUpperCase()} · {kibibytes().format(bytes && Math.max(0.1, bytes / 1024))} KiB
             </small>
           </span>
         </button>

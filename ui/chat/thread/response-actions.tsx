@@ -5,6 +5,7 @@ import { useCopied } from '@varnok/shell/lib/use-copied';
 import { useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { mayAct } from '../conversation/chat-state';
+import { withSourceAddresses } from './citations';
 
 /** All answers to one message, and which of them is shown. */
 export interface Versions {
@@ -46,7 +47,15 @@ export function ResponseActions({ message, retry, versions }: ResponseActionsPro
           Sources <small>{sources.length}</small>
         </button>
       )}
-      {text && <CopyResponseButton text={text} onError={chat.showError} />}
+      {text && (
+        <CopyResponseButton
+          text={withSourceAddresses(
+            text,
+            sources.map(({ url }) => url),
+          )}
+          onError={chat.showError}
+        />
+      )}
       {retry && (
         <button
           type="button"
