@@ -75,8 +75,10 @@ export function createFiles(chat: Chat): ChatFiles {
     }
     drafts.changeRecord(store.getState().id, (record) => ({ ...record, activeFile: undefined }));
     conversations.showMainDraft();
+    const isWriting = document.activeElement === chat.surroundings?.editor();
     requestAnimationFrame(() => {
-      if (opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      if (isWriting) chat.focusComposer();
+      else if (opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
       opener = null;
     });
   };
