@@ -1,7 +1,7 @@
 import type { ChatGeneratedFile, ChatMessage } from '@varnok/desktop/shared/service-records';
 import { GenerationStatus } from '@varnok/shell/activity/generation-status';
 import { classifyChatError } from '@varnok/shell/errors/classify';
-import { FailureCard, type Retry } from '@varnok/shell/errors/failure-card';
+import { FailureCard } from '@varnok/shell/errors/failure-card';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
@@ -28,7 +28,6 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
     (selected: number) => store.setState({ sources: { list: sources, selected } }),
     [store, sources],
   );
-  const retry = useRetry(message);
   // What is being made already takes the room of what will stand there.
   const ratio = (image?.aspectRatio ?? video?.aspect_ratio ?? '16:9').replace(':', ' / ');
   return (
@@ -47,8 +46,8 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
       {generated && <GeneratedImage message={message} />}
       {video?.result && <AnswerVideo file={video.result} />}
       <GenerationStatus {...message} />
-      {error && <AnswerFailure text={error} retry={retry} />}
-      <ResponseActions message={message} retry={error ? undefined : retry} versions={versions} />
+      {error && <AnswerFailure message={message} text={error} />}
+      <ResponseActions message={message} failed={Boolean(error)} versions={versions} />
     </article>
   );
 });
@@ -130,7 +129,8 @@ function AnswerVideo({ file }: Pick<Parameters<typeof InlineVideo>[0], 'file'>) 
 }
 
 /** Why an answer broke off. */
-function AnswerFailure({ text, retry }: { text: string; retry: Retry | undefined }) {
+function AnswerFailure({ message, text }: { message: ChatMessage; text: string }) {
+  const retry = useRetry(message);
   const error = classifyChatError(text);
   const isPlain = error.kind === 'unknown' || (error.kind === 'quota' && !error.reset);
   return <FailureCard error={error} text={isPlain ? text : undefined} retry={retry} />;

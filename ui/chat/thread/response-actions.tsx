@@ -16,8 +16,8 @@ export interface Versions {
 
 interface ResponseActionsProps {
   message: ChatMessage;
-  /** When it isn't offered elsewhere. */
-  retry: Retry | undefined;
+  /** Then the way to another answer stands on the card that tells why. */
+  failed: boolean;
   versions: Versions;
 }
 
@@ -31,9 +31,11 @@ export function useRetry({ state, parent_id, image, generated, video }: ChatMess
 }
 
 /** Under an answer: its sources, copy, retry, and the way to its other versions. */
-export function ResponseActions({ message, retry, versions }: ResponseActionsProps) {
+export function ResponseActions({ message, failed, versions }: ResponseActionsProps) {
   const chat = useChat();
   const disabled = !useChatState(mayAct);
+  const again = useRetry(message);
+  const retry = failed ? undefined : again;
   const { text, sources } = message;
   if (!text && !retry && sources.length === 0 && versions.ids.length < 2) return null;
   return (
