@@ -154,7 +154,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atMost('A chat of 300 messages on screen, from its data', open, 100, 'ms'),
       note('  its size', size / 1024, 'KB'),
-      atMost('An event of a growing answer in it, 95 of 100', p95, 8, 'ms'),
+      atMost('An event of a growing answer in it, in both of its frames, 95 of 100', p95, 20, 'ms'),
       note('  the middle one', median, 'ms'),
       atMost('Settled answers that are drawn again meanwhile', redrawn, 0, ''),
     ];

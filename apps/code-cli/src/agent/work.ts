@@ -1,4 +1,5 @@
 import { setMaxListeners } from 'node:events';
+import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { objectiveOf } from '../sessions/restored-draft';
@@ -7,7 +8,6 @@ import { createCheckpoints } from '../sessions/snapshots';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
-import { NOTICE_PART } from './conversation';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { settleText } from './reply';
 
