@@ -2,7 +2,7 @@ import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { wheelDistance } from '@varnok/shell/lib/zoom';
 import { bodyDistance } from '../bubbles/bubble-shape';
-import { clampNodePosition, type Point } from '../graph/graph-records';
+import { clampNodePosition, onWholeUnits, type Point } from '../graph/graph-records';
 import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../graph/node-actions';
 import type { Studio } from '../studio';
 import { hasRim, nearestNode, pullAt, pullToward, rimHit } from './hit-tests';
@@ -168,7 +168,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     if (node && hasMoved && !isCancelled) {
       const point = pointOf(event);
       if (kind === 'move') {
-        const place = draggedPlace(node, start, point);
+        const place = onWholeUnits(draggedPlace(node, start, point));
         scene.moves.set(node.id, place);
         await updateNode(studio, node.id, place);
       } else if (kind === 'connect') {
