@@ -91,12 +91,24 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await connect(2, await middleOf(3));
   await bubbles().nth(3).getByRole('button').click();
   await choose('Generate');
-  // The first picture is made anew, and flows into the second.
+  // The first picture stays as it is, and flows into the second.
   await expect.poll(() => asked.length).toBe(2);
+  expect(asked[1]).toMatchObject({ prompt: 'At night', references: 1 });
   asked[1]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
+
+  // With other settings it is made anew.
+  await bubbles().nth(1).getByRole('button').click();
+  await choose('Settings');
+  await page.getByText('High', { exact: true }).click();
+  await page.keyboard.press('Escape');
+  await bubbles().nth(3).getByRole('button').click();
+  await choose('Generate');
   await expect.poll(() => asked.length).toBe(3);
-  expect(asked[2]).toMatchObject({ prompt: 'At night', references: 1 });
+  expect(asked[2]).toMatchObject({ prompt: 'A harbour', references: 0 });
   asked[2]?.finish();
+  await expect.poll(() => asked.length).toBe(4);
+  asked[3]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
 
   const places = await Promise.all([0, 1, 2, 3].map(middleOf));
