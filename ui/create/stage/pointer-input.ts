@@ -7,6 +7,7 @@ import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } fro
 import type { Studio } from '../studio';
 import { hasRim, nearestNode, pullAt, pullToward, rimHit } from './hit-tests';
 import { toWorld } from './scene';
+import { beginWriting, isResting } from './stage-keys';
 import { clampStageView } from './stage-view';
 import { zoomStage } from './zoom-stage';
 
@@ -66,7 +67,10 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     swallowsClick = false;
     const { target, button, pointerType, isPrimary } = event;
     const { session, orbit, selection, inspected } = store.getState();
+    // Or the text would have the keyboard before it is known that its bubble's actions are wanted.
+    if (button === 2 && isWithin(target, 'textarea') && !isBeingWritten(target)) event.preventDefault();
     if (button !== 0 || isWithin(target, OWN) || !session) return;
+    if (target instanceof HTMLTextAreaElement) beginWriting(target);
     const node = bubbleOf(target);
     if (node) {
       if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
@@ -213,7 +217,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
 
   const menu = (event: MouseEvent) => {
-    if (isBeingWritten(event.target)) return;
+    if (isBeingWritten(event.target) && !isResting(event.target)) return;
     event.preventDefault();
     if (isWithin(event.target, OWN)) return;
     if (gesture) gesture.isTap = false;
@@ -254,5 +258,5 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
 }
 
 /** The text has the keyboard: the pointer selects in it and the wheel scrolls it. */
-const isBeingWritten = (target: EventTarget | null) =>
+const isBeingWritten = (target: EventTarget | null): target is HTMLTextAreaElement =>
   target instanceof HTMLTextAreaElement && target === document.activeElement;
