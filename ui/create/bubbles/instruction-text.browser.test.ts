@@ -33,7 +33,9 @@ test('a painted instruction breaks where the field breaks it, so that a press me
   const widthOf = measuredWidths();
   const wrong: object[] = [];
   for (let text = 0; text < 200; text += 1) {
-    const words = Array.from({ length: 12 + (text % 30) }, (_, at) => wordAt(text * 31 + at)).concat('end').join(' ');
+    const words = Array.from({ length: 12 + (text % 30) }, (_, at) => wordAt(text * 31 + at))
+      .concat('end')
+      .join(' ');
     const width = 116 + ((text * 13) % 205);
     const painted = wrapLines(words, widthOf, width).map((line) => line.trimEnd());
     const written = linesOf(words, width);
