@@ -88,7 +88,6 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
     void deleteNode(studio, id).then((isGone) => isGone && focusStage());
   } else if (option === 'generate') {
     store.setState({ orbit: undefined });
-    focusStage();
     // As it is now: the ring may show an older one.
     void generateFromNode(studio, nodeOf(store.getState(), id) ?? node);
   } else if (option === 'attach') {
