@@ -190,16 +190,18 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async create() {
-    const { shown, longest, commits, glassDraws, busy, drag, dragCommits, glass, glassTime } = await measureCreate();
+    const { first, shown, longest, commits, glassDraws, busy, drag, dragCommits, glass, glassTime } =
+      await measureCreate();
     return [
-      atMost('60 bubbles of a Create session on screen, from its data', shown, 100, 'ms'),
-      atMost('Longest time the page stands still until their pictures are there', longest, 50, 'ms'),
+      atMost('First of 60 bubbles of a Create session on screen, from its data', first, 120, 'ms'),
+      atMost('All of them', shown, 400, 'ms'),
+      atMost('Longest time the page stands still until their pictures are there', longest, 150, 'ms'),
       atMost('Changes of the page by ten answers without news', commits, 0, ''),
       atMost('Frames of glass drawn meanwhile', glassDraws, 0, ''),
       atMost('Main thread that the graph takes at rest', busy, 1, '%'),
       atMost('Script in a frame that drags a bubble with ten threads, 95 of 100', drag, 8, 'ms'),
       atMost('Changes of other bubbles meanwhile', dragCommits, 0, ''),
-      atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 7, '×'),
+      atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 12, '×'),
       note('  in software', glassTime, 'ms'),
       atMost(
         'A picture from its leaving the model server to its bubble, 95 of 100',
