@@ -1,4 +1,4 @@
-import { shape } from '@varnok/canvas-core/testing/documents';
+import { shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { showCanvas } from './testing/show-canvas';
@@ -70,4 +70,13 @@ test('a layer that an agent deletes under the pointer is gone, and the next drag
   pointer('move', toX + 60, toY);
   pointer('up', toX + 60, toY);
   await vi.waitFor(() => expect(layer('b')?.style?.x).toBeGreaterThan(40));
+});
+
+test('designs are hidden with what is around them', async () => {
+  await showCanvas([text('Soup')], [text('Salad')]);
+  const drawn = Array.from(document.querySelectorAll('.cv-artboard-shadow-host'), ({ shadowRoot }) =>
+    shadowRoot?.querySelector('[data-layer-id]'),
+  );
+  (stage().closest('.cv-root') as HTMLElement).style.visibility = 'hidden';
+  expect(drawn.map((layer) => layer && getComputedStyle(layer).visibility)).toEqual(['hidden', 'hidden']);
 });
