@@ -9,7 +9,7 @@ import { clampZoom, zoomAtPoint } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { contextMenuItems } from '../state/context-menu';
 import { blockedFrames, startFrame, startMarquee, startPan, startShape, startText } from './drawing';
-import { startFrameMove, startLayerMove, startMultiMove } from './moving';
+import { startMove } from './moving';
 import { type Gesture, type PointerInput, readPointer } from './pointer';
 import { startLineEnd, startResize } from './resizing';
 
@@ -185,8 +185,7 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
       if (alt && shift) canvas.addSelectionToComposer(select);
       else canvas.toggleSelection(select, shift);
     };
-    const isOneOfMany = !shift && selection.length > 1 && selection.includes(select);
-    return (isOneOfMany && startMultiMove(canvas, start, click)) || startLayerMove(canvas, start, select, click);
+    return startMove(canvas, start, select, click);
   }
 
   // What is locked lets the pointer through to what lies behind it.
@@ -204,9 +203,10 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
       return undefined;
     }
     if (!isSelected && !shift) canvas.select([frame.id]);
-    const single = startFrameMove(canvas, start, frame.id);
-    const isOneOfMany = isSelected && selection.length > 1;
-    return (isOneOfMany && single && startMultiMove(canvas, start, single.click ?? (() => undefined))) || single;
+    return startMove(canvas, start, frame.id, (release) => {
+      if (release.alt && release.shift) canvas.addSelectionToComposer(frame.id);
+      else if (!release.shift) canvas.select([frame.id]);
+    });
   }
   if (!shift) canvas.select([frame.id]);
   return startMarquee(canvas, start, frame.id);

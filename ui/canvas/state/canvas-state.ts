@@ -2,7 +2,7 @@ import type {
   CanvasDocument,
   CopyItem,
   CreateFrameInput,
-  DropSpec,
+  Drops,
   LayerNode,
   LayerPatch,
   Offset,
@@ -177,7 +177,7 @@ export interface CanvasCommands {
   undoEdit: () => Promise<void>;
   redoEdit: () => Promise<void>;
   deleteItems: (ids: readonly string[]) => void;
-  duplicateItems: (ids: readonly string[], offset?: Offset, drop?: DropSpec) => Promise<void>;
+  duplicateItems: (ids: readonly string[], offset?: Offset, drops?: Drops) => Promise<void>;
   groupItems: (ids: readonly string[]) => Promise<void>;
   ungroupItem: (id: string) => Promise<void>;
   addFrame: (input: CreateFrameInput) => void;

@@ -4,7 +4,6 @@ import {
   type CopyItem,
   findItemInDoc,
   findLayerInDoc,
-  getLayerNumericBounds,
   getPageItems,
   hasCanvasContent,
   type IconToPathInput,
@@ -17,7 +16,7 @@ import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { composerOver } from '../panels/above-composer';
 import { readDraftText } from '../stage/draft-text';
-import { localRect } from '../stage/stage-elements';
+import { boxInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
 import { isLayerLocked, isParentLocked, nameOf } from '../stage/tree-queries';
 import {
@@ -221,10 +220,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         refused: failure,
       });
     },
-    duplicateItems: async (ids, offset, drop) => {
+    duplicateItems: async (ids, offset, drops) => {
       if (ids.length === 0 || isAnyLocked(ids)) return;
       const answer = await ask((folder, canvasId, revision) =>
-        desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drop),
+        desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drops),
       );
       if (answer?.createdIds.length) select(answer.createdIds);
     },
@@ -381,25 +380,9 @@ function iconPath({ store, elements }: CanvasParts, layerId: string): IconToPath
   };
 }
 
-/** Where layers are drawn in their container; the shell can only estimate it. */
-function measuredBounds({ store, elements, live }: CanvasParts, ids: readonly string[]): Record<string, Box> {
-  const { doc } = store.getState();
-  const bounds: Record<string, Box> = {};
-  for (const id of ids) {
-    const location = doc && findItemInDoc(doc, id);
-    const element = elements.layerElement(id);
-    if (!location || isFrameLocation(location)) continue;
-    const { frame, parent, layer } = location;
-    const container = parent ? elements.layerElement(parent.layer.id) : frame && elements.frameContent(frame.id);
-    if (element && container) bounds[id] = { ...localRect(element, container, live.shown.zoom), ...sizeOf(element) };
-    else if (!frame && !parent) bounds[id] = { ...getLayerNumericBounds(layer), ...(element && sizeOf(element)) };
-  }
-  return bounds;
-}
-
-/** Before transforms, which the layer keeps. */
-function sizeOf(element: Element): Partial<Pick<Box, 'width' | 'height'>> {
-  const { width, height } = getComputedStyle(element);
-  const [across, down] = [Number.parseFloat(width), Number.parseFloat(height)];
-  return { ...(across >= 0 && { width: across }), ...(down >= 0 && { height: down }) };
+/** Where layers lie in their container; the shell can only estimate it. */
+function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<string, Box> {
+  const { doc } = parts.store.getState();
+  const locations = ids.flatMap((id) => (doc && findLayerInDoc(doc, id)) ?? []);
+  return Object.fromEntries(locations.map((location) => [location.layer.id, boxInContainer(parts, location)]));
 }
