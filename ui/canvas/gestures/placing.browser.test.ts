@@ -80,3 +80,26 @@ test.each(LAYERS)('a layer stays where it is when it is grouped with those besid
   expect(group()?.children).toHaveLength(1 + beside.length);
   await expectSeenAt(before);
 });
+
+test('several layers go together into another container and out of it, and copies leave them where they are', async () => {
+  const at = (x: number) => ({ position: 'absolute', x, y: 30, width: '40px', height: '40px', fill: '#c8412b' });
+  const card = box('card', [], { style: { x: 340, y: 0, width: '200px', height: '200px', fill: '#f3f3f3' } });
+  const { layer } = await showCanvas([shape('a', { style: at(20) }), shape('b', { style: at(80) })], [card]);
+  const places = () => ['a', 'b'].map((id) => boxOnStage(drawnLayer(id)).x);
+  const holders = () => ['a', 'b'].map((id) => drawnLayer(id).parentElement?.dataset.layerId);
+  dragLayer('a', 0, 0);
+  dragLayer('b', 0, 0, { shiftKey: true });
+  const before = places();
+  const way = boxOnStage(drawnLayer('card')).x + 20 - (before[0] ?? 0);
+  dragLayer('a', way, 0, {}, true);
+  expect(document.querySelectorAll('.cv-flow-ghost')).toHaveLength(2);
+  pointer('up', 0, 0);
+  await vi.waitFor(() => expect(holders()).toEqual(['card', 'card']));
+  expect(places().map(Math.round)).toEqual(before.map((x) => Math.round(x + way)));
+
+  // Copied back into the artboard.
+  dragLayer('b', -way, 60, { altKey: true });
+  await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(6));
+  expect(holders()).toEqual(['card', 'card']);
+  expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
+});
