@@ -1,7 +1,7 @@
 import { shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { dragLayer, drawnLayer, pointer, stage } from './testing/pointer';
+import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from './testing/pointer';
 import { showCanvas } from './testing/show-canvas';
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
@@ -44,4 +44,18 @@ test('designs are hidden with what is around them', async () => {
   await showCanvas([text('Soup')], [text('Salad')]);
   (stage().closest('.cv-root') as HTMLElement).style.visibility = 'hidden';
   for (const id of ['Soup', 'Salad']) expect(getComputedStyle(drawnLayer(id)).visibility).toBe('hidden');
+});
+
+test('what somebody asked to see is selected and in the middle of the first view', async () => {
+  const style = { x: 4000, y: 3000, width: '80px', height: '80px', fill: '#c8412b' };
+  await showCanvas([text('Soup')], [shape('far', { style })], ['far']);
+  await expect.element(row('far')).toHaveAttribute('aria-selected', 'true');
+  await new Promise(requestAnimationFrame);
+  const { x, y, width, height } = boxOnStage(drawnLayer('far'));
+  const { clientWidth, clientHeight } = stage();
+  expect([width, Math.round(x + width / 2), Math.round(y + height / 2)]).toEqual([
+    120,
+    Math.round(clientWidth / 2),
+    Math.round(clientHeight / 2),
+  ]);
 });

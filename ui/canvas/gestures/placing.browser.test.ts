@@ -103,3 +103,15 @@ test('several layers go together into another container and out of it, and copie
   expect(holders()).toEqual(['card', 'card']);
   expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
 });
+
+test('a copy is aligned with its original, which stays to be seen', async () => {
+  const { layer } = await showCanvas([badge(free)]);
+  const before = seen();
+  dragLayer('badge', 150, 4, { altKey: true }, true);
+  expect(seen()).toEqual(before);
+  const [, copy] = drawnLayer('badge').parentElement?.children ?? [];
+  expect(copy && boxOnStage(copy)).toMatchObject({ x: before.x + 150, y: before.y });
+  pointer('up', 0, 0, { altKey: true });
+  await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(3));
+  expect(layer('badge')?.style).toMatchObject(free);
+});
