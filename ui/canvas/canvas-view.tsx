@@ -37,8 +37,8 @@ export function CanvasView(props: CanvasViewProps) {
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
   useEffect(() => {
     // The button that was pressed has the keys; now they are for drawing.
-    if (expanded && document.activeElement?.matches('button')) canvas.live.focusStage();
-  }, [canvas, expanded]);
+    if (expanded && isLoaded && document.activeElement?.matches('button')) canvas.live.focusStage();
+  }, [canvas, expanded, isLoaded]);
   useSelectionReport(canvas, props);
   useEffect(() => {
     const save = (event: BeforeUnloadEvent) => {

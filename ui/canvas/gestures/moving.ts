@@ -67,19 +67,22 @@ export function startMove(
   let way: Point = { x: 0, y: 0 };
   let drop: DropTarget | undefined;
   let isCopy = false;
+  let isStaying = true;
 
   return {
     waits: true,
     click,
     move: (pointer) => {
       drag ??= beginDrag(canvas, start, id);
-      if (isCopy !== pointer.alt) elements.endPreviews();
+      const last = { isCopy, isStaying };
       isCopy = pointer.alt;
       const { items, box, findDrop } = drag;
       if (!box) return;
       way = lockAxis({ x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y }, pointer.shift);
       drop = findDrop?.({ x: start.world.x + way.x, y: start.world.y + way.y }, pointer.command, isCopy);
-      if (items.every((item) => staysIn(item, drop))) {
+      isStaying = items.every((item) => staysIn(item, drop));
+      if (isCopy !== last.isCopy || isStaying !== last.isStaying) elements.endPreviews();
+      if (isStaying) {
         const aligned = alignedWay(canvas, drag, pointer, way, isCopy);
         way = aligned.way;
         for (const item of items) {

@@ -111,6 +111,10 @@ test('a copy is aligned with its original, which stays to be seen', async () => 
   expect(seen()).toEqual(before);
   const [, copy] = drawnLayer('badge').parentElement?.children ?? [];
   expect(copy && boxOnStage(copy)).toMatchObject({ x: before.x + 150, y: before.y });
+  // Over the page there is a sign in its place.
+  pointer('move', 640, 300, { altKey: true });
+  expect(drawnLayer('badge').parentElement?.children).toHaveLength(1);
+  pointer('move', 400, 300, { altKey: true });
   pointer('up', 0, 0, { altKey: true });
   await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(3));
   expect(layer('badge')?.style).toMatchObject(free);

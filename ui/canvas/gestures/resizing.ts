@@ -146,7 +146,7 @@ function startLayerResize(
   let next: Box = box;
   return {
     move: (pointer) => {
-      const { x: dx, y: dy } = wayInside(turn, wayOf(pointer));
+      const { x: dx, y: dy } = wayAlong(turn, pressed, handle, wayOf(pointer));
       const shift = pointer.shift || isIcon;
       const wanted = resolveResize({ handle, box, dx, dy, least, shift, alt: pointer.alt, positioned });
       next = positioned ? { ...wanted, ...placeOfResized(measured, middleOf(seen), box, wanted) } : wanted;
@@ -170,6 +170,15 @@ function handleAlong(turn: DOMMatrix, pressed: ResizeHandle): ResizeHandle {
   const down = isCorner || !isAcross ? (y < 0 ? 't' : 'b') : '';
   const across = isCorner || isAcross ? (x < 0 ? 'l' : 'r') : '';
   return `${down}${across}` as ResizeHandle;
+}
+
+/** How far the layer's own handle goes for the pressed one to stay under the pointer. */
+function wayAlong(turn: DOMMatrix, pressed: ResizeHandle, own: ResizeHandle, way: Point): Point {
+  if (pressed.length === 2) return wayInside(turn, way);
+  const isAcross = own === 'l' || own === 'r';
+  const side = wayOutside(turn, isAcross ? { x: 1, y: 0 } : { x: 0, y: 1 });
+  const length = pressed === 'l' || pressed === 'r' ? way.x / side.x : way.y / side.y;
+  return isAcross ? { x: length, y: 0 } : { x: 0, y: length };
 }
 
 /** What isn't dragged stays where it is seen, though a turned or centred layer is drawn about its middle. */
