@@ -109,6 +109,8 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
             sessionId={changes.session}
             agents={canvasAgents}
             expanded={isExpanded && active}
+            wantedIds={tab.wantedIds}
+            onWantedShown={() => change({ wantedIds: undefined })}
             onRenameTab={(name) => name !== tab.name && change({ name })}
             onAddToComposer={(selection) => sendWindowEvent('varnok:attach-canvas', selection)}
           />

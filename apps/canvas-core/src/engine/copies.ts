@@ -41,17 +41,20 @@ export interface Offset {
   readonly y?: number;
 }
 
-/** Places the one copy by a patch instead of an offset. */
-export interface DropSpec {
+/** Places a copy by a patch instead of an offset. */
+interface DropSpec {
   readonly patch: Omit<LayerPatch, 'layerId'>;
   /** The container that the copy is dropped into freely, which then has to be positioned itself. */
   readonly ensureRelativeId?: string;
 }
 
+/** Where the copies of layers go, by the layers' ids. */
+export type Drops = Readonly<Record<string, DropSpec>>;
+
 export interface DuplicateLayersInput {
   readonly ids: readonly string[];
   readonly offset?: Offset;
-  readonly drop?: DropSpec;
+  readonly drops?: Drops;
 }
 
 const FRAME_GAP = 32;
@@ -83,20 +86,19 @@ export function planCopies(
   items: readonly CopyItem[],
   actor: Actor,
   offset: Offset = {},
-  drop?: DropSpec,
+  drops?: Drops,
 ): Plan<{ createdIds: readonly string[] }> {
-  const createdIds = items.map((item) =>
-    item.kind === 'frame'
-      ? addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id
-      : addLayerCopy(draft, item, drop ? undefined : offset, actor).id,
-  );
-  const changedIds = [...createdIds];
-  const [first] = createdIds;
-  if (drop && first !== undefined) {
-    if (drop.ensureRelativeId) changedIds.push(...makeRelative(draft, drop.ensureRelativeId));
-    planEdits(draft, [{ ...drop.patch, layerId: first }], actor);
-  }
-  return { changedIds, data: { createdIds } };
+  const anchoredIds: string[] = [];
+  const createdIds = items.map((item) => {
+    if (item.kind === 'frame') return addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id;
+    const drop = drops && Object.hasOwn(drops, item.layer.id) ? drops[item.layer.id] : undefined;
+    const { id } = addLayerCopy(draft, item, drop ? undefined : offset, actor);
+    if (drop?.ensureRelativeId) anchoredIds.push(...makeRelative(draft, drop.ensureRelativeId));
+    // Before the next copy is made: the place in a row counts those that are there already.
+    if (drop) planEdits(draft, [{ ...drop.patch, layerId: id }], actor);
+    return id;
+  });
+  return { changedIds: [...createdIds, ...anchoredIds], data: { createdIds } };
 }
 
 /** Beside its source, or last on the first page when the source is gone. */

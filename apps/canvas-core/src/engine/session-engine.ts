@@ -121,13 +121,13 @@ export class CanvasSessionEngine {
   }
 
   duplicateLayers(input: DuplicateLayersInput, meta: WriteMeta): WriteResult<{ createdIds: readonly string[] }> {
-    const { ids, offset, drop } = input;
+    const { ids, offset, drops } = input;
     return this.#write(meta, { op: 'duplicateLayers', input }, {}, (draft) => {
       const items = copyItems(draft.doc, ids);
-      if (drop && (new Set(ids).size !== 1 || items[0]?.kind !== 'layer')) {
-        throw new CanvasError('INVALID_INPUT', 'A drop must duplicate a single existing layer.');
+      if (drops && (items.length === 0 || items.some(({ kind }) => kind !== 'layer'))) {
+        throw new CanvasError('INVALID_INPUT', 'Only copies of existing layers can be dropped.');
       }
-      return planCopies(draft, items, meta.actor, offset, drop);
+      return planCopies(draft, items, meta.actor, offset, drops);
     });
   }
 
