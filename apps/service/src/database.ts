@@ -129,7 +129,19 @@ export function openDatabase(file: string): Database {
     return known;
   };
   const all = <Row>(sql: string, values: Value[]) => prepare(sql).all(values) as Row[];
-  const together = <T>(step: () => T): T => (database.inTransaction ? step() : database.transaction(step).immediate());
+  const together = <T>(step: () => T): T => {
+    if (database.inTransaction) return step();
+    database.exec('begin immediate');
+    try {
+      const result = step();
+      database.exec('commit');
+      return result;
+    } catch (error) {
+      // A full disk has undone the step already; to undo it again would fail, and hide the reason.
+      if (database.inTransaction) database.exec('rollback');
+      throw error;
+    }
+  };
 
   const [{ user_version: version } = { user_version: 0 }] = all<{ user_version: number }>('pragma user_version', []);
   if (version > VERSIONS.length) {

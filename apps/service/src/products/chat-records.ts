@@ -34,6 +34,8 @@ export interface ChatRecords {
   /** JSON of a `ChatSnapshot`. */
   snapshot(id: string): string;
   addMessage(conversation: string, message: ChatMessage): void;
+  /** Stores a changed message or fails, for steps that are taken as a whole. */
+  store(conversation: string, message: ChatMessage): void;
   /** Stores a message. What can't be stored is shown all the same, as long as this process runs. */
   save(conversation: string, message: ChatMessage): void;
   /** Shows how far a message is, without storing it. */
@@ -71,6 +73,11 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
   const show = (conversation: string, message: ChatMessage) => {
     const own = shown.get(conversation) ?? new Map<string, ChatMessage>();
     shown.set(conversation, own.set(message.id, message));
+    watchers.changed(conversation);
+  };
+  const store = (conversation: string, message: ChatMessage) => {
+    database.update('messages', message.id, storedForm(message));
+    shown.get(conversation)?.delete(message.id);
     watchers.changed(conversation);
   };
 
@@ -115,11 +122,10 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
     addMessage(conversation, message) {
       database.insert('messages', { id: message.id, conversation, ...storedForm(message) });
     },
+    store,
     save(conversation, message) {
       try {
-        database.update('messages', message.id, storedForm(message));
-        shown.get(conversation)?.delete(message.id);
-        watchers.changed(conversation);
+        store(conversation, message);
       } catch (error) {
         console.error(error);
         show(conversation, message);

@@ -43,7 +43,7 @@ export function sendingRoutes({ database, records, files, answers, renew, now }:
         const made = newAnswer(asked);
         records.addMessage(id, made);
         // A choice between earlier answers would hide the new one.
-        if (sent.retry) records.save(id, { ...asked, selected_response_id: made.id });
+        if (sent.retry) records.store(id, { ...asked, selected_response_id: made.id });
         const isFirst = messages.length === 0;
         const title = isFirst ? { title: titleOf(asked), title_state: 'running', listed: 1 } : {};
         records.change(id, { selection: JSON.stringify(sent.selection), updated_at: now(), ...title });
