@@ -57,7 +57,15 @@ test('what the service has confirmed outlives a kill at any moment', async () =>
   expect(count).toBeGreaterThan(8);
   await startProgram();
   const left = (await readdir(join(userData, 'service'))).filter((name) => !name.startsWith('chats.db-'));
-  expect(left.toSorted()).toEqual(['accounts.json', 'chats.db', 'files', 'key', 'port', 'preview-port']);
+  expect(left.toSorted()).toEqual([
+    'accounts.copy.json',
+    'accounts.json',
+    'chats.db',
+    'files',
+    'key',
+    'port',
+    'preview-port',
+  ]);
 });
 
 test.each(['service', 'desktop', 'code'])('%s says in one sentence that its folder can’t be written', async (name) => {

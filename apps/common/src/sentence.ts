@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from './error-code';
 
+/** The last one comes when a database is opened: its shared memory is a file too. */
+const FULL = ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'];
 /** Whether a file or a database had no room. */
-export const isDiskFull = (error: unknown) => ['ENOSPC', 'SQLITE_FULL'].includes(errorCode(error) ?? '');
+export const isDiskFull = (error: unknown) => FULL.includes(errorCode(error) ?? '');
 
 /** What the user reads about a failure; the system's own texts name functions and codes. */
 export function sentence(error: unknown): string {

@@ -1,12 +1,11 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openDatabase } from '../database';
 import { createRouter } from './router';
 
 test('a full disk is named, whether a file or a step of the database met it', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const database = openDatabase(':memory:');
   database.all('pragma max_page_count = 40');
   const origin = 'http://varnok.test';

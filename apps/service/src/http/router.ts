@@ -58,7 +58,6 @@ export function createRouter({ open, signedIn, callerOf, origin }: RouterOptions
 }
 
 function failed(error: unknown, path: string): Answer {
-  if (!(error instanceof Refusal)) console.error(error);
   const { status, message, code } = refusalOf(error);
   const body: Failure | AuthFailure = path.startsWith('/api/auth/') ? { code, message } : { error: message };
   return json(body, status);
@@ -67,6 +66,7 @@ function failed(error: unknown, path: string): Answer {
 function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
   if (isDiskFull(error)) return new Refusal(507, sentence(error), 'DISK_FULL');
+  console.error(error);
   return new Refusal(500, 'Something went wrong. Try again.', 'FAILED');
 }
 
