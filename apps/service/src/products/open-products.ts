@@ -1,3 +1,4 @@
+import { sentence } from '@varnok/common/sentence';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { isDamage, openDatabase } from '../database';
 import { createDocumentReader } from '../files/document-text';
@@ -29,7 +30,7 @@ export async function openProducts(options: OpenOptions): Promise<Omit<Products,
       return opened;
     });
   const { routes } = await products().catch((error: unknown) => {
-    console.error(error);
+    console.error(sentence(error));
     return withoutChats(tools);
   });
   const whenOpen = Object.entries(routes).map(([name, known]): [string, typeof known] => [
