@@ -88,6 +88,7 @@ export function createAnswers({ database, records, produce, settled }: AnswerOpt
         records.save(conversation, answer);
       }
       running.clear();
+      records.saveRest();
     },
   };
 }
