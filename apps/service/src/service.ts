@@ -121,7 +121,7 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       ...profileRoutes(records, store),
       ...emailChange.signedIn,
       ...usage.routes,
-      ...modelRoutes(engines.models),
+      ...modelRoutes(engines),
       ...transcriptions.routes,
       ...products.routes,
     },
