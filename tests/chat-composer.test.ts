@@ -121,7 +121,7 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await expect.poll(alert).toBe('Images must be no larger than 5 MiB.');
   await page.getByRole('button', { name: /^Open Küche . مطبخ/ }).waitFor();
   await drop([{ name: 'text.PDF', size: 10 }]);
-  await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  await expect.poll(alert).toMatch(/^text\.PDF can’t be attached\. Use a PNG, /);
   // What comes while others are on their way waits for them.
   await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();

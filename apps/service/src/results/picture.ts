@@ -6,6 +6,7 @@ import type { CreateImageSettings } from '@varnok/desktop/shared/service-records
 import { isRecord } from '@varnok/desktop/shared/values';
 import sharp from 'sharp';
 import { pictureType } from '../files/file-types';
+import { openPicture } from '../files/open-picture';
 import { captions, colours } from './drawn-words';
 import { pictureSize } from './picture-size';
 
@@ -43,9 +44,7 @@ async function drawPicture({ prompt, settings, references }: PictureRequest): Pr
   const [reference] = references;
   const ground = settings.transparent
     ? sharp({ create: { ...size, channels: 4, background: { r: 0, g: 0, b: 0, alpha: 0 } } })
-    : sharp(reference ?? colours(prompt, size))
-        .autoOrient()
-        .resize({ ...size, fit: 'cover' });
+    : openPicture(reference ?? colours(prompt, size)).resize({ ...size, fit: 'cover' });
   const words = captions(prompt || 'A picture', NOTE, size, reference && !settings.transparent ? 'below' : 'middle');
   return ground
     .composite([{ input: words }])
@@ -58,7 +57,7 @@ async function readPicture(content: Buffer): Promise<Picture> {
   const mime = pictureType(content);
   try {
     if (!mime) throw new Error('No type that can be shown');
-    const { info } = await sharp(content).autoOrient().raw().toBuffer({ resolveWithObject: true });
+    const { info } = await openPicture(content).raw().toBuffer({ resolveWithObject: true });
     return { content, mime, width: info.width, height: info.height };
   } catch {
     throw new Error('The model server sent no picture that can be shown. Try again.');
