@@ -49,6 +49,16 @@ test('a message is answered once, whatever gets lost', async () => {
   expect((await snapshot(chat)).messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
 });
 
+test('a message that is too long is refused by what one can do about it', async () => {
+  await start();
+  const chat = await create();
+  const error = 'This message is too large. Shorten it or remove some attachments.';
+  // The second one is more than any request may hold.
+  for (const letters of [234_000, 600_000]) {
+    expect(await send(chat, message('a'.repeat(letters)))).toEqual({ status: 413, error });
+  }
+});
+
 /** The states that the event stream tells, until one fits. */
 async function follow(chat: string, isLast: (snapshot: ChatSnapshot) => boolean): Promise<ChatSnapshot[]> {
   const response = await service.ask(`GET /api/chat/conversations/${chat}/events`);

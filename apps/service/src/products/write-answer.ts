@@ -8,6 +8,7 @@ import { chooseModel } from './choose-model';
 import { keepResult, showPicture } from './make-media';
 import { hasPictures, modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
+import { TOO_LARGE } from './send-request';
 
 /** Tokens of models whose server doesn't tell. */
 const USUAL_CONTEXT = 32_000;
@@ -59,7 +60,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
       room /= 2;
       if (room > SMALLEST_ROOM) continue;
       if (thread.length > 1) throw error;
-      throw new Error('This message is too large. Shorten it or remove some attachments.');
+      throw new Error(TOO_LARGE);
     }
   }
 }
