@@ -9,6 +9,7 @@ import { pictureType } from '../files/file-types';
 import { openPicture } from '../files/open-picture';
 import { captions, colours } from './drawn-words';
 import { pictureSize } from './picture-size';
+import { wholeBody } from './whole-body';
 
 export interface PictureRequest {
   prompt: string;
@@ -30,6 +31,7 @@ export class EditingMissing extends Error {
 }
 
 const LIMIT_MS = 10 * 60_000;
+const MOST_BYTES = 64 * 1024 * 1024;
 const NOTE = 'Made without a picture model';
 
 /** A picture of the model server; where it makes none, one that says so. */
@@ -60,9 +62,11 @@ async function readPicture(content: Buffer): Promise<Picture> {
     const { info } = await openPicture(content).raw().toBuffer({ resolveWithObject: true });
     return { content, mime, width: info.width, height: info.height };
   } catch {
-    throw new Error('The model server sent no picture that can be shown. Try again.');
+    throw unreadable();
   }
 }
+
+const unreadable = () => new Error('The model server sent no picture that can be shown. Try again.');
 
 /** Left out, all or those it names, when a server refuses them. */
 const OPTIONAL = ['response_format', 'size', 'quality', 'background', 'n'];
@@ -141,5 +145,8 @@ async function contentOf(answer: Record<string, unknown>, server: ModelServer, s
   const url = new URL(entry.url, server.base);
   if (!/^(https?|data):$/.test(url.protocol)) return undefined;
   const response = await fetch(url, { signal });
-  return response.ok ? Buffer.from(await response.arrayBuffer()) : undefined;
+  if (!response.ok) return undefined;
+  const content = await wholeBody(response, MOST_BYTES);
+  if (!content) throw unreadable();
+  return content;
 }
