@@ -168,12 +168,6 @@ export function ComposerDock(props: ComposerDockProps) {
   );
 
   const submitting = useNewest({
-    folder,
-    canvasFolder: props.canvasFolder,
-    session,
-    hasProject: !standaloneDraft,
-    working,
-    canvasAtSend: props.canvasAtSend,
     choice,
     commands,
     draft,

@@ -49,7 +49,7 @@ export function createWorkspace() {
   });
   const currentDraft = () => draftOf(currentPlace(store.getState()).draftKey);
   const history = createHistoryActions({ store, views, conversations, models });
-  const sending = createSending({ store, views, projects, conversations, models });
+  const sending = createSending({ store, views, projects, conversations, models, canvas });
   const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {
