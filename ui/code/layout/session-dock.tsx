@@ -89,7 +89,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   if (!opening && !hasOpened) setOpenDraft(draftKey);
   // After a reload the draft may show a message whose view came first.
   const rows = useWorkspaceState((state) => state.conversations);
-  useEffect(() => sending.settle(), [sending, draftKey, rows]);
+  const queued = useWorkspaceState((state) => state.queued);
+  useEffect(() => sending.settle(), [sending, draftKey, rows, queued]);
   return (
     <ComposerDock
       key={draftKey}

@@ -229,8 +229,6 @@ export function createSending({ store, views, projects, conversations, models, c
     return outcome;
   };
 
-  const holds = ({ view }: CodeViewEvent, id: string) =>
-    [...view.messages, ...viewInbox(view)].some((message) => message.id === id);
   /** A message that a view holds needs no copy of ours any more. */
   const settle = () => {
     const shown = views.store.getState();
@@ -238,12 +236,14 @@ export function createSending({ store, views, projects, conversations, models, c
       const live = shown.get(key);
       if (live && holds(live, id)) setPending(key, undefined);
     }
-    const { conversations: rows } = store.getState();
-    settleDrafts((lost) => {
-      // That of a new conversation may not be open yet.
-      if ('id' in lost && rows.some(({ lastMessage }) => lastMessage === lost.id)) return true;
-      return [...shown.values()].some((live) => ('id' in lost ? holds(live, lost.id) : holdsWords(live, lost)));
-    });
+    const { conversations: rows, queued } = store.getState();
+    settleDrafts(
+      (id) =>
+        // That of a new conversation may not be open yet.
+        rows.some(({ lastMessage }) => lastMessage === id) ||
+        queued.some((waiting) => waiting.id === id) ||
+        [...shown.values()].some((live) => holds(live, id)),
+    );
   };
 
   return { send, settle, followViews: () => views.store.subscribe(settle) };
@@ -251,14 +251,8 @@ export function createSending({ store, views, projects, conversations, models, c
 
 export type Sending = ReturnType<typeof createSending>;
 
-/** Messages come newest first, so the search ends with the first one from before. */
-function holdsWords({ view }: CodeViewEvent, { text, since }: { text: string; since: number }): boolean {
-  if (viewInbox(view).some((message) => message.text === text)) return true;
-  for (const message of view.messages) {
-    if ((message.time?.created ?? 0) <= since) return false;
-    if (message.type === 'user' && message.text === text) return true;
-  }
-  return false;
+function holds({ view }: CodeViewEvent, id: string): boolean {
+  return view.messages.some((message) => message.id === id) || viewInbox(view).some((message) => message.id === id);
 }
 
 /** What the thread shows of a message that no view holds yet. */
