@@ -369,10 +369,12 @@ test('a paste too long to edit becomes a file', async () => {
     });
 });
 
+/** A command that waits for the user. */
+const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
+const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
+const allow = page.getByRole('button', { name: 'Allow once' });
+
 test('a question leaves the keyboard to the message that is being written, until it is asked for', async () => {
-  const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
-  const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
-  const allow = page.getByRole('button', { name: 'Allow once' });
   await show();
   await write('one');
   await show({ live: asks('p1') });
@@ -401,6 +403,49 @@ test('a question leaves the keyboard to the message that is being written, until
   await show({ live: asks('p3') });
   await expect.element(allow).toHaveFocus();
   await expect.element(field).not.toBeInTheDocument();
+});
+
+test.each(['please do not run this', '3 tests fail', '/btw why', '@'])(
+  'words typed on a question in the composer’s place are a message: %s',
+  async (words) => {
+    await show();
+    await pause(2100);
+    await show({ live: asks('p1') });
+    await expect.element(allow).toHaveFocus();
+    await userEvent.keyboard(words);
+    await expect.element(field).toHaveTextContent(words);
+    await expect.element(field).toHaveFocus();
+    expect(replies()).toEqual([]);
+  },
+);
+
+test('a click allows one command, not also the next one', async () => {
+  await show();
+  await pause(2100);
+  await show({ live: asks('p1') });
+  await userEvent.keyboard(' 1{Enter}');
+  await userEvent.click(allow);
+  expect(replies()).toEqual([]);
+  await pause(450);
+  await userEvent.click(allow);
+  await show({ live: asks('p2') });
+  await userEvent.click(allow);
+  expect(replies()).toEqual(['once']);
+  await pause(450);
+  await userEvent.click(page.getByRole('button', { name: 'Always allow' }));
+  expect(replies()).toEqual(['once', 'always']);
+  // What is typed before the answer has arrived isn't lost.
+  await userEvent.keyboard('next');
+  await expect.element(field).toHaveTextContent('next');
+});
+
+test('Escape on a question stops the work', async () => {
+  await show();
+  await pause(2100);
+  await show({ working: true, live: asks('p1') });
+  await expect.element(allow).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(calls).toContainEqual(['session.interrupt', { directory: '/work/shop', session: 'ses_1' }]);
 });
 
 test('an open menu goes away before Escape stops the work', async () => {

@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useEffect, useMemo, useState } from 'react';
 import { QuestionForm } from '../../composer/forms/question-form';
+import { PermissionCard } from '../../composer/permission-card';
 import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
@@ -79,24 +80,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
         </div>
       )}
       {prompt && (
-        <section className="card-ask" aria-label="Permission request">
-          <header>
-            <h2>{prompt.title}</h2>
-            <div className="ask-actions">
-              <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
-                Deny
-              </button>
-              <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
-                Allow once
-              </button>
-            </div>
-          </header>
-          {prompt.detail && (
-            <div className="ask-detail">
-              <pre>{prompt.detail}</pre>
-            </div>
-          )}
-        </section>
+        <PermissionCard key={prompt.id} prompt={prompt} isInThread decide={(how) => actions.decide(prompt.id, how)} />
       )}
       {form && directory && (
         <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />
