@@ -331,6 +331,21 @@ test('a message that is taken back comes with all it carried', async () => {
   expect(send.mock.calls[0]?.[0].images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
 });
 
+test('words of ours come in front of what is being written, once', async () => {
+  await show();
+  await write('fix it ');
+  paste([picture('mine')]);
+  await expect.element(openPicture).toBeVisible();
+  for (const n of [1, 2]) {
+    const onRestore = vi.fn();
+    await show({ restore: { n, onRestore, text: '[@Linear](varnok://app/linear) ', isAdded: true } });
+    await expect.poll(() => onRestore.mock.calls.length).toBe(1);
+  }
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => sent(0)?.text).toBe('[@Linear](varnok://app/linear) fix it mine.png');
+  expect(send.mock.calls[0]?.[0].images).toHaveLength(1);
+});
+
 test('an undo gives back the draft that a rewind replaced, with its picture', async () => {
   await show();
   await write('mine ');

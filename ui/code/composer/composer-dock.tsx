@@ -53,6 +53,8 @@ export type PendingRestore = RestoreDraft & {
   onRestore: () => void;
   /** Only while the composer still holds this. */
   instead?: RestoreDraft;
+  /** It stands in front of what is there. */
+  isAdded?: boolean;
 };
 
 export interface ComposerDockProps {

@@ -148,6 +148,11 @@ export function createDraft(key: string) {
       write(joinValues(contents.value, state.held.value, ''), putBack(contents));
     },
 
+    /** Puts words of ours in front of the user's, once. */
+    prepend(words: ComposerValue) {
+      const { value } = state.held;
+      if (!value.text.startsWith(words.text)) write(joinValues(words, value, words.text.endsWith(' ') ? '' : '\n'));
+    },
     /** What a sent message carried, put back by an undo, a rewind or a fork. */
     restore(message: RestoreDraft) {
       const back = (message.images ?? []).flatMap(restoredImage);
