@@ -1,6 +1,6 @@
 import { CanvasError } from '../document/canvas-error';
 import { extractDocumentIcons } from '../document/document-icons';
-import type { CanvasDocument, CanvasFrame, IconRef } from '../document/types';
+import type { CanvasDocument, CanvasFrame, IconRef, LayerNode } from '../document/types';
 import { extractDocumentFontFamilies, parseFontFamilyList } from '../fonts-and-icons/font-families';
 import { type LoadedFonts, loadFonts } from '../fonts-and-icons/font-loader';
 import { ensureCanvasIcons } from '../fonts-and-icons/icon-loader';
@@ -46,11 +46,25 @@ export async function compileSections(
     const fonts = await loadFonts([...families], { ...assets, projectDir });
     const page = await run((free) => compileIn(free, request, placed, fonts, [...families]));
     if ('sections' in page) {
+      for (const { id, layers } of page.sections) refuseDeepLayers(id, layers);
       return { ...compiled(request, warnings, page.sections), renderWarnings: [...fonts.warnings, ...iconWarnings] };
     }
     // Loaded out of the queue, so that nobody else waits for a download.
     for (const family of page.missing) families.add(family);
   }
+}
+
+/** Deeper ones cost most of a document's text, and a canvas that is stored with thousands of levels opens no more. */
+const MOST_LEVELS = 100;
+
+function refuseDeepLayers(sectionId: string, layers: readonly LayerNode[]): void {
+  let level = layers;
+  for (let depth = 0; depth < MOST_LEVELS; depth += 1) {
+    level = level.flatMap((layer) => (layer.kind === 'frame' ? layer.children : []));
+  }
+  if (level.length === 0) return;
+  const message = `Elements are nested deeper than ${MOST_LEVELS} levels; use fewer containers in each other.`;
+  throw new CanvasError('INVALID_SUBSET', message, { sectionId, errors: [message] });
 }
 
 /** The families that a section plainly names; the page finds the rest. */
