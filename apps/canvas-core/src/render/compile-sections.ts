@@ -12,7 +12,7 @@ import { validateHtmlCssSubset } from '../markup/subset-check';
 import type { AssetOptions, RunInPage } from './canvas-runtime';
 import type { CompiledPage } from './in-page/compile-page';
 import type { ExtractedSection } from './in-page/extract-layers';
-import type { PlacedSection } from './in-page/place-sections';
+import { PAGE_ROOT, type PlacedSection } from './in-page/place-sections';
 import { addFonts, renderDocument } from './page-document';
 import { compilePageCall } from './page-scripts';
 import type { RenderPage, Viewport } from './render-page';
@@ -100,7 +100,7 @@ function placeOf({ frame, viewportWidth, viewportHeight }: CompileRequest): { vi
   const height = Math.max(SMALLEST.height, Math.ceil(viewportHeight ?? PAGE_SIZE.height));
   const size = `position: relative; width: ${width}px; height: ${height}px`;
   const column = 'display: flex; flex-direction: column; align-items: flex-start; justify-content: flex-start;';
-  return { viewport: { width, height, scale: 1 }, container: containerHtml('page_root', `${size}; ${column}`) };
+  return { viewport: { width, height, scale: 1 }, container: containerHtml(PAGE_ROOT, `${size}; ${column}`) };
 }
 
 /** A frame is drawn also while it is hidden, or its sections would have no sizes. */

@@ -78,6 +78,26 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'tokens of borders, shadows, corners and distances as they are written, whole',
+    '<div>x</div>',
+    `div { border: 1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white); border-left: 4px solid var(--cv-color-brand);
+      border-radius: 0 0 calc(var(--cv-space-m) - 8px) 0; padding: var(--cv-space-m); padding-top: 0; gap: var(--cv-space-m);
+      display: flex; background: linear-gradient(var(--cv-color-brand), red); outline: 1px solid var(--cv-color-brand);
+      box-shadow: 0 1px 2px var(--cv-color-brand), inset 0 0 0 1px red }`,
+    {
+      layout: { padding: '0px var(--cv-space-m) var(--cv-space-m) var(--cv-space-m)', gap: 'var(--cv-space-m)' },
+      style: {
+        borderTop: '1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white)',
+        borderLeft: '4px solid var(--cv-color-brand)',
+        radius: '0px 0px calc(var(--cv-space-m) - 8px) 0px',
+        gradient: 'linear-gradient(var(--cv-color-brand), red)',
+        shadow: '0 1px 2px var(--cv-color-brand)',
+        stroke: { color: 'red', align: 'inside' },
+        extraCss: { outline: '1px solid var(--cv-color-brand)' },
+      },
+    },
+  ],
+  [
     'places as numbers, others as they are written',
     '<div><p>x</p></div>',
     'div { position: absolute; left: 24px; top: 10%; right: 0 }',
@@ -140,10 +160,35 @@ test.each<[string, string, string, object]>([
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
-    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto 0px auto' } },
+    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto' } },
   ],
 ])('a layer keeps %s', (_, html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('rows, overlays and boxes that nobody gave a size grow with what is around them', () => {
+  const css = `.grid { display: grid } .hero { position: relative; height: 90px }
+    .hero i, .hero::before { content: ''; position: absolute; inset: 0; background: red }`;
+  const grid = rootOf('<div class="grid"><p>a</p></div>', css);
+  expect(grid.layout).toEqual({ display: 'grid' });
+  const hero = rootOf('<div class="hero"><i></i></div>', css);
+  for (const { style } of hero.kind === 'frame' ? hero.children : []) {
+    expect(style).toEqual({ position: 'absolute', x: 0, y: 0, right: '0px', bottom: '0px', fill: 'rgb(255, 0, 0)' });
+  }
+});
+
+test('what holds a place without being seen stays', () => {
+  const css = `.video::before { content: ''; display: block; padding-top: 56.25% }
+    .row { display: flex } .row::after { content: '' } .floats::after { content: ''; display: table; clear: both }
+    .none::before { content: ''; position: absolute; height: 9px }`;
+  const inside = (className: string) => {
+    const layer = rootOf(`<div class="${className}"><p>a</p></div>`, css);
+    return layer.kind === 'frame' ? layer.children.filter(({ kind }) => kind === 'shape') : [];
+  };
+  expect(inside('video')).toMatchObject([{ name: 'Spacer', layout: { padding: '56.25% 0px 0px 0px' } }]);
+  expect(inside('row')).toHaveLength(1);
+  expect(inside('floats')).toMatchObject([{ style: { extraCss: { clear: 'both' } } }]);
+  expect(inside('none')).toEqual([]);
 });
 
 test.each<[string, string, object]>([
@@ -258,6 +303,14 @@ test('a drawing keeps only the shapes that are seen, with the look that their gr
     },
     { tag: 'circle', attrs: { r: '4', fill: 'rgba(0, 0, 0, 0.5)', stroke: 'rgb(0, 0, 255)' } },
   ]);
+});
+
+test('icons keep the token of their colour, also an inherited one', () => {
+  const icon = '<span data-canvas-icon="lucide:star"><svg></svg></span>';
+  const layer = rootOf(`<div>${icon}<mark>${icon}</mark></div>`, 'div { color: var(--cv-color-brand) }');
+  const [own, marked] = layer.kind === 'frame' ? layer.children : [];
+  expect(own).toMatchObject({ kind: 'icon', color: 'var(--cv-color-brand)' });
+  expect(marked).toMatchObject({ children: [{ color: 'rgb(0, 0, 0)' }] });
 });
 
 test('icons and names; ids only when others can refer to them', () => {

@@ -6,12 +6,14 @@ import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
 import { fieldLayer } from './field-layers';
 import { isFormField } from './form-fields';
+import { PAGE_ROOT } from './place-sections';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
 import { withColumns } from './spanning-tables';
 import { type Found, filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, keepsSpaces, nameOf, type Run, textRun } from './text-runs';
+import { tokenOr } from './values';
 import { extractSvgNode } from './vector-layers';
 
 /** The layers of one section. */
@@ -38,9 +40,10 @@ export function extractSections(frame: Element): ExtractedSection[] {
   const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
   const around = styleReader(getComputedStyle(frame));
   const taken = new Set<string>();
+  const isOnPage = frame.getAttribute('data-frame-id') === PAGE_ROOT;
   const sections = [...frame.children].map((wrapper) => {
     const id = wrapper.getAttribute('data-extract-section') ?? '';
-    const walk = new SectionWalk({ authored, defaults }, id, taken);
+    const walk = new SectionWalk({ authored, defaults }, id, taken, isOnPage);
     return { id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles };
   });
   defaults.remove();
@@ -54,6 +57,8 @@ class SectionWalk {
     private readonly page: PageStyles,
     private readonly sectionId: string,
     private readonly taken: Set<string>,
+    /** Its roots are drawn each for itself, not in a frame. */
+    private readonly isOnPage: boolean,
   ) {}
 
   roots(wrapper: Element, around: ReadStyle): LayerNode[] {
@@ -100,7 +105,7 @@ class SectionWalk {
     const number = (attribute: string) => Number(element.getAttribute(attribute)) || undefined;
     const iconName = name.trim() || specification.trim();
     // Every icon is a box that centres its drawing, so its own layout says nothing.
-    const { style = {}, effects } = extractStyles(this.page, { ...found, tags: ['span'], isEmpty: false });
+    const { style = {}, effects } = extractStyles(this.page, { ...found, tags: ['span'], needsSize: false });
     const { width: _width, height: _height, flexShrink: _shrink, ...box } = style;
     return {
       ...common,
@@ -111,17 +116,26 @@ class SectionWalk {
       iconName,
       size: number('data-icon-size') ?? (Number.parseFloat(read('width')) || 16),
       strokeWidth: number('data-icon-sw'),
-      color: read('color'),
+      color: this.#colorOf(element),
       style: Object.keys(box).length > 0 ? box : undefined,
       effects,
     };
+  }
+
+  /** Also an inherited colour stays the token that it comes from. */
+  #colorOf(element: Element): string {
+    const { authored } = this.page;
+    const read = styleReader(getComputedStyle(element));
+    if (authored.text(read, 'color')) return tokenOr(authored, read, 'color');
+    const { parentElement: parent } = element;
+    return parent && getComputedStyle(parent).color === read('color') ? this.#colorOf(parent) : read('color');
   }
 
   #image(found: Found<HTMLImageElement>): LayerNode {
     const { element, read, common } = found;
     // Without its picture nothing else gives the layer the size that it has here.
     const isLoaded = element.naturalWidth > 0;
-    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: isLoaded });
+    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], needsSize: isLoaded });
     const sizes = isLoaded ? {} : sizeAttributes(this.page, element, read);
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
@@ -148,8 +162,9 @@ class SectionWalk {
     const hasInside = before || after || [...element.children].some((child) => !child.matches('style, script'));
     const text = hasInside ? '' : directText(element, read);
     const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
-    const isEmpty = kind === 'shape';
-    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
+    // A loose box has nothing around it, and a button without words isn't as wide as its line.
+    const needsSize = kind === 'shape' && ((found.isRoot && this.isOnPage) || tag === 'button');
+    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), needsSize });
     const { typography, ...styles } = withListNumber(element, read, withColumns(element, read, plain));
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const given = attribute('data-layer-name');

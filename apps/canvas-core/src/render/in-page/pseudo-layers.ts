@@ -18,20 +18,33 @@ export function extractPseudoChild(
   const read = styleReader(getComputedStyle(host, pseudo));
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
-  if (read('visibility') === 'hidden' || Number(read('opacity')) === 0) return undefined;
   const text = /^(["'])([^]*)\1$/.exec(content)?.[2]?.replace(/\\(["'\\])/g, '$1') ?? '';
   const hasText = text.trim() !== '';
-  if (!hasText && !(isPainted(read) && (pixels(read('width')) > 0 || pixels(read('height')) > 0))) return undefined;
+  const isHidden = read('visibility') === 'hidden' || Number(read('opacity')) === 0;
+  const isDrawn = !isHidden && (hasText || hasPaintedBox(read));
+  if (!isDrawn && !takesRoom(read, parent)) return undefined;
   const tag = hasText ? 'span' : 'div';
-  const source = { read, tags: [tag], parent, isRoot: false, isEmpty: !hasText };
+  const source = { read, tags: [tag], parent, isRoot: false, needsSize: false };
   const { typography, ...box } = extractStyles(page, source);
   const { sectionId } = common;
   if (hasText) {
     return { id: common.id(), name: nameOf(text), kind: 'text', tag, sectionId, content: text, ...box, typography };
   }
   const shape = isRound(box.style?.radius) ? 'ellipse' : 'rect';
-  const name = shape === 'ellipse' ? 'Ellipse' : 'Rectangle';
+  const name = isDrawn ? (shape === 'ellipse' ? 'Ellipse' : 'Rectangle') : 'Spacer';
   return { id: common.id(), name, kind: 'shape', tag, sectionId, shape, ...box };
+}
+
+/** Ticks and dots are also made of nothing but shadows. */
+function hasPaintedBox(read: ReadStyle): boolean {
+  const hasSize = pixels(read('width')) > 0 || pixels(read('height')) > 0 || read('box-shadow') !== 'none';
+  return hasSize && isPainted(read);
+}
+
+/** Unseen it can still hold a place: a cell of a grid, the height that gives its host a shape, or the end of floats. */
+function takesRoom(read: ReadStyle, around: ReadStyle): boolean {
+  if (/^(?:absolute|fixed)$/.test(read('position'))) return false;
+  return /(?:flex|grid)$/.test(around('display')) || pixels(read('height')) > 0 || read('clear') !== 'none';
 }
 
 export function isRound(radius: unknown): boolean {

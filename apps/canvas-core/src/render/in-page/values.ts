@@ -42,13 +42,13 @@ export function isTransparent(color: string): boolean {
   return color === '' || color === 'transparent' || color === 'rgba(0, 0, 0, 0)';
 }
 
-/** Splits at the commas that stand outside of all brackets. */
-export function splitTopCommas(text: string): string[] {
+/** Splits where a separator stands outside of all brackets. */
+export function splitTop(text: string, separator: ',' | ' ' | '/'): string[] {
   const parts: string[] = [];
   let depth = 0;
   let part = '';
   for (const character of text) {
-    if (character === ',' && depth === 0) {
+    if (character === separator && depth === 0) {
       parts.push(part.trim());
       part = '';
       continue;

@@ -20,7 +20,7 @@ export function extractSvgNode(
     ...source,
     element: svg,
     tags: ['svg'],
-    isEmpty: false,
+    needsSize: false,
   });
   const { read } = source;
   const box: Record<string, unknown> = { ...styles.style };
