@@ -124,7 +124,7 @@ function compiled(
       id,
       ...(name && { name }),
       layers: extracted[index]?.layers ?? [],
-      warnings: warnings.get(id) ?? [],
+      warnings: [...(warnings.get(id) ?? []), ...(extracted[index]?.warnings ?? [])],
     })),
     sourceStyles,
   };

@@ -76,7 +76,7 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
     for (const rule of rules) {
       if (rule instanceof CSSKeyframesRule) continue;
       if (rule instanceof CSSStyleRule) {
-        for (const [, name = ''] of rule.selectorText.matchAll(/::?(before|after|first-letter|first-line)/gi)) {
+        for (const [, name = ''] of rule.selectorText.matchAll(/::?(before|after|first-letter|first-line|marker)/gi)) {
           pseudoElements.add(`::${name.toLowerCase()}`);
         }
       }

@@ -4,23 +4,25 @@ import type { SourceStyles } from '../render-records';
 import { sizeAttributes, withListNumber } from './attribute-styles';
 import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
+import { textColorOf } from './drawn-colors';
 import { fieldLayer } from './field-layers';
 import { isFormField } from './form-fields';
-import { PAGE_ROOT } from './place-sections';
+import { PAGE_ROOT, type SectionWarnings } from './place-sections';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
 import { withColumns } from './spanning-tables';
 import { type Found, filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, keepsSpaces, nameOf, type Run, textRun } from './text-runs';
-import { tokenOr } from './values';
-import { extractSvgNode } from './vector-layers';
+import { extractSvgNode, isLibrary } from './vector-layers';
 
 /** The layers of one section. */
 export interface ExtractedSection {
   readonly id: string;
   readonly layers: readonly LayerNode[];
   readonly sourceStyles: Readonly<Record<string, SourceStyles>>;
+  /** What was written and can't be in layers. */
+  readonly warnings: readonly string[];
 }
 
 const TEXT_LEAF_TAGS = new Set('h1 h2 h3 h4 h5 h6 p span strong em b i code label small a'.split(' '));
@@ -35,7 +37,7 @@ const SOURCE_STYLES = [
 const LAYER_ID = /^[\w-]{2,64}$/;
 
 /** Reads the rendered sections back as layers that look the same. The document can't be used for anything else then. */
-export function extractSections(frame: Element): ExtractedSection[] {
+export function extractSections(frame: Element, placed: SectionWarnings): ExtractedSection[] {
   const authored = readAuthoredStyles(frame);
   const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
   const around = styleReader(getComputedStyle(frame));
@@ -44,7 +46,12 @@ export function extractSections(frame: Element): ExtractedSection[] {
   const sections = [...frame.children].map((wrapper) => {
     const id = wrapper.getAttribute('data-extract-section') ?? '';
     const walk = new SectionWalk({ authored, defaults }, id, taken, isOnPage);
-    return { id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles };
+    return {
+      id,
+      layers: walk.roots(wrapper, around),
+      sourceStyles: walk.sourceStyles,
+      warnings: [...(placed.get(id) ?? []), ...walk.warnings],
+    };
   });
   defaults.remove();
   return sections;
@@ -52,6 +59,7 @@ export function extractSections(frame: Element): ExtractedSection[] {
 
 class SectionWalk {
   readonly sourceStyles: Record<string, SourceStyles> = {};
+  readonly warnings = new Set<string>();
 
   constructor(
     private readonly page: PageStyles,
@@ -78,7 +86,10 @@ class SectionWalk {
     const hidden = read('display') === 'none' && { visible: false as const };
     const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };
     if (element.hasAttribute('data-canvas-icon')) return [this.#icon(found)];
-    if (element instanceof SVGSVGElement) return [extractSvgNode(this.page, element, found, found.common)];
+    if (element instanceof SVGSVGElement) {
+      if (isLibrary(element)) return [];
+      return [extractSvgNode(this.page, element, found, found.common, (text) => this.warnings.add(text))];
+    }
     if (element instanceof HTMLImageElement) return [this.#image({ ...found, element })];
     if (element.localName === 'br') {
       return [{ id, sectionId: this.sectionId, name: 'Line Break', kind: 'shape', tag: 'br', shape: 'line' }];
@@ -116,19 +127,10 @@ class SectionWalk {
       iconName,
       size: number('data-icon-size') ?? (Number.parseFloat(read('width')) || 16),
       strokeWidth: number('data-icon-sw'),
-      color: this.#colorOf(element),
+      color: textColorOf(this.page.authored, element),
       style: Object.keys(box).length > 0 ? box : undefined,
       effects,
     };
-  }
-
-  /** Also an inherited colour stays the token that it comes from. */
-  #colorOf(element: Element): string {
-    const { authored } = this.page;
-    const read = styleReader(getComputedStyle(element));
-    if (authored.text(read, 'color')) return tokenOr(authored, read, 'color');
-    const { parentElement: parent } = element;
-    return parent && getComputedStyle(parent).color === read('color') ? this.#colorOf(parent) : read('color');
   }
 
   #image(found: Found<HTMLImageElement>): LayerNode {

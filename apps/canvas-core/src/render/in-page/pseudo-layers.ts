@@ -3,7 +3,7 @@ import { extractStyles } from './box-styles';
 import { type ReadStyle, styleReader } from './read-style';
 import type { PageStyles } from './style-source';
 import { nameOf } from './text-runs';
-import { isTransparent, pixels } from './values';
+import { isTransparent, pixels, tokenOr } from './values';
 
 /** A visible "before" or "after" as a layer of its own, or nothing. */
 export function extractPseudoChild(
@@ -61,30 +61,35 @@ export function isPainted(read: ReadStyle): boolean {
   );
 }
 
+const TYPE = 'font-family font-size font-weight font-style color'.split(' ');
 const TYPOGRAPHIC = [
-  ...'float font-family font-size font-weight font-style line-height letter-spacing color'.split(' '),
-  ...'padding-top padding-right padding-bottom padding-left margin-top margin-right margin-bottom margin-left'.split(
-    ' ',
-  ),
-  ...'background-color border-radius text-transform'.split(' '),
+  ...TYPE,
+  ...'float line-height letter-spacing background-color border-radius text-transform'.split(' '),
+  ...['padding', 'margin'].flatMap((box) => ['top', 'right', 'bottom', 'left'].map((side) => `${box}-${side}`)),
 ];
+/** What their rules may say that a layer keeps. */
+const KEPT = new Map([
+  ['::first-letter', TYPOGRAPHIC],
+  ['::first-line', TYPOGRAPHIC],
+  ['::marker', ['content', ...TYPE]],
+]);
 
-/** Rules for the first letter and the first line, which no layer can stand for. */
+/** Rules for the first letter, the first line and the sign of a list's item, which no layer can stand for. */
 export function extractTypoPseudos(
   { authored }: PageStyles,
   element: Element,
   read: ReadStyle,
 ): PseudoCssRule[] | undefined {
   const rules: PseudoCssRule[] = [];
-  for (const pseudo of ['::first-letter', '::first-line']) {
-    if (!authored.pseudoElements.has(pseudo)) continue;
+  for (const [pseudo, properties] of KEPT) {
+    if (!authored.pseudoElements.has(pseudo) || (pseudo === '::marker' && read('display') !== 'list-item')) continue;
     const own = styleReader(getComputedStyle(element, pseudo));
     // Without a rule of its own it reads as an element with no box.
     if (![...authored.texts.keys()].some((property) => authored.has(own, property))) continue;
     const decls: Record<string, string> = {};
-    for (const property of TYPOGRAPHIC) {
+    for (const property of properties) {
       const value = own(property);
-      if (value && value !== read(property)) decls[property] = value;
+      if (value && value !== read(property)) decls[property] = tokenOr(authored, own, property);
     }
     if (Object.keys(decls).length > 0) rules.push({ pseudo, decls });
   }

@@ -13,8 +13,11 @@ function isPortable(text: string): boolean {
 
 /** The authored text when it names a token of the document; otherwise the computed value. */
 export function tokenOr(authored: AuthoredStyles, read: ReadStyle, property: string): string {
-  const text = authored.text(read, property);
-  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : read(property);
+  return tokenText(authored.text(read, property)) ?? read(property);
+}
+
+export function tokenText(text: string): string | undefined {
+  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : undefined;
 }
 
 /**
