@@ -115,7 +115,8 @@ function assistantMessages(
     const { said, images } = splitContent(state.content);
     if (!hidden.has(part)) seen.push(...images);
     const pictured = images.length > 0 ? noteOn(images.length, hidden.has(part)) : '';
-    const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
+    const nothing = state.status === 'completed' ? '(Done, without output.)' : '(No answer yet)';
+    const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || nothing;
     return { role: 'tool', tool_call_id: id, content: cutMiddle(content, longest, HOW_TO_GET_IT) };
   });
   const toolCalls = calls.map((part) => ({
