@@ -35,7 +35,7 @@ export function ChatFooter({ docked }: { docked: boolean }) {
         )}
       </div>
       {docked && <DockedFile />}
-      <Composer />
+      <Composer docked={docked} />
     </>
   );
 }
@@ -59,7 +59,7 @@ function DockedFile() {
 
 const isImageFile = ({ reference, record }: OpenFile) => reference.kind === 'generated' || record?.kind === 'image';
 
-function Composer() {
+function Composer({ docked }: { docked: boolean }) {
   const chat = useChat();
   const layout = useApplicationLayout();
   const editor = useRef<HTMLElement>(null);
@@ -87,7 +87,7 @@ function Composer() {
   const { id, composer, file, ...values } = state;
 
   useLayoutEffect(() => {
-    chat.surroundings = { layout, dictation, editor: () => editor.current };
+    chat.surroundings = { layout, dictation, editor: () => editor.current, docked };
   });
   const isDictating = dictation.phase !== 'idle';
   const wasDictating = useRef(isDictating);

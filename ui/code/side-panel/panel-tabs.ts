@@ -97,12 +97,11 @@ export function openFilePaths({ tabs, active }: SidePanelState): string[] {
   return files.toSorted((a, b) => Number(b.id === active) - Number(a.id === active)).map(({ path }) => path);
 }
 
-/** The terminals have ended with the host. Each tab begins anew under a new id, which starts another one. */
-export function restartTerminals(state: SidePanelState): SidePanelState {
-  if (!state.tabs.some(({ kind }) => kind === 'terminal')) return state;
-  const tabs = state.tabs.map(
-    (tab): SidePanelTab => (tab.kind === 'terminal' ? { id: newTabId(), kind: tab.kind } : tab),
-  );
+/** Tabs of terminals that have ended, all or one, begin anew under a new id, which starts another one. */
+export function restartTerminals(state: SidePanelState, only?: string): SidePanelState {
+  const isMeant = ({ kind, id }: SidePanelTab) => kind === 'terminal' && (only === undefined || id === only);
+  if (!state.tabs.some(isMeant)) return state;
+  const tabs = state.tabs.map((tab): SidePanelTab => (isMeant(tab) ? { id: newTabId(), kind: 'terminal' } : tab));
   return { ...state, tabs, active: tabs[state.tabs.findIndex(({ id }) => id === state.active)]?.id };
 }
 

@@ -62,9 +62,16 @@ test('a copy outlives the section of its source', () => {
   const { createdIds } = engine.duplicateLayers({ ids: ['s1'] }, user).data;
   write('s2');
   expect(findFrameInDoc(engine.snapshot(), 'frm_b')?.frame.children.map((layer) => layer.id)).toEqual([
-    ...createdIds,
     's2',
+    ...createdIds,
   ]);
+});
+
+test('the copy of a screen lies beside it, or right of everything when that place is taken', () => {
+  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [])]));
+  const copy = () => engine.duplicateFrame({ frameId: 'frm_a' }, user).data.frame;
+  const [first, second, third] = [copy(), copy(), copy()];
+  expect([second.x - first.x, third.x - second.x]).toEqual([first.width + 32, first.width + 32]);
 });
 
 test('what a selected container or frame brings along is copied once', () => {

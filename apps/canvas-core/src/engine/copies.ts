@@ -14,7 +14,7 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { Actor, Box, CanvasDocument, CanvasFrame, CanvasPage, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { copiedLayer, layerName } from './new-layers';
 import { type LayerPatch, planEdits } from './plan-edits';
@@ -107,11 +107,12 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
   const page = source?.page ?? findPageInDoc(draft.doc);
   if (!page) throw new CanvasError('NOT_FOUND', 'Missing target page.');
   const { variant: _variant, ...own } = original;
+  const isPlaced = offset.x !== undefined || offset.y !== undefined;
   const frame: CanvasFrame = frozenCopy({
     ...own,
     id: makeId('frm'),
     name: layerName(name, actor, 'Frame'),
-    x: original.x + (offset.x ?? original.width + FRAME_GAP),
+    x: isPlaced ? original.x + (offset.x ?? original.width + FRAME_GAP) : freeX(page, original),
     y: original.y + (offset.y ?? 0),
     revision: 0,
     children: original.children.map((layer) => copiedLayer(layer, actor)),
@@ -124,6 +125,16 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
     frame,
   });
   return frame;
+}
+
+/** Beside the original, or right of everything when something lies there. */
+function freeX(page: CanvasPage, { x, y, width, height }: CanvasFrame): number {
+  const beside = x + width + FRAME_GAP;
+  const others: Box[] = [...page.frames, ...(page.layers ?? []).map(getLayerNumericBounds)];
+  const isTaken = others.some(
+    (box) => box.x < beside + width && box.x + box.width > beside && box.y < y + height && box.y + box.height > y,
+  );
+  return isTaken ? Math.max(...others.map((box) => box.x + box.width)) + FRAME_GAP : beside;
 }
 
 function addLayerCopy(
@@ -185,7 +196,8 @@ function copyTarget(doc: CanvasDocument, { frameId, parentId, layer }: CopyItem 
   return target;
 }
 
-function makeRelative(draft: Draft, containerId: string): string[] {
+/** Lets a container hold what lies freely in it. */
+export function makeRelative(draft: Draft, containerId: string): string[] {
   const container = findLayerInDoc(draft.doc, containerId);
   if (container?.layer.kind !== 'frame') throw new CanvasError('NOT_FOUND', 'Missing drop container.');
   const { style } = container.layer;

@@ -157,8 +157,11 @@ export class CanvasSessionEngine {
   }
 
   editLayers(patches: readonly LayerPatch[], meta: WriteMeta): WriteResult<{ updatedIds: readonly string[] }> {
-    return this.#write(meta, { op: 'editLayers', patches }, { planned: (draft) => draft.ops }, (draft) =>
-      planEdits(draft, patches, meta.actor),
+    return this.#write(
+      meta,
+      { op: 'editLayers', patches: meta.creationIntent ?? patches },
+      { planned: (draft) => draft.ops },
+      (draft) => planEdits(draft, patches, meta.actor),
     );
   }
 
@@ -175,7 +178,7 @@ export class CanvasSessionEngine {
       input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
     };
     const planned = (draft: Draft) => (replaceAll || tokens ? undefined : draft.ops);
-    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor));
+    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor, this.#undoStack));
   }
 
   undo(): boolean {

@@ -1,7 +1,8 @@
+import { createDocumentReader } from '@varnok/common/document-reader';
 import { openDatabase } from '../database';
 import { fileRoutes } from '../files/conversation-files';
 import { createConversions } from '../files/conversions';
-import { createDocumentReader, createDocumentTexts } from '../files/document-text';
+import { createDocumentTexts } from '../files/document-text';
 import { createFileRecords } from '../files/file-records';
 import { openStoredFiles } from '../files/stored-files';
 import { uploadRoutes } from '../files/uploads';
