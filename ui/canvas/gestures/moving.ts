@@ -13,6 +13,7 @@ import {
   middleOf,
   movableItems,
   placeInside,
+  tidy,
   wayInside,
   wayOutside,
 } from '../stage/measured-box';
@@ -200,7 +201,7 @@ const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.01;
 /** Where an item stands, in its container, once it is moved by a way in the world. */
 function movedBy(item: Moved, way: Point): Point {
   const { x, y } = item.frame ? way : wayInside(item.measured.inside, way);
-  return { x: item.from.x + x, y: item.from.y + y };
+  return { x: tidy(item.from.x + x), y: tidy(item.from.y + y) };
 }
 
 function dropIndicator(

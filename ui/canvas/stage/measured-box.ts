@@ -95,7 +95,7 @@ export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width
 export function wayOutside(matrix: DOMMatrix, { x, y }: Point): Point {
   if (isUpright(matrix)) return { x, y };
   const way = matrix.transformPoint({ x, y, w: 0 });
-  return { x: tidy(way.x), y: tidy(way.y) };
+  return { x: way.x, y: way.y };
 }
 
 /** Neither turned nor scaled, as most are; thousands may be dragged at once. */
@@ -105,8 +105,8 @@ const isUpright = ({ a, b, c, d }: DOMMatrix) => a === 1 && b === 0 && c === 0 &
 export const wayInside = (matrix: DOMMatrix, way: Point): Point =>
   isUpright(matrix) ? way : wayOutside(matrix.inverse(), way);
 
-/** Without what is left over from calculating with fractions. */
-const tidy = (value: number) => Math.round(value * 10_000) / 10_000;
+/** Without what is left over from measuring at another zoom. */
+export const tidy = (value: number) => Math.round(value * 100) / 100;
 
 /** The coordinates with which a layer is seen about a point of the world, also in another size. */
 export function placeOfMiddle(
