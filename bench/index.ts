@@ -134,9 +134,9 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'growing-thread'() {
-    const { ratio, memory } = await measureGrowth();
+    const { more, memory } = await measureGrowth();
     return [
-      atMost('Work for the 500th turn of a conversation, by that for the 50th', ratio, 1.2, '×'),
+      atMost('Work for the 500th turn of a conversation, beyond that for the 50th', more, 10, 'ms'),
       atMost('What the page grows by with each turn', memory, 0.2, 'MB'),
     ];
   },

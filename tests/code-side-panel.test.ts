@@ -42,10 +42,10 @@ test('changes are reviewed by turn and by session', async () => {
   const code = await open(write('one.ts'), write('two.ts'));
   const { page } = code;
   await code.say('Write one.ts');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('one.ts is there.').waitFor();
   await code.say('Write two.ts');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('two.ts is there.').waitFor();
 
   await page.getByRole('button', { name: /^1 file changed/ }).click();

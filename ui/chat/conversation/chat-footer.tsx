@@ -1,4 +1,5 @@
 import { useDictation } from '@varnok/shell/dictation/use-dictation';
+import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
@@ -16,6 +17,7 @@ export function ChatFooter({ docked }: { docked: boolean }) {
   return (
     <>
       <div className="chat-notices">
+        <DamagedChatsNotice />
         {connection && (
           <div className="alert" role="status">
             <span className="spinner" />

@@ -26,10 +26,9 @@ export function createUploads(chat: Chat) {
     const uploads: ChatUpload[] = [];
     const problems: string[] = [];
     for (const file of files) {
-      const refused = (reason: string) => problems.push(`${file.name || 'Pasted image'} can’t be attached. ${reason}`);
       const problem = sizeProblem(file);
       if (problem) {
-        refused(problem);
+        problems.push(`${file.name || 'Pasted image'} can’t be attached. ${problem}`);
         continue;
       }
       try {
@@ -39,7 +38,8 @@ export function createUploads(chat: Chat) {
           problems.push(requestFailure(error));
           break;
         }
-        refused(error.message);
+        // It begins with the file's name.
+        problems.push(error.message);
       }
     }
     if (problems.length > 0) chat.showError(problems.join(' '));

@@ -30,6 +30,11 @@ interface PanelEventsOptions {
 export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
   const { browser, canvas, files } = desktop;
   const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
+  const startShells = () => {
+    for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
+  };
+  // Those of the last visit have ended with it.
+  startShells();
 
   const stops = [
     onWindowEvent('varnok:open-file', (path) => {
@@ -51,9 +56,7 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
     }),
     code.onEvent((name, data) => {
-      if (name === 'stopped') {
-        for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
-      }
+      if (name === 'stopped') startShells();
       if (name !== 'terminal.exit' || !isPlainObject(data)) return;
       panels.changeTabs((tab) =>
         tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,

@@ -119,7 +119,7 @@ export const sessionMethods = {
     async (params, host): Promise<SendReply> => {
       const { name, args } = params;
       const { title, text, metadata } = commandMessage(name, args);
-      const message = { ...userMessage({ ...params, id: undefined, text }), metadata: { ...metadata, title } };
+      const message = { ...userMessage({ ...params, text }), metadata: { ...metadata, title } };
       const to = await target(host, params, titleOf(message));
       if ('reply' in to) return to.reply;
       await deliver(host, to.session, message, params.choice);

@@ -2,6 +2,7 @@ import type { SessionTimes, SubagentSummary } from '@varnok/desktop/shared/sessi
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useMemo, useState } from 'react';
 import { QuestionForm } from '../../composer/forms/question-form';
+import { PermissionCard } from '../../composer/permission-card';
 import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
@@ -81,24 +82,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
         </div>
       )}
       {prompt && (
-        <section className="card-ask" aria-label="Permission request">
-          <header>
-            <h2>{prompt.title}</h2>
-            <div className="ask-actions">
-              <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
-                Deny
-              </button>
-              <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
-                Allow once
-              </button>
-            </div>
-          </header>
-          {prompt.detail && (
-            <div className="ask-detail">
-              <pre>{prompt.detail}</pre>
-            </div>
-          )}
-        </section>
+        <PermissionCard key={prompt.id} prompt={prompt} isInThread decide={(how) => actions.decide(prompt.id, how)} />
       )}
       {form && directory && (
         <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />

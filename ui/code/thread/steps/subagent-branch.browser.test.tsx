@@ -41,13 +41,15 @@ test('a subagent opens into its own work, where its questions are answered', asy
   await expect.element(page.getByText('Look for more', { exact: true })).toBeVisible();
   await expect.element(page.getByRole('status').getByText('Waiting for approval')).toBeVisible();
 
+  // Sooner, a click was meant for something else.
+  await new Promise((resolve) => setTimeout(resolve, 400));
   await page.getByRole('button', { name: 'Allow once' }).click();
   const answer = { directory: '/work', session: 's', child: 'c1', id: 'p1', decision: 'once' };
   expect(call).toHaveBeenCalledWith('session.reply', answer);
   await page.getByRole('button', { name: 'Stop subagent' }).click();
   await expect.element(page.getByRole('button', { name: 'Stopping…' })).toBeDisabled();
 
-  page.getByRole('button', { name: 'Deny' }).element().focus();
+  page.getByRole('region', { name: 'Permission request' }).element().focus();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByText('Look for more', { exact: true })).not.toBeVisible();
   expect(document.activeElement?.textContent).toContain('Find other forms');

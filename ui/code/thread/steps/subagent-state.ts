@@ -2,6 +2,7 @@ import type { SessionTimes, SessionView, SubagentSummary } from '@varnok/desktop
 import { code, failure } from '@varnok/shell/bridge';
 import { useState } from 'react';
 import { type QuestionFormRecord, readAgentForm } from '../../composer/forms/agent-forms';
+import type { PermissionDecision } from '../../composer/permission-card';
 import { isSummaryBusy, outcomeWord, subagentActivityLabel } from '../../records/subagents';
 import { type PermissionPrompt, permissionPrompt } from '../../turns/permission-prompt';
 import type { Turn } from '../../turns/turn';
@@ -60,13 +61,15 @@ export function useSubagentActions(directory: string | undefined, session: strin
   const ask = async (
     request: (subagent: { directory: string; session: string; child: string }) => Promise<unknown>,
   ) => {
-    if (!directory || !session) return;
+    if (!directory || !session) return false;
     setError(undefined);
     try {
       await request({ directory, session, child });
+      return true;
     } catch (reason) {
       setError(failure(reason));
       setStopped(undefined);
+      return false;
     }
   };
   return {
@@ -77,7 +80,8 @@ export function useSubagentActions(directory: string | undefined, session: strin
       setStopped(run);
       void ask((subagent) => code.call('session.childStop', subagent));
     },
-    decide: (id: string, decision: 'once' | 'reject') =>
-      void ask((subagent) => code.call('session.reply', { ...subagent, id, decision })),
+    /** Answers whether the decision arrived. */
+    decide: (id: string, decision: PermissionDecision) =>
+      ask((subagent) => code.call('session.reply', { ...subagent, id, decision })),
   };
 }
