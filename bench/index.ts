@@ -36,11 +36,11 @@ const KEY = FRAME / 2;
 /** Event to picture, by the same gesture on a whiteboard that people know. */
 const STAGE_LIMITS: Readonly<Record<GestureName, number>> = {
   'pan, all in view': 0.6,
-  'pan at 100 %': 1.4,
-  'zoom, all in view': 1.7,
+  'pan at 100 %': 1,
+  'zoom, all in view': 1,
   'zoom at 100 %': 1,
-  'drag of one': 1.2,
-  'drag of 200': 1.5,
+  'drag of one': 0.5,
+  'drag of 200': 0.5,
   marquee: 0.5,
 };
 
