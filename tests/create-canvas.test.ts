@@ -183,11 +183,20 @@ test('an instruction is changed by who writes in it alone, and deleted by its ri
     page.getByLabel('Instruction text').evaluateAll((all: HTMLTextAreaElement[]) => all.map((text) => text.value));
   const { x, y } = await middleOf(1);
   await page.mouse.click(x, y);
-  await page.keyboard.type('Later ');
+  await page.keyboard.type(' later');
   await page.keyboard.press('Escape');
   const written = await texts();
   await page.keyboard.press('Control+z');
   expect(await texts()).toEqual(written);
+
+  // A double click selects the word below the pointer, whatever was selected before.
+  const selectAt = async (left: number) => {
+    await page.mouse.dblclick(x + left, y - 58);
+    const selected = await page.evaluate(() => getSelection()?.toString());
+    await page.keyboard.press('Escape');
+    return selected;
+  };
+  expect([await selectAt(-52), await selectAt(-25)]).toEqual(['At', 'night']);
 
   const ring = page.getByRole('group', { name: 'Creation actions' });
   await page.mouse.click(x, y, { button: 'right' });
