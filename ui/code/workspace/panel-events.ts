@@ -4,7 +4,7 @@ import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { watch } from '@varnok/shell/lib/watch';
-import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import {
   newTabId,
   openSidePanelTab,
@@ -30,6 +30,11 @@ interface PanelEventsOptions {
 export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
   const { browser, canvas, files } = desktop;
   const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
+  const startShells = () => {
+    for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
+  };
+  // Those of the last visit have ended with it.
+  startShells();
 
   const stops = [
     onWindowEvent('varnok:open-file', (path) => {
@@ -47,16 +52,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId) return;
-      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas' });
-      // The canvas is there in the next frame.
-      if (layerIds.length > 0) {
-        requestAnimationFrame(() => sendWindowEvent('varnok:canvas-select', { canvasId, layerIds }));
-      }
+      const wantedIds = layerIds.length > 0 ? layerIds : undefined;
+      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
     }),
     code.onEvent((name, data) => {
-      if (name === 'stopped') {
-        for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
-      }
+      if (name === 'stopped') startShells();
       if (name !== 'terminal.exit' || !isPlainObject(data)) return;
       panels.changeTabs((tab) =>
         tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,

@@ -59,6 +59,12 @@ export interface ActivityReport {
   todayHour: number;
 }
 
+/** Chats, pictures and documents that can't be read any more, as far as they were rescued. */
+export interface DamagedChats {
+  /** Where they are kept; nothing when nothing was ever damaged. */
+  folder: string | null;
+}
+
 export interface ChatModelsInfo {
   models: ModelEntry[];
   searchAvailable: boolean;
