@@ -11,6 +11,7 @@ import { curveExitAngle, curvePath, measureCurve, type Span, threadCurve, visibl
 import { ARROWS, ArrowFlow } from './connection-flow';
 import type { Scene } from './scene';
 import { useGradually } from './use-gradually';
+import './wires.css';
 
 /** Among more connections than this nobody could follow an arrow head, nor the browser move them all. */
 const CROWDED = 150;
