@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process';
 import { delimiter, join } from 'node:path';
 
 const RESTART_MS = 1000;
+/** How long a connection waits for a service that starts again. */
+const WAIT_MS = 10_000;
 
 /**
  * Starts the hosted service of this computer, unless another one is named, and keeps it running as
@@ -14,15 +16,20 @@ export async function startLocalService(programs) {
   let service;
   const { origin, preview } = await new Promise((resolve) => {
     let ready = false;
+    const ports = keepPorts();
     const start = () => {
       service = spawn(process.execPath, [join(programs, 'service.js')], {
         stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+        env: { ...process.env, VARNOK_KEPT_PORTS: JSON.stringify(ports.origins) },
       });
-      service.on('message', (message) => {
+      service.on('message', (message, server) => {
+        if (server) return ports.keep(message, server);
+        ports.serve(service);
         ready = true;
         resolve(message);
       });
       service.on('exit', () => {
+        ports.serve(undefined);
         // It comes back at the same address.
         if (ready) return setTimeout(start, RESTART_MS);
         console.error('The local service did not start; see above.');
@@ -34,6 +41,39 @@ export async function startLocalService(programs) {
   const names = ['VARNOK_DESKTOP_API', 'VARNOK_ACCOUNT_URL', 'VARNOK_LOCAL_SERVICE'];
   const variables = Object.fromEntries(names.map((name) => [name, origin]));
   return { variables: { VARNOK_PREVIEW_URL: preview, ...variables }, restart: () => service.kill() };
+}
+
+/**
+ * Ports of the service stay taken while it starts again: another program there would be sent passwords
+ * and tokens. Connections wait meanwhile.
+ */
+function keepPorts() {
+  const origins = {};
+  const waiting = [];
+  let service;
+  const passOn = () => {
+    if (!service?.connected) return;
+    // What an ending service takes along fails for whoever asked.
+    for (const { name, socket } of waiting.splice(0)) if (!socket.destroyed) service.send(name, socket, {}, () => {});
+  };
+  return {
+    origins,
+    keep({ keep: name, origin }, server) {
+      origins[name] = origin;
+      server.pauseOnConnect = true;
+      server.on('connection', (socket) => {
+        const entry = { name, socket };
+        waiting.push(entry);
+        passOn();
+        if (waiting.includes(entry)) setTimeout(() => waiting.includes(entry) && socket.destroy(), WAIT_MS).unref();
+      });
+    },
+    /** Nothing while there is none. */
+    serve(next) {
+      service = next;
+      passOn();
+    },
+  };
 }
 
 /** Runs the built application with its local service, and ends with it. */

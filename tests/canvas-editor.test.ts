@@ -54,7 +54,7 @@ test('one draws with keys and pointer, takes back, and finds everything after a 
   await page.locator('.cv-frame-wrap').getByText('Menu').dblclick();
   await page.keyboard.type('Our menu');
   await page.keyboard.press('Enter');
-  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Rectangle', 'Menu']]);
+  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Rectangle', 'Our menu']]);
   expect((await framesOf(code))[0]).toMatchObject({ width: 300, height: 320, children: [{}, { content: 'Our menu' }] });
 
   // Aligned with the text below it, though the hand was two pixels off.
@@ -68,11 +68,11 @@ test('one draws with keys and pointer, takes back, and finds everything after a 
   await page.locator('[data-layer-name="Rectangle copy"]').waitFor();
   await shape.click({ modifiers: ['Shift'] });
   await page.keyboard.press('Control+g');
-  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Group', 'Menu']]);
+  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Group', 'Our menu']]);
   for (let steps = 0; steps < 12; steps += 1) await page.keyboard.press('Control+z');
   await expect.poll(async () => (await saved(code).catch(() => undefined))?.pages[0]?.frames.length ?? 0).toBe(0);
   for (let steps = 0; steps < 12; steps += 1) await page.keyboard.press('Control+Shift+z');
-  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Group', 'Menu']]);
+  await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Group', 'Our menu']]);
 
   // Everything is where it was left, though the tab is closed under the last drag.
   const label = page.locator('.cv-frame-label');

@@ -95,8 +95,8 @@ export function FileTab(props: FileTabProps) {
       {isGone ? (
         <div className="blank" role="alert">
           <Icon name="file-x" />
-          <strong>{baseName(file)} is gone</strong>
-          <p>It was deleted or moved after this tab was opened.</p>
+          <strong>There is no such file.</strong>
+          <p>{file}</p>
         </div>
       ) : error !== undefined ? (
         <p className="file-note" role="alert">

@@ -1,5 +1,5 @@
 import { indentWithTab } from '@codemirror/commands';
-import { LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { Annotation, Compartment, EditorState, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
@@ -10,6 +10,7 @@ import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useRef, useState } from 'react';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
+import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
@@ -93,6 +94,7 @@ export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved
 
 function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnly: boolean): EditorView {
   const language = new Compartment();
+  const unit = indentUnitOf(name, sync.text);
   const view = new EditorView({
     parent,
     doc: sync.text,
@@ -101,6 +103,7 @@ function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnl
       keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
       basicSetup,
       keymap.of([indentWithTab]),
+      unit === undefined ? [] : indentUnit.of(unit),
       findPanel,
       EditorState.allowMultipleSelections.of(true),
       EditorState.readOnly.of(readOnly),

@@ -4,7 +4,7 @@ import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { watch } from '@varnok/shell/lib/watch';
-import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import {
   newTabId,
   openSidePanelTab,
@@ -52,11 +52,8 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId) return;
-      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas' });
-      // The canvas is there in the next frame.
-      if (layerIds.length > 0) {
-        requestAnimationFrame(() => sendWindowEvent('varnok:canvas-select', { canvasId, layerIds }));
-      }
+      const wantedIds = layerIds.length > 0 ? layerIds : undefined;
+      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
     }),
     code.onEvent((name, data) => {
       if (name === 'stopped') startShells();

@@ -12,6 +12,8 @@ const GROW_MS = 240;
 const RESIZE_MS = 180;
 /** Units that a bubble without a picture or text grows under the pointer. */
 const GROWN_BY = 17;
+/** Units between the outline and what can be pressed: the rim draws out connections. */
+export const RIM = 6;
 /** Units of a bulge at full pull. */
 const BULGE = 20;
 
@@ -128,6 +130,15 @@ export class BubbleBody {
     this.#listeners.add(listener);
     listener(this.shape, this.growth);
     return () => void this.#listeners.delete(listener);
+  }
+
+  /** Keeps an element in its shape, so many units inside the outline. */
+  fit({ style }: HTMLElement, inset = 0): () => void {
+    return this.follow(({ halfWidth, halfHeight, cornerRadius }) => {
+      style.width = `${2 * (halfWidth - inset)}px`;
+      style.height = `${2 * (halfHeight - inset)}px`;
+      style.borderRadius = `${cornerRadius - inset}px`;
+    });
   }
 
   #animate(duration: number, step: (share: number) => void): () => void {

@@ -24,6 +24,12 @@ export function isLocked({ session, locked }: Locks, id: string): boolean {
 }
 export const isEdgeLocked = (state: Locks, { from, to }: CreateEdge) => isLocked(state, from) || isLocked(state, to);
 
+/** Something is being made in a node, or has just been asked for: then the service has no run with its key yet. */
+export function isBeingMade({ session, isRunning, locked }: StudioState, node: CreateNode): boolean {
+  const run = session && runOf(session, node);
+  return run ? isPendingState(run.status) : isRunning && node.key !== undefined && locked.has(node.id);
+}
+
 /** Saves a node with other fields. A locked one may only be moved. */
 export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
   const isMove = Object.keys(fields).every((key) => key === 'x' || key === 'y');

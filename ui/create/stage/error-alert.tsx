@@ -1,3 +1,4 @@
+import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
 import { placeAttachedImages } from '../graph/attach-images';
 import { useStudio, useStudioState } from '../studio';
@@ -10,7 +11,7 @@ export function ErrorAlert() {
   const placement = useStudioState((state) =>
     state.placement?.session === state.session?.id ? state.placement : undefined,
   );
-  if (!error && (!placement || isBusy)) return null;
+  if (!error && (!placement || isBusy)) return <DamagedChatsNotice className="create-error" />;
   return (
     <div className="alert failed create-error" role="alert">
       <Icon name="circle-alert" />

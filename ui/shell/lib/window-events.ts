@@ -16,7 +16,6 @@ interface WindowEvents {
   'varnok:attach-file': { path: string; name: string; size: number };
   'varnok:attach-canvas': CanvasSelection;
   'varnok:focus-canvas': { canvasId: string; canvasName?: string; layerIds: string[] };
-  'varnok:canvas-select': { canvasId: string; layerIds: string[] };
   /** A message was accepted: what was sent, and what stays of its draft. */
   'varnok:draft-settled': { key: string; sent: unknown; remaining: unknown; images: string[] };
 }

@@ -57,7 +57,7 @@ export function subagentState(facts: SubagentFacts): SubagentState {
 /** Answers and stops a subagent through its parent session. */
 export function useSubagentActions(directory: string | undefined, session: string | undefined, child: string) {
   const [error, setError] = useState<string>();
-  const [stopping, setStopping] = useState(false);
+  const [stopped, setStopped] = useState<number>();
   const ask = async (
     request: (subagent: { directory: string; session: string; child: string }) => Promise<unknown>,
   ) => {
@@ -68,16 +68,16 @@ export function useSubagentActions(directory: string | undefined, session: strin
       return true;
     } catch (reason) {
       setError(failure(reason));
-      setStopping(false);
+      setStopped(undefined);
       return false;
     }
   };
   return {
     error,
-    /** Until the subagent has stopped. */
-    stopping,
-    stop: () => {
-      setStopping(true);
+    /** When the run began that was told to stop; the subagent may be given another task. */
+    stopped,
+    stop: (run: number | undefined) => {
+      setStopped(run);
       void ask((subagent) => code.call('session.childStop', subagent));
     },
     /** Answers whether the decision arrived. */
