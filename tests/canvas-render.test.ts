@@ -180,10 +180,16 @@ test('what can’t be in a frame is refused before anything is drawn', async () 
   await expect(refused).rejects.toMatchObject({ code: 'INVALID_SUBSET', details: { sectionId: 'sec_bad' } });
 });
 
+test('elements in each other that would make a canvas too large to open are refused', async () => {
+  const refused = { code: 'INVALID_SUBSET', details: { sectionId: 'sec_test' } };
+  await expect(compiled(`${'<div>'.repeat(101)}a`)).rejects.toMatchObject(refused);
+  await expect(compiled(`${'<div>'.repeat(30_000)}a`)).rejects.toMatchObject(refused);
+});
+
 test.each([
   ['cut off in a tag', '<p>a</p><p class="b', 1],
   ['cut off in a comment', '<p>a</p><!-- <p>b</p>', 1],
-  ['with 30,000 elements in each other', `${'<div>'.repeat(30_000)}a`, 1],
+  ['with as many elements in each other as may be', `${'<div>'.repeat(100)}a`, 1],
   ['with a zero byte and half a character', '<p>\0a\ud83d</p>', 1],
 ])('HTML %s gives what a browser makes of it', async (_, html, count) => {
   const { layers } = await compiled(html);

@@ -68,7 +68,7 @@ test('a rewind is undone without losing what was typed since; a fork goes its ow
     .poll(() =>
       page
         .getByRole('navigation', { name: 'Projects' })
-        .getByRole('button', { name: /^Change/ })
+        .getByRole('button', { name: /^(Change the cart|Many thanks)/ })
         .count(),
     )
     .toBe(4);

@@ -49,8 +49,8 @@ export {
   inertStyles,
   isInnerAddress,
   isSafeCssValue,
-  SVG_PRIMITIVE_TAGS,
 } from './markup/safe-markup';
 export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
+export { SVG_PRIMITIVE_TAGS } from './markup/svg-shapes';
 export type * from './mcp/records';
 export type * from './storage/records';

@@ -62,7 +62,8 @@ export function createFiles(chat: Chat): ChatFiles {
       });
       if (!isMade || !isHere()) return;
     }
-    opener = asked;
+    // Whoever only clicked wants to go on writing afterwards.
+    opener = asked?.matches(':focus-visible') ? asked : null;
     selectFileContext(reference);
   };
 
@@ -77,8 +78,8 @@ export function createFiles(chat: Chat): ChatFiles {
     conversations.showMainDraft();
     const isWriting = document.activeElement === chat.surroundings?.editor();
     requestAnimationFrame(() => {
-      if (isWriting) chat.focusComposer();
-      else if (opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      if (!isWriting && opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      else chat.focusComposer();
       opener = null;
     });
   };

@@ -22,12 +22,12 @@ export function followNextVersion(chat: Chat): () => void {
     if (!isNewest) return;
     const next = (await requestFileRecord(id, reference)).history?.at(-1)?.reference;
     const now = store.getState();
-    const isStillOpen = now.id === id && now.file?.reference === reference;
-    if (!next || next.id === reference.id || !isStillOpen || now.composer.pending || now.dictating) return;
+    if (!next || next.id === reference.id || now.composer.pending || now.dictating) return;
+    if (now.id !== id || now.file?.reference !== reference) return;
     drafts.storeDraft();
     drafts.changeRecord(id, (before) => withNextVersion(before, reference, next));
     // The editor keeps its words, and the user goes on writing them.
-    store.setState({ file: { ...file, reference: next }, composer: { ...now.composer, context: next } });
+    store.setState({ file: { ...now.file, reference: next }, composer: { ...now.composer, context: next } });
   };
   return watch(store, made, () => void look().catch(() => undefined));
 }

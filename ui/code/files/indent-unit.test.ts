@@ -6,6 +6,7 @@ test.each([
   ['cart.go', '/*\n Adds.\n*/\nfunc add() {\n\t\treturn\n}\n', '\t'],
   ['deploy.py', '# Usage:\n#   deploy\ndef deploy():\n  # Now\n   \n    go()\n', '    '],
   ['aligned.c', 'int add(int one,\n            int two) {\n  return 1;\n}\n', '  '],
+  ['tokens.css', ':root {\n    --ink: #000;\n}\n', '    '],
   ['notes.txt', 'one\ntwo\n', undefined],
   ['Makefile', 'all: app\n', '\t'],
   ['rules.mk', '  FLAGS = -O2\n', '\t'],

@@ -5,7 +5,7 @@ const MOST_BLANKS = 8;
 
 const MAKEFILE = /^(?:gnu)?makefile(?:\..+)?$|\.(?:mk|mak)$/i;
 const COMMENTS = /^[ \t]*(?:\/\*[^]*?\*\/|<!--[^]*?-->)/gm;
-const INDENTS = /^[ \t]+(?![ \t\n*#;]|\/\/|--|$)/gm;
+const INDENTS = /^[ \t]+(?![ \t\n*#;]|\/\/|--[ \t]|$)/gm;
 
 /** One step of a file's own indentation, as its first indented line that is no comment has it. */
 export function indentUnitOf(name: string, text: string): string | undefined {

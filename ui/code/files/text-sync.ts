@@ -3,7 +3,7 @@ import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { applyEdits, changeSetBetween, editorText, shareLine } from './edited-text';
-import { hasTextsInMemory, heldText, holdText, MOST_STORED, releaseText } from './unsaved-texts';
+import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
 /** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */
 export type TextQuestion = 'changed' | 'deleted';
@@ -31,6 +31,8 @@ interface DiskText {
 }
 
 const PAUSE_MS = 500;
+/** Characters that are kept while somebody types. More would hold up the typing and crowd out the drafts of messages. */
+const MOST_KEPT = 1_000_000;
 
 /** Keeps an editor's text and its file the same, and neither writes over what the other side did. */
 export interface TextSync {
@@ -158,8 +160,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
   /** Whoever types on and on has no pause in which it is saved. */
   const holdMeanwhile = () => {
-    // Longer ones would only hold up the typing.
-    if (disk.text.length > MOST_STORED) return;
+    if (disk.text.length > MOST_KEPT) return;
     holding ??= setTimeout(() => {
       holding = undefined;
       hold();

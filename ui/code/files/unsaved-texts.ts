@@ -10,8 +10,6 @@ export interface UnsavedText {
 }
 
 const KEY = 'varnok-code-unsaved:';
-/** Characters; the page's storage takes hardly more. */
-export const MOST_STORED = 5_000_000;
 /** Texts too large for the page's storage, as long as the page lives. */
 const inMemory = new Map<string, UnsavedText>();
 

@@ -97,7 +97,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
       isDrawing: tool === 'draw',
       isTyping: focused.matches('input:not([type="range"], [type="checkbox"], [type="color"]), textarea'),
       isChoosing: focused.matches('input, select'),
-      isOnButton: showsFocus && focused.closest('button, a, select, input') !== null,
+      isOnButton: focused.closest(showsFocus ? 'button, a, select, input' : 'select, input') !== null,
     });
     if (!action) return;
     event.preventDefault();

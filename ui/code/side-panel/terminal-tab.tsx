@@ -1,6 +1,5 @@
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
-import { Icon } from '@varnok/shell/kit/icon';
 import { TerminalView } from '@varnok/shell/kit/terminal-view';
 import { useEffect, useRef, useState } from 'react';
 
@@ -63,8 +62,7 @@ function Ended({ restart }: { restart: () => void }) {
     if (document.activeElement?.closest('.term-screen')) again.current?.focus();
   }, []);
   return (
-    <div className="alert file-decision" role="alert">
-      <Icon name="terminal" />
+    <div className="alert file-decision" role="status">
       <p>This terminal has ended.</p>
       <button ref={again} type="button" className="button low" onClick={restart}>
         Start again

@@ -28,7 +28,7 @@ export function serializeTokensToCss(doc: Pick<CanvasDocument, 'tokens'>): strin
   return variables.length > 0 ? `:host, .cv-frame-scope { ${variables.join(' ')} }` : '';
 }
 
-/** The first-letter and first-line rules of the layers and of everything inside them. */
+/** The rules for first letters, first lines and list signs, of the layers and of everything inside them. */
 export function serializePseudoCssForLayers(layers: readonly LayerNode[]): string {
   const rules: string[] = [];
   for (const layer of layers) collectPseudoRules(layer, rules);

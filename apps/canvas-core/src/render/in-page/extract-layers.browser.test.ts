@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { LayerNode } from '../../document/types';
 import { CANVAS_BASE_RESET_CSS } from '../../markup/document-css';
+import { drawablePrimitives } from '../../markup/safe-markup';
 import { type ExtractedSection, extractSections } from './extract-layers';
 import { placeSections } from './place-sections';
 
@@ -22,8 +23,7 @@ function compile(html: string, css = '', more: readonly { html: string; css?: st
     html: text,
     css: rules,
   }));
-  placeSections(frame, sections);
-  const extracted = extractSections(frame);
+  const extracted = extractSections(frame, placeSections(frame, sections));
   added.push(...[...document.head.children].filter((element) => !before.has(element)));
   // As it leaves the page.
   return JSON.parse(JSON.stringify(extracted)) as ExtractedSection[];
@@ -78,6 +78,26 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'tokens of borders, shadows, corners and distances as they are written, whole',
+    '<div>x</div>',
+    `div { border: 1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white); border-left: 4px solid var(--cv-color-brand);
+      border-radius: 0 0 calc(var(--cv-space-m) - 8px) 0; padding: var(--cv-space-m); padding-top: 0; gap: var(--cv-space-m);
+      display: flex; background: linear-gradient(var(--cv-color-brand), red); outline: 1px solid var(--cv-color-brand);
+      box-shadow: 0 1px 2px var(--cv-color-brand), inset 0 0 0 1px red }`,
+    {
+      layout: { padding: '0px var(--cv-space-m) var(--cv-space-m) var(--cv-space-m)', gap: 'var(--cv-space-m)' },
+      style: {
+        borderTop: '1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white)',
+        borderLeft: '4px solid var(--cv-color-brand)',
+        radius: '0px 0px calc(var(--cv-space-m) - 8px) 0px',
+        gradient: 'linear-gradient(var(--cv-color-brand), red)',
+        shadow: '0 1px 2px var(--cv-color-brand)',
+        stroke: { color: 'red', align: 'inside' },
+        extraCss: { outline: '1px solid var(--cv-color-brand)' },
+      },
+    },
+  ],
+  [
     'places as numbers, others as they are written',
     '<div><p>x</p></div>',
     'div { position: absolute; left: 24px; top: 10%; right: 0 }',
@@ -127,6 +147,12 @@ test.each<[string, string, string, object]>([
     { style: { extraCss: { 'background-clip': 'text', '-webkit-text-fill-color': 'transparent' } } },
   ],
   [
+    'black outlines of pale letters',
+    '<h1 style="color: white; -webkit-text-stroke: 1px black">x</h1>',
+    '',
+    { style: { extraCss: { '-webkit-text-stroke-width': '1px', '-webkit-text-stroke-color': 'black' } } },
+  ],
+  [
     'clamped and floating texts, and what is hidden',
     '<p style="display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical; float: left; visibility: hidden">x</p>',
     '',
@@ -140,10 +166,35 @@ test.each<[string, string, string, object]>([
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
-    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto 0px auto' } },
+    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto' } },
   ],
 ])('a layer keeps %s', (_, html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('rows, overlays and boxes that nobody gave a size grow with what is around them', () => {
+  const css = `.grid { display: grid } .hero { position: relative; height: 90px }
+    .hero i, .hero::before { content: ''; position: absolute; inset: 0; background: red }`;
+  const grid = rootOf('<div class="grid"><p>a</p></div>', css);
+  expect(grid.layout).toEqual({ display: 'grid' });
+  const hero = rootOf('<div class="hero"><i></i></div>', css);
+  for (const { style } of hero.kind === 'frame' ? hero.children : []) {
+    expect(style).toEqual({ position: 'absolute', x: 0, y: 0, right: '0px', bottom: '0px', fill: 'rgb(255, 0, 0)' });
+  }
+});
+
+test('what holds a place without being seen stays', () => {
+  const css = `.video::before { content: ''; display: block; padding-top: 56.25% }
+    .row { display: flex } .row::after { content: '' } .floats::after { content: ''; display: table; clear: both }
+    .none::before { content: ''; position: absolute; height: 9px }`;
+  const inside = (className: string) => {
+    const layer = rootOf(`<div class="${className}"><p>a</p></div>`, css);
+    return layer.kind === 'frame' ? layer.children.filter(({ kind }) => kind === 'shape') : [];
+  };
+  expect(inside('video')).toMatchObject([{ name: 'Spacer', layout: { padding: '56.25% 0px 0px 0px' } }]);
+  expect(inside('row')).toHaveLength(1);
+  expect(inside('floats')).toMatchObject([{ style: { extraCss: { clear: 'both' } } }]);
+  expect(inside('none')).toEqual([]);
 });
 
 test.each<[string, string, object]>([
@@ -258,6 +309,68 @@ test('a drawing keeps only the shapes that are seen, with the look that their gr
     },
     { tag: 'circle', attrs: { r: '4', fill: 'rgba(0, 0, 0, 0.5)', stroke: 'rgb(0, 0, 255)' } },
   ]);
+});
+
+const shapesOf = (layer: LayerNode) => (layer.kind === 'path' ? layer.primitives : []);
+
+test('nothing that a shape was read with is lost when its layer is drawn', () => {
+  const shapes = shapesOf(
+    rootOf(`<svg viewBox="0 0 36 36"><circle r="15" fill="none" stroke="red" stroke-dasharray="25 100" pathLength="100"
+      stroke-dashoffset="3" vector-effect="non-scaling-stroke" stroke-miterlimit="9" paint-order="stroke" /></svg>`),
+  );
+  expect(shapes[0]?.attrs).toMatchObject({ pathLength: '100', 'vector-effect': 'non-scaling-stroke' });
+  expect(drawablePrimitives(shapes)).toEqual(shapes);
+});
+
+test('what is drawn by reference stands where it is shown, in its size and colours', () => {
+  const { layers = [] } =
+    compile(`<svg width="0" height="0"><symbol id="dot" viewBox="0 0 10 10" fill="none"><circle r="5" stroke="currentColor" /></symbol></svg>
+    <svg viewBox="0 0 99 99" style="color: red"><defs><rect id="bar" width="2" height="9" /><g id="loop"><use href="#loop" /></g></defs>
+      <use href="#bar" x="3" fill="blue" /><use href="#dot" y="4" width="20" height="30" /><use href="#loop" /></svg>`)[0] ??
+    {};
+  expect(layers).toHaveLength(1);
+  expect(layers[0]).toMatchObject({
+    primitives: [
+      { tag: 'rect', attrs: { fill: 'rgb(0, 0, 255)', transform: 'matrix(1 0 0 1 3 0)' } },
+      { tag: 'circle', attrs: { fill: 'none', stroke: 'rgb(255, 0, 0)', transform: 'matrix(2 0 0 2 0 9)' } },
+    ],
+  });
+});
+
+test('references that can’t be drawn are told', () => {
+  const doubled = Array.from({ length: 20 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}" />`.repeat(2)}</g>`);
+  const html = `<svg><defs><g id="g0"><path d="M0 0h9" /></g>${doubled.join('')}</defs><use href="#g20" /></svg>`;
+  const [section] = compile(`${html}<svg><use href="#missing" /></svg>`);
+  expect(section?.layers.flatMap(shapesOf).length).toBeLessThanOrEqual(2000);
+  expect(section?.warnings).toEqual([
+    expect.stringContaining('more than 2000 shapes'),
+    expect.stringContaining('#missing'),
+  ]);
+});
+
+test('arrow heads become shapes at the ends of their line', () => {
+  const [line, start, end] = shapesOf(
+    rootOf(`<svg width="99" height="99"><marker id="head" viewBox="0 0 10 10" markerWidth="5" markerHeight="5" refX="10" refY="5"
+      orient="auto-start-reverse"><path d="M0 0l10 5l-10 5z" fill="context-stroke" /></marker>
+      <line x1="10" y1="20" x2="50" y2="20" stroke="red" stroke-width="2" marker-start="url(#head)" marker-end="url(#head)" /></svg>`),
+  );
+  expect(line?.tag).toBe('line');
+  expect(start?.attrs).toMatchObject({ fill: 'rgb(255, 0, 0)', transform: 'matrix(-1 0 0 -1 20 25)' });
+  expect(end?.attrs.transform).toBe('matrix(1 0 0 1 40 15)');
+});
+
+test('the signs of a list keep their own look', () => {
+  const list = rootOf('<ul><li>a</li></ul>', 'li::marker { color: var(--cv-color-brand); content: "✓ " }');
+  const decls = { color: 'var(--cv-color-brand)', content: '"✓ "' };
+  expect(list).toMatchObject({ children: [{ pseudoCss: [{ pseudo: '::marker', decls }] }] });
+});
+
+test('icons keep the token of their colour, also an inherited one', () => {
+  const icon = '<span data-canvas-icon="lucide:star"><svg></svg></span>';
+  const layer = rootOf(`<div>${icon}<mark>${icon}</mark></div>`, 'div { color: var(--cv-color-brand) }');
+  const [own, marked] = layer.kind === 'frame' ? layer.children : [];
+  expect(own).toMatchObject({ kind: 'icon', color: 'var(--cv-color-brand)' });
+  expect(marked).toMatchObject({ children: [{ color: 'rgb(0, 0, 0)' }] });
 });
 
 test('icons and names; ids only when others can refer to them', () => {

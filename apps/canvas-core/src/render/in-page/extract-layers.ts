@@ -4,21 +4,25 @@ import type { SourceStyles } from '../render-records';
 import { sizeAttributes, withListNumber } from './attribute-styles';
 import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
+import { textColorOf } from './drawn-colors';
 import { fieldLayer } from './field-layers';
 import { isFormField } from './form-fields';
+import { PAGE_ROOT, type SectionWarnings } from './place-sections';
 import { extractPseudoChild, extractTypoPseudos, isPainted, isRound } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
 import { withColumns } from './spanning-tables';
 import { type Found, filled, type PageStyles } from './style-source';
 import { createTagDefaults, drawnTags } from './tag-defaults';
 import { contentsOf, directText, keepsSpaces, nameOf, type Run, textRun } from './text-runs';
-import { extractSvgNode } from './vector-layers';
+import { extractSvgNode, isLibrary } from './vector-layers';
 
 /** The layers of one section. */
 export interface ExtractedSection {
   readonly id: string;
   readonly layers: readonly LayerNode[];
   readonly sourceStyles: Readonly<Record<string, SourceStyles>>;
+  /** What was written and can't be in layers. */
+  readonly warnings: readonly string[];
 }
 
 const TEXT_LEAF_TAGS = new Set('h1 h2 h3 h4 h5 h6 p span strong em b i code label small a'.split(' '));
@@ -33,15 +37,21 @@ const SOURCE_STYLES = [
 const LAYER_ID = /^[\w-]{2,64}$/;
 
 /** Reads the rendered sections back as layers that look the same. The document can't be used for anything else then. */
-export function extractSections(frame: Element): ExtractedSection[] {
+export function extractSections(frame: Element, placed: SectionWarnings): ExtractedSection[] {
   const authored = readAuthoredStyles(frame);
   const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
   const around = styleReader(getComputedStyle(frame));
   const taken = new Set<string>();
+  const isOnPage = frame.getAttribute('data-frame-id') === PAGE_ROOT;
   const sections = [...frame.children].map((wrapper) => {
     const id = wrapper.getAttribute('data-extract-section') ?? '';
-    const walk = new SectionWalk({ authored, defaults }, id, taken);
-    return { id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles };
+    const walk = new SectionWalk({ authored, defaults }, id, taken, isOnPage);
+    return {
+      id,
+      layers: walk.roots(wrapper, around),
+      sourceStyles: walk.sourceStyles,
+      warnings: [...(placed.get(id) ?? []), ...walk.warnings],
+    };
   });
   defaults.remove();
   return sections;
@@ -49,11 +59,14 @@ export function extractSections(frame: Element): ExtractedSection[] {
 
 class SectionWalk {
   readonly sourceStyles: Record<string, SourceStyles> = {};
+  readonly warnings = new Set<string>();
 
   constructor(
     private readonly page: PageStyles,
     private readonly sectionId: string,
     private readonly taken: Set<string>,
+    /** Its roots are drawn each for itself, not in a frame. */
+    private readonly isOnPage: boolean,
   ) {}
 
   roots(wrapper: Element, around: ReadStyle): LayerNode[] {
@@ -73,7 +86,10 @@ class SectionWalk {
     const hidden = read('display') === 'none' && { visible: false as const };
     const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };
     if (element.hasAttribute('data-canvas-icon')) return [this.#icon(found)];
-    if (element instanceof SVGSVGElement) return [extractSvgNode(this.page, element, found, found.common)];
+    if (element instanceof SVGSVGElement) {
+      if (isLibrary(element)) return [];
+      return [extractSvgNode(this.page, element, found, found.common, (text) => this.warnings.add(text))];
+    }
     if (element instanceof HTMLImageElement) return [this.#image({ ...found, element })];
     if (element.localName === 'br') {
       return [{ id, sectionId: this.sectionId, name: 'Line Break', kind: 'shape', tag: 'br', shape: 'line' }];
@@ -100,7 +116,7 @@ class SectionWalk {
     const number = (attribute: string) => Number(element.getAttribute(attribute)) || undefined;
     const iconName = name.trim() || specification.trim();
     // Every icon is a box that centres its drawing, so its own layout says nothing.
-    const { style = {}, effects } = extractStyles(this.page, { ...found, tags: ['span'], isEmpty: false });
+    const { style = {}, effects } = extractStyles(this.page, { ...found, tags: ['span'], needsSize: false });
     const { width: _width, height: _height, flexShrink: _shrink, ...box } = style;
     return {
       ...common,
@@ -111,7 +127,7 @@ class SectionWalk {
       iconName,
       size: number('data-icon-size') ?? (Number.parseFloat(read('width')) || 16),
       strokeWidth: number('data-icon-sw'),
-      color: read('color'),
+      color: textColorOf(this.page.authored, element),
       style: Object.keys(box).length > 0 ? box : undefined,
       effects,
     };
@@ -121,7 +137,7 @@ class SectionWalk {
     const { element, read, common } = found;
     // Without its picture nothing else gives the layer the size that it has here.
     const isLoaded = element.naturalWidth > 0;
-    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], isEmpty: isLoaded });
+    const { typography: _none, ...styles } = extractStyles(this.page, { ...found, tags: ['img'], needsSize: isLoaded });
     const sizes = isLoaded ? {} : sizeAttributes(this.page, element, read);
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
@@ -148,8 +164,9 @@ class SectionWalk {
     const hasInside = before || after || [...element.children].some((child) => !child.matches('style, script'));
     const text = hasInside ? '' : directText(element, read);
     const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
-    const isEmpty = kind === 'shape';
-    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), isEmpty });
+    // A loose box has nothing around it, and a button without words isn't as wide as its line.
+    const needsSize = kind === 'shape' && ((found.isRoot && this.isOnPage) || tag === 'button');
+    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), needsSize });
     const { typography, ...styles } = withListNumber(element, read, withColumns(element, read, plain));
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const given = attribute('data-layer-name');

@@ -12,7 +12,7 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
   const { element, read, common } = found;
   const tag = isButtonField(element) ? 'button' : 'div';
   const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
-  const styles = extractStyles(page, { ...found, tags: [tag], isEmpty: true });
+  const styles = extractStyles(page, { ...found, tags: [tag], needsSize: true });
   const drawing = fieldDrawing(element, read);
   if (drawing) {
     return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, ...besideText(styles, read) };

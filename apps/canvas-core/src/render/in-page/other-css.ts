@@ -37,8 +37,7 @@ export function otherCss(page: PageStyles, source: StyleSource, bare: readonly R
     const value = read(name);
     if (!value) continue;
     // By itself a line or an outline has the colour of its text.
-    const isPlain =
-      (name.endsWith('-color') && value === read('color')) || bare.every((plain) => plain(name) === value);
+    const isPlain = name.endsWith('-color') ? value === read('color') : bare.every((plain) => plain(name) === value);
     // Inherited or not: with the same value around it, nothing brings in another one.
     if (isPlain && (isRoot || parent(name) === value)) continue;
     if (isRoot || authored.has(read, name)) extraCss[name] = preferredValue(authored, read, name, element);
@@ -54,6 +53,9 @@ export function otherCss(page: PageStyles, source: StyleSource, bare: readonly R
 function unusualNames({ authored, defaults }: PageStyles): string[] {
   const plain = defaults.of('div', '16px');
   return [...authored.texts].flatMap(([name, texts]) =>
-    PASSED_OVER.test(name) || [...texts].every((text) => text === plain(name) || text === 'initial') ? [] : [name],
+    PASSED_OVER.test(name) ||
+    (!name.endsWith('-color') && [...texts].every((text) => text === plain(name) || text === 'initial'))
+      ? []
+      : [name],
   );
 }

@@ -22,8 +22,8 @@ export interface StyleSource {
   readonly parent: ReadStyle;
   /** Drawn in a place of its own, it inherits nothing that can be relied on. */
   readonly isRoot: boolean;
-  /** Has no text and no elements inside, so nothing but its style gives it a size. */
-  readonly isEmpty: boolean;
+  /** Whether its layer wouldn't get its size by itself: a field, or a loose box with nothing in it. */
+  readonly needsSize: boolean;
 }
 
 export interface LayerStyles {

@@ -125,7 +125,7 @@ export const drawingTools = {
                 type: 'string',
                 minLength: 1,
                 description:
-                  'Put data-layer-name on groups and SVG drawings. Controls need padding and gap, so that labels can grow, and font: inherit. SVG gradients become flat.',
+                  'Put data-layer-name on groups and SVG drawings, whose gradients turn flat. Give controls padding and gap for longer labels, and font: inherit.',
               },
               css: text(),
             },
