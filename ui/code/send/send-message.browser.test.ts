@@ -81,6 +81,21 @@ test('a message goes to the conversation it was written in, however soon that is
   expect(store.getState().active.session).toBe('b');
 });
 
+test('beside another task a message shows once its folder is found free', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
+  host.show('a', '/shop', {}, { working: true });
+  const check = heldAnswer();
+  const slow = heldAnswer();
+  Object.assign(host.answers, { 'project.execution': check.answer, 'session.send': slow.answer });
+  const sent = sending.send(message('Fix it'));
+  expect(store.getState().pending.size).toBe(0);
+  check.give({ blocked: false });
+  await expect.poll(() => store.getState().pending.get('draft:/shop')?.text).toBe('Fix it');
+  slow.give({ session: 'b' });
+  expect(await sent).toBe(true);
+});
+
 test('whoever has left the conversation hears that the message did not go', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });

@@ -37,12 +37,13 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
   startShells();
 
   const stops = [
-    onWindowEvent('varnok:open-file', (path) => {
+    onWindowEvent('varnok:open-file', (file) => {
       if (!hasFolder()) return;
+      const { path, line } = typeof file === 'string' ? { path: file, line: undefined } : file;
       void store.run(async () => {
         await files.grant(path);
         // What an agent names is shown where it lies, never opened.
-        panels.openTab({ kind: 'file', path });
+        panels.openTab({ kind: 'file', path, ...(line !== undefined && { wantedLine: line }) });
       });
     }),
     onWindowEvent('varnok:open-url', (url) => {
