@@ -44,7 +44,7 @@ function unresolvedIcon(element: RenderedElement): RenderWarning[] {
 }
 
 function outOfFrame(element: RenderedElement, frame: Box): RenderWarning[] {
-  const { x, y, width, height } = element.rect;
+  const { x, y, width, height } = element.shownRect ?? element.rect;
   const isInside =
     x >= frame.x - TOLERANCE &&
     y >= frame.y - TOLERANCE &&
