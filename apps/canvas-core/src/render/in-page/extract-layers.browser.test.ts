@@ -56,6 +56,8 @@ test.each<[string, string, Tree]>([
   ['an empty cell', '<table><tr><td></td><td>a</td></tr></table>', ['table', ['tbody', ['tr', 'shape:td', 'td:a']]]],
   ['a painted dot', '<div><span style="background: red"></span><span></span></div>', ['div', 'shape:span', 'span:']],
   ['styles inside', '<p><style>p { color: red }</style>a</p>', 'p:a'],
+  ['nothing of a page’s head', '<html><head><title>Page</title></head><body><p>a</p></body></html>', 'p:a'],
+  ['words beside an element', 'a <b>b</b>', 'span:a '],
 ])('%s', (_, html, tree) => {
   expect(treeOf(rootOf(html))).toEqual(tree);
 });
@@ -247,6 +249,21 @@ test.each<[string, string, object]>([
   ['<select style="appearance: none"><option>a</select>', '', { kind: 'text', content: 'a' }],
   ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
+  [
+    '<select multiple><option>a<option selected>b</select>',
+    '',
+    { kind: 'frame', children: [{ content: 'a' }, { content: 'b', style: { fill: 'rgb(206, 206, 206)' } }] },
+  ],
+  [
+    '<textarea rows="4">a</textarea>',
+    'textarea { height: auto; font: 20px/30px Arial }',
+    { style: { height: '126px' } },
+  ],
+  [
+    '<input type="checkbox" checked>',
+    'input { appearance: none } input::before { content: ""; position: absolute; box-shadow: 4px 4px 0 2px red }',
+    { kind: 'frame', children: [{ kind: 'shape', style: { shadow: 'rgb(255, 0, 0) 4px 4px 0px 2px' } }] },
+  ],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
@@ -270,6 +287,45 @@ test('rows become grids with the same columns where a cell spans several', () =>
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
 });
 
+test('a table with tall cells becomes one grid, in which cells show what their rows did', () => {
+  const css = `table { border-collapse: collapse } tr { border-bottom: 1px solid red } tr:last-child { background: blue }`;
+  const table = rootOf(
+    '<table><tr><th rowspan="2">a</th><th colspan="2">b</th></tr><tr><td>c</td><td>d</td></tr></table>',
+    css,
+  );
+  expect(table.layout).toMatchObject({
+    display: 'grid',
+    gridColumns: expect.stringMatching(/^(?:minmax\S* \S+ ?){3}$/),
+  });
+  const [body] = table.kind === 'frame' ? table.children : [];
+  const [head, row] = body?.kind === 'frame' ? body.children : [];
+  expect([body, head, row].map((part) => part?.layout?.display)).toEqual(['contents', 'contents', 'contents']);
+  expect(head).toMatchObject({
+    children: [
+      {
+        content: 'a',
+        style: { gridColumn: '1 / span 1', gridRow: '1 / span 2', borderBottom: '1px solid rgb(255, 0, 0)' },
+      },
+      { content: 'b', style: { gridColumn: '2 / span 2', gridRow: '1 / span 1' } },
+    ],
+  });
+  const second = { gridRow: '2 / span 1', fill: 'rgb(0, 0, 255)' };
+  expect(row).toMatchObject({
+    children: [{ style: { ...second, gridColumn: '2 / span 1' } }, { style: { ...second, gridColumn: '3 / span 1' } }],
+  });
+});
+
+test('counted numbers become words, and those that can’t be told a warning', () => {
+  const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
+    li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }
+    p::before { content: counter(step, hebrew) }`;
+  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p>', css);
+  const words = (layer: LayerNode): string[] =>
+    layer.kind === 'frame' ? layer.children.flatMap(words) : layer.kind === 'text' ? [layer.content] : [];
+  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd']);
+  expect(section?.warnings).toEqual([expect.stringMatching(/“d”.*counter\(step, hebrew\)/)]);
+});
+
 test('what is folded away stays hidden, and a list goes on where it began', () => {
   const [details, list] =
     compile(
@@ -277,7 +333,13 @@ test('what is folded away stays hidden, and a list goes on where it began', () =
     )[0]?.layers ?? [];
   expect(details).toMatchObject({ children: [{ content: 'a' }, { visible: false }, { visible: false }] });
   expect(details?.kind === 'frame' && details.children[0]?.visible).toBeUndefined();
-  expect(list).toMatchObject({ children: [{ style: { extraCss: { 'list-style-type': '"3. "' } } }] });
+  const signOf = (text: string) => ({ style: { extraCss: { 'list-style-type': text } } });
+  expect(list).toMatchObject({ children: [signOf('"3. "')] });
+  const counted = rootOf(
+    '<ol reversed><li>a</li><li value="9">b</li><li>c</li></ol>',
+    'ol { list-style: upper-alpha }',
+  );
+  expect(counted).toMatchObject({ children: [signOf('"C. "'), signOf('"I. "'), signOf('"H. "')] });
 });
 
 test('what stands before and after an element, and its first letter', () => {

@@ -1,8 +1,9 @@
 import { makeId } from '../../document/ids';
 import type { FrameLayerNode, LayerNode } from '../../document/types';
 import { extractStyles } from './box-styles';
-import { fieldDrawing, fieldLayout, fieldText, isButtonField } from './form-fields';
-import type { ReadStyle } from './read-style';
+import { fieldDrawing, fieldLayout, fieldText, isButtonField, isOpenList } from './form-fields';
+import { extractPseudoChild } from './pseudo-layers';
+import { type ReadStyle, styleReader } from './read-style';
 import type { Found, LayerStyles, PageStyles } from './style-source';
 import { nameOf } from './text-runs';
 import { pixels } from './values';
@@ -17,20 +18,78 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
   if (drawing) {
     return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, ...besideText(styles, read) };
   }
+  if (isOpenList(element)) {
+    const { overflowX: _across, overflowY: _scrolled, ...style } = styles.style ?? {};
+    const box = { ...common, name: name || 'List', tag, ...styles, style: { ...style, overflow: 'hidden' } };
+    return { ...box, kind: 'frame', children: choicesOf(page, element, read, common.sectionId) };
+  }
   const text = fieldText(element);
-  if (!text) return { ...common, name: name || 'Field', kind: 'shape', tag: 'div', shape: 'rect', ...styles };
+  if (!text) {
+    const box = { ...common, name: name || 'Field', tag: 'div', ...styles };
+    const own = { id: () => makeId('lyr'), sectionId: common.sectionId };
+    // Ticks that authors draw themselves.
+    const marks = (['::before', '::after'] as const).flatMap(
+      (pseudo) => extractPseudoChild(page, element, pseudo, read, own) ?? [],
+    );
+    return marks.length > 0 ? { ...box, kind: 'frame', children: marks } : { ...box, kind: 'shape', shape: 'rect' };
+  }
   const { content, color } = text;
   const own = tag === 'button' ? undefined : fieldLayout(element, read);
+  const box = tag === 'button' ? styles : withNativeLine(page, styles, read);
   const look = {
     ...common,
     name: name || nameOf(content) || 'Field',
     tag,
-    ...styles,
-    layout: { ...styles.layout, ...own?.layout },
+    ...box,
+    layout: { ...box.layout, ...own?.layout },
     typography: { ...styles.typography, ...own?.typography, ...(color && { color }) },
   };
-  const isList = element instanceof HTMLSelectElement && !element.multiple && read('appearance') !== 'none';
+  const isList = element instanceof HTMLSelectElement && read('appearance') !== 'none';
   return isList ? listLayer(page, look, content, read) : { ...look, kind: 'text', content };
+}
+
+const isNative = ({ authored }: PageStyles, read: ReadStyle) =>
+  !['background-color', 'border-top-color', 'border-top-width'].some((property) => authored.has(read, property));
+
+/** Around a field that nobody styled, the browser draws a thinner line than its border says. */
+function withNativeLine(page: PageStyles, styles: LayerStyles, read: ReadStyle): LayerStyles {
+  if (read('border-top-style') !== 'inset' || !isNative(page, read)) return styles;
+  const {
+    borderTop: _top,
+    borderRight: _right,
+    borderBottom: _bottom,
+    borderLeft: _left,
+    ...style
+  } = styles.style ?? {};
+  const padding = ['top', 'right', 'bottom', 'left'].map(
+    (side) => `${pixels(read(`padding-${side}`)) + pixels(read(`border-${side}-width`))}px`,
+  );
+  const stroke = { width: 1, style: 'solid', color: read('border-top-color'), align: 'inside' };
+  return {
+    ...styles,
+    layout: { ...styles.layout, padding: padding.join(' ') },
+    style: { radius: '2px', ...style, stroke },
+  };
+}
+
+/** As many rows as the list has room for. */
+function choicesOf(page: PageStyles, list: HTMLSelectElement, parent: ReadStyle, sectionId: string): LayerNode[] {
+  return [...list.options].slice(0, list.size || 4).map((element) => {
+    const read = styleReader(getComputedStyle(element));
+    const styles = extractStyles(page, { element, read, parent, tags: ['div'], isRoot: false, needsSize: false });
+    const content = element.label.replace(/\s+/g, ' ').trim();
+    const style = { minHeight: read('min-height'), ...styles.style };
+    return {
+      id: makeId('lyr'),
+      name: nameOf(content) || 'Choice',
+      kind: 'text',
+      tag: 'div',
+      sectionId,
+      content,
+      ...styles,
+      style,
+    };
+  });
 }
 
 /** The browser paints no background behind its drawings, and puts them on the line itself, not with their margin. */
@@ -46,14 +105,12 @@ const INSET = 4;
 
 /** Words with the arrow that says that there are others. */
 function listLayer(
-  { authored }: PageStyles,
+  page: PageStyles,
   look: Omit<FrameLayerNode, 'kind' | 'children'>,
   content: string,
   read: ReadStyle,
 ): LayerNode {
   const { sectionId } = look;
-  // Until somebody styles it, the browser doesn't draw it in its own colours.
-  const isNative = !authored.has(read, 'background-color') && !authored.has(read, 'border-top-color');
   const words: LayerNode = {
     id: makeId('lyr'),
     name: nameOf(content) || 'Choice',
@@ -74,6 +131,7 @@ function listLayer(
     stroke: read('color'),
     style: { position: 'absolute', right: '3px', width: '10px', height: '8px' },
   };
-  const style = { position: 'relative', ...look.style, ...(isNative && { fill: '#ffffff' }) };
+  // Until somebody styles it, the browser doesn't draw it in its own colours.
+  const style = { position: 'relative', ...look.style, ...(isNative(page, read) && { fill: '#ffffff' }) };
   return { ...look, kind: 'frame', style, children: [words, arrow] };
 }

@@ -22,6 +22,11 @@ export function isButtonField(element: Element): boolean {
   return element instanceof HTMLInputElement && BUTTONS.test(element.type);
 }
 
+/** Whether a list shows its choices and not only the one that was made. */
+export function isOpenList(element: Element): element is HTMLSelectElement {
+  return element instanceof HTMLSelectElement && (element.multiple || element.size > 1);
+}
+
 /** Nothing for a field that shows no text. */
 export function fieldText(element: Element): FieldText | undefined {
   if (element instanceof HTMLSelectElement) {

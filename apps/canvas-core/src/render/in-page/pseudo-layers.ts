@@ -1,5 +1,6 @@
 import type { LayerNode, PseudoCssRule } from '../../document/types';
 import { extractStyles } from './box-styles';
+import { generatedText } from './generated-content';
 import { type ReadStyle, styleReader } from './read-style';
 import type { PageStyles } from './style-source';
 import { nameOf } from './text-runs';
@@ -13,12 +14,18 @@ export function extractPseudoChild(
   parent: ReadStyle,
   common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
-  // Quotation marks have one by themselves.
-  if (!page.authored.pseudoElements.has(pseudo) && host.localName !== 'q') return undefined;
+  // That of a quotation comes with its tag.
+  if (!page.authored.pseudoElements.has(pseudo)) return undefined;
   const read = styleReader(getComputedStyle(host, pseudo));
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
-  const text = /^(["'])([^]*)\1$/.exec(content)?.[2]?.replace(/\\(["'\\])/g, '$1') ?? '';
+  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : {};
+  const generated = generatedText(content, numbers, read('quotes'));
+  if (generated === undefined) {
+    const name = nameOf(host.textContent) || host.localName;
+    page.warn(`“${name}” loses the content of its ${pseudo}, ${content.slice(0, 60)}: write it as text or draw it.`);
+  }
+  const text = generated ?? '';
   const hasText = text.trim() !== '';
   const isHidden = read('visibility') === 'hidden' || Number(read('opacity')) === 0;
   const isDrawn = !isHidden && (hasText || hasPaintedBox(read));
