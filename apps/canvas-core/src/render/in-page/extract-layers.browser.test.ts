@@ -315,6 +315,16 @@ test('a table with tall cells becomes one grid, in which cells show what their r
   });
 });
 
+test('a quotation has the marks of its tag, or its own', () => {
+  const tree = (css: string) => treeOf(rootOf('<p><q>a</q></p>', `${css} p::before { content: open-quote }`));
+  expect(tree('')).toEqual(['p', 'span:“', 'q:a']);
+  expect(tree('q::before { content: "»" } q::after { content: "«" }')).toEqual([
+    'p',
+    'span:“',
+    ['span', 'span:»', 'span:a', 'span:«'],
+  ]);
+});
+
 test('counted numbers become words, and those that can’t be told a warning', () => {
   const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
     li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }

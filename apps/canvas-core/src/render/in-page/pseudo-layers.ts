@@ -14,11 +14,12 @@ export function extractPseudoChild(
   parent: ReadStyle,
   common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
-  // That of a quotation comes with its tag.
   if (!page.authored.pseudoElements.has(pseudo)) return undefined;
   const read = styleReader(getComputedStyle(host, pseudo));
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
+  // These come with the tag.
+  if (host.localName === 'q' && /^(?:open|close)-quote$/.test(content)) return undefined;
   const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : {};
   const generated = generatedText(content, numbers, read('quotes'));
   if (generated === undefined) {
