@@ -328,11 +328,11 @@ test('a quotation has the marks of its tag, or its own', () => {
 test('counted numbers become words, and those that can’t be told a warning', () => {
   const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
     li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }
-    p::before { content: counter(step, hebrew) }`;
-  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p>', css);
+    p::before { content: counter(step, hebrew) } h1::before { content: counter(constructor) }`;
+  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p><h1>e</h1>', css);
   const words = (layer: LayerNode): string[] =>
     layer.kind === 'frame' ? layer.children.flatMap(words) : layer.kind === 'text' ? [layer.content] : [];
-  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd']);
+  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd', '0', 'e']);
   expect(section?.warnings).toEqual([expect.stringMatching(/“d”.*counter\(step, hebrew\)/)]);
 });
 
@@ -349,6 +349,9 @@ test('what is folded away stays hidden, and a list goes on where it began', () =
     '<ol reversed><li>a</li><li value="9">b</li><li>c</li></ol>',
     'ol { list-style: upper-alpha }',
   );
+  expect(rootOf('<ol start="3" style="list-style: none"><li>a</li></ol>')).not.toMatchObject({
+    children: [{ style: {} }],
+  });
   expect(counted).toMatchObject({ children: [signOf('"C. "'), signOf('"I. "'), signOf('"H. "')] });
 });
 

@@ -20,7 +20,7 @@ export function extractPseudoChild(
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
   // These come with the tag.
   if (host.localName === 'q' && /^(?:open|close)-quote$/.test(content)) return undefined;
-  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : {};
+  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : new Map();
   const generated = generatedText(content, numbers, read('quotes'));
   if (generated === undefined) {
     const name = nameOf(host.textContent) || host.localName;
