@@ -264,9 +264,30 @@ test.each<[string, string, object]>([
     'input { appearance: none } input::before { content: ""; position: absolute; box-shadow: 4px 4px 0 2px red }',
     { kind: 'frame', children: [{ kind: 'shape', style: { shadow: 'rgb(255, 0, 0) 4px 4px 0px 2px' } }] },
   ],
+  [
+    '<progress value="1" max="4"></progress>',
+    `progress { appearance: none; --bar: red } progress::-webkit-progress-bar { background: blue }
+      progress::-webkit-progress-value { background: var(--bar) }`,
+    {
+      kind: 'frame',
+      children: [
+        {
+          style: { fill: 'rgb(0, 0, 255)', width: '100%' },
+          children: [{ kind: 'shape', style: { fill: 'rgb(255, 0, 0)', width: '25%' } }],
+        },
+      ],
+    },
+  ],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('a field keeps the width that a box around it relies on', () => {
+  const widthIn = (display: string) =>
+    innerOf(`<div style="display: ${display}"><input value="a" style="width: 100%"></div>`).style?.width;
+  expect(widthIn('block')).toBe('100%');
+  expect(widthIn('inline-block')).toMatch(/^1\d\d(?:\.\d+)?px$/);
 });
 
 test.each<[string, object]>([
