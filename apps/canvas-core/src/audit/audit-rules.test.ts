@@ -39,6 +39,18 @@ function textsOf(elements: readonly RenderedElement[], fonts: RenderedMetrics['f
   return formatRenderWarnings(auditRenderedMetrics({ elapsedMs: 0, frameRect, elements, fonts }));
 }
 
+test('lines of one heading may be close, and hidden lines cover nothing; two paragraphs over each other are told', () => {
+  const line = (id: string, y: number, more = {}) => {
+    const box = at(10, y, 300, 50);
+    return words(id, { ...box, clientRects: [box.rect], fontSizePx: 40, parentId: 'h1', ...more });
+  };
+  expect(textsOf([line('One', 10), line('Two', 46)])).toEqual([]);
+  expect(textsOf([line('One', 10), line('Two', 20)])).toMatchObject([expect.stringContaining('[text-overlap]')]);
+  const lines = [10, 60, 110].map((y) => at(10, y, 300, 50).rect);
+  const clamped = line('Long', 10, { clientRects: lines, overflowY: 'hidden', isAbridged: true, parentId: 'p' });
+  expect(textsOf([clamped, line('Below', 62)])).toEqual([]);
+});
+
 test.each<[string, readonly RenderedElement[], readonly string[]]>([
   [
     'icons without a drawing',
@@ -62,6 +74,7 @@ test.each<[string, readonly RenderedElement[], readonly string[]]>([
       words('cut', { ...at(10, 50), scrollWidth: 103, overflowX: 'hidden' }),
       words('long', { ...at(10, 100), scrollHeight: 40 }),
       words('ink fits', { ...at(10, 150), scrollHeight: 40, inkOverflowY: false }),
+      words('in dots', { ...at(10, 200), scrollWidth: 300, overflowX: 'hidden', isAbridged: true }),
     ],
     [
       '[text-clip] Text layer cut (cut) is clipped by its box. (scroll=103x20 vs client=100x20)',

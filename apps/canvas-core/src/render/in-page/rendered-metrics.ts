@@ -36,6 +36,8 @@ export interface RenderedElement {
   readonly scrollHeight: number;
   readonly overflowX: string;
   readonly overflowY: string;
+  /** The text ends in dots on purpose: by an ellipsis, or after so many lines. */
+  readonly isAbridged?: true;
   readonly position: string;
   readonly fontSizePx: number;
   readonly fontWeight: number;
@@ -140,6 +142,7 @@ function measureElement(
     scrollHeight: element.scrollHeight,
     overflowX: style.overflowX,
     overflowY: style.overflowY,
+    ...((style.textOverflow === 'ellipsis' || /^\d/.test(style.webkitLineClamp)) && { isAbridged: true as const }),
     position: style.position,
     fontSizePx: Number.parseFloat(style.fontSize) || 0,
     fontWeight: weightOf(style),

@@ -39,8 +39,10 @@ export class BrowserPage {
     });
     session.on('Page.windowOpen', (request) => this.askForWindow(request));
     session.on('Inspector.targetCrashed', () => this.processGone.emit());
-    devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-      if (sessionId === session.id) this.#gone();
+    const stop = devTools.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId !== session.id) return;
+      stop();
+      this.#gone();
     });
   }
 

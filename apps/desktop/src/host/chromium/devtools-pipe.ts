@@ -126,6 +126,12 @@ export class DevToolsPipe {
     const heard = (event: string) => Array.from(this.#listeners.get(`${session ?? ''} ${event}`) ?? []);
     for (const listener of heard(method)) listener(params as never);
     for (const listener of heard('*')) listener({ method, params } as never);
+    if (method === 'Target.detachedFromTarget') this.#forget(detached(params));
+  }
+
+  /** Nothing comes from a session that has ended. */
+  #forget(session: string | undefined): void {
+    for (const key of this.#listeners.keys()) if (session && key.startsWith(`${session} `)) this.#listeners.delete(key);
   }
 
   #reject(session: string | undefined, why: string): void {

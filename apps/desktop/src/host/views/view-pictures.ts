@@ -20,6 +20,8 @@ const ROUNDING = 2;
 /** So many pictures within a second are a video, or something like it. */
 const MOVING_PER_SECOND = 24;
 const REST_MS = 250;
+/** A picture that was asked for comes much sooner, if it comes. */
+const LATE_MS = 300;
 const JPEG_QUALITY = 85;
 
 type Frame = { data: string; metadata: { deviceWidth: number; deviceHeight: number }; sessionId: number };
@@ -37,12 +39,19 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
   let held: number[] = [];
   let times: number[] = [];
   let rest: NodeJS.Timeout | undefined;
+  let late: NodeJS.Timeout | undefined;
 
   const act = (sent: Promise<unknown>) => void sent.catch(() => undefined);
   const acknowledge = (sessionId: number) => act(page.send('Page.screencastFrameAck', { sessionId }));
+  /** While a new document takes over, asking is refused or meant the old one: then no picture ever comes. */
+  const expectOne = () => {
+    clearTimeout(late);
+    late = setTimeout(() => change(format), LATE_MS);
+  };
   const begin = (next: typeof format) => {
     format = next;
     times = [];
+    expectOne();
     // Without the last flag a page that comes to rest meanwhile would keep its last change to itself.
     act(page.send('Page.startScreencast', { format, quality: JPEG_QUALITY, sendLastFrame: true }));
   };
@@ -59,6 +68,9 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
     if (format === 'jpeg') rest = setTimeout(() => wanted && change('png'), REST_MS);
   }
 
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (wanted && !frame.parentId) expectOne();
+  });
   page.on('Page.screencastFrame', ({ data, metadata, sessionId }: Frame) => {
     const fits =
       wanted &&
@@ -66,6 +78,7 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
       Math.abs(metadata.deviceHeight - wanted.height) <= ROUNDING;
     // While a whole page is photographed it has another size for a moment.
     if (!fits) return acknowledge(sessionId);
+    clearTimeout(late);
     arrived();
     underway += 1;
     if (underway < MOST_UNDERWAY) acknowledge(sessionId);
@@ -92,6 +105,7 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
       wanted = undefined;
       arrived();
       clearTimeout(rest);
+      clearTimeout(late);
       act(page.send('Page.stopScreencast'));
     },
     shown() {

@@ -172,6 +172,21 @@ test('several files are chosen in the interface', async () => {
     .toBe('a.txt,b.txt');
 });
 
+test('the interface keeps nothing of a closed tab', async () => {
+  const nodes = async () => {
+    await driver.send('HeapProfiler.collectGarbage');
+    return (await driver.send('Memory.getDOMCounters')).nodes;
+  };
+  const before = await nodes();
+  const another = await opened.main.addView('persist:test', 'another');
+  await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<div data-view="another"></div>')`);
+  another.place({ x: 0, y: 0, width: 300, height: 200 });
+  await page.locator('[data-view=another] canvas[width="300"]').waitFor({ state: 'attached' });
+  another.close();
+  await page.evaluate(`document.querySelector('[data-view=another]').remove()`);
+  await expect.poll(nodes).toBeLessThanOrEqual(before);
+});
+
 test('when its browser dies a tab says so, and comes back where it was', async () => {
   const gone = new Promise<void>((resolve) => view.onProcessGone(resolve));
   const lock = await readlink(join(opened.folder, 'data/browser/SingletonLock'));

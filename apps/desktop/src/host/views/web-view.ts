@@ -128,7 +128,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     }
   }
 
-  function listen({ use, page, stopWatching }: Running): void {
+  function listen({ use, page, pictures, stopWatching }: Running): void {
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -147,6 +147,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     });
     page.closed.on(() => {
       stopWatching();
+      pictures.stop();
       if (running?.page === page) running = undefined;
       use.release();
       if (!destroyed) processGone.emit();

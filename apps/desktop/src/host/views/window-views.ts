@@ -47,7 +47,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
   let current: ViewScreen | undefined;
 
   /** Once for each run of the browser. */
-  async function prepare({ devTools }: HeadlessUse): Promise<ViewScreen> {
+  async function prepare({ devTools, ended }: HeadlessUse): Promise<ViewScreen> {
     const [screen] = await Promise.all([
       viewScreen(devTools, shape),
       // Pages get none, and nobody is asked.
@@ -55,6 +55,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
       keepDownloads(devTools, { staging: join(profile, 'Unfinished downloads'), notify, show: showInFolder }),
     ]);
     current = screen;
+    void ended.then(() => current === screen && (current = undefined));
     return screen;
   }
   const surroundings = {
@@ -71,6 +72,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
     async add(id) {
       const view = await tabView(id, surroundings);
       views.get(id)?.close();
+      for (const [known, { destroyed }] of views) if (destroyed) views.delete(known);
       views.set(id, view);
       return view;
     },

@@ -89,17 +89,16 @@ export function keepViews(
   listen: (listener: (id: string, news: ViewNews) => void) => void,
   pathOf: (file: File) => Promise<string>,
 ): void {
-  const places = new Map<string, Place>();
+  /** Forgotten with the elements of closed tabs. */
+  const places = new WeakMap<Element, Place>();
 
-  /** The interface may have drawn another element since. */
   function placeOf(id: string): Place | undefined {
-    const known = places.get(id);
-    if (known?.element.isConnected) return known;
-    places.delete(id);
     const element = document.querySelector<HTMLElement>(`[data-view="${CSS.escape(id)}"]`);
+    const known = element && places.get(element);
+    if (known) return known;
     if (!element || element.shadowRoot) return undefined;
     const place = drawPlace(id, element, (focused) => report(id, { kind: 'focused', focused }));
-    places.set(id, place);
+    places.set(element, place);
     return place;
   }
 
