@@ -287,9 +287,10 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'canvas-render'() {
-    const { difference, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
+    const { difference, onStage, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
     return [
-      atMost('Pixels of a stored design that differ, of twelve sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('Pixels of a stored design that differ, of sixteen sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('The same on the stage', 100 * onStage, 0.5, '%'),
       atMost('HTML of 140 elements to layers, by a navigation to it', compile, 1.2, '×'),
       atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1, '×'),
       atMost('20 MB of fonts, beyond small ones', largeFonts, 1000, 'ms'),
