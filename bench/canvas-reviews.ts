@@ -1,8 +1,12 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { auditRenderedMetrics } from '@varnok/canvas-core/audit/audit-rules';
 import { CanvasReviews } from '@varnok/canvas-core/audit/write-reviews';
 import { AgentVariants, type CommitWrite } from '@varnok/canvas-core/design/variant-batches';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
 import { CanvasSessionEngine } from '@varnok/canvas-core/engine/session-engine';
+import { CanvasMcpServer } from '@varnok/canvas-core/mcp/canvas-server';
 import type { RenderedElement } from '@varnok/canvas-core/render/in-page/rendered-metrics';
 import type { CanvasRuntime } from '@varnok/canvas-core/render/render-records';
 import { compile, documentOf, readScreens, type Screen } from './canvas-render';
@@ -18,6 +22,8 @@ interface ReviewFigures {
   texts: number;
   /** Four alternatives by the sum of their compiling, writing and review. */
   alternatives: number;
+  /** Characters that an agent reads after it changed the padding of a header above a list. */
+  answer: number;
 }
 
 const ROUNDS = 12;
@@ -28,8 +34,37 @@ export async function measureCanvasReviews(): Promise<ReviewFigures> {
   return await withCanvasRuntime(async (runtime) => ({
     ...(await measureWrites(runtime, screens)),
     alternatives: await measureAlternatives(runtime, screens),
+    answer: await measureAnswer(runtime),
     texts: measureTexts(6000) / measureTexts(600),
   }));
+}
+
+/** A header, and 19 rows below it that move with the list they are in: a hundred layers in all. */
+async function measureAnswer(runtime: CanvasRuntime): Promise<number> {
+  const codeHome = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
+  const server = new CanvasMcpServer({ codeHome, runtime });
+  const ask = async (name: string, args: object) => {
+    const { content } = await server.callTool(projectDir, { name, args, agentId: 'bench' });
+    const [first] = content;
+    const text = first?.type === 'text' ? first.text : '{}';
+    return { length: text.length, ...JSON.parse(text) };
+  };
+  const row = (at: number) =>
+    `<li style="display: flex; gap: 8px"><b>${at}</b><span>Order ${at}</span><i>${at} pieces</i><u>Open</u></li>`;
+  const rows = Array.from({ length: 19 }, (_, at) => row(at + 1)).join('');
+  const html = `<header style="padding: 16px"><h1>Orders</h1><p>Today</p></header><ul style="margin: 0">${rows}</ul>`;
+  try {
+    const { canvas_id, frame_id } = await ask('canvas_create_frame', { name: 'Orders', width: 390, height: 844 });
+    const sections = [{ id: 'orders', html: `<main>${html}</main>` }];
+    await ask('canvas_write_sections', { canvas_id, frame_id, sections });
+    const { frame } = await ask('canvas_get_tree', { canvas_id, frame_id });
+    const [header] = frame.children[0].children;
+    const patches = [{ layer_id: header.id, set_layout: { padding: '24px' } }];
+    return (await ask('canvas_edit_layers', { canvas_id, patches })).length;
+  } finally {
+    await server.close();
+    await rm(codeHome, { recursive: true, force: true });
+  }
 }
 
 async function timed(work: () => Promise<unknown>): Promise<number> {

@@ -44,7 +44,8 @@ async function latencyOf(page: Page, type: 'wheel' | 'drag', events: readonly In
   const browser = page.context().browser();
   const session = await page.context().newCDPSession(page);
   const send = (event: Input) => session.send('Input.dispatchMouseEvent' as never, event as never) as Promise<unknown>;
-  await browser?.startTracing(page, { categories: ['cc', 'benchmark', 'input', 'latencyInfo'] });
+  const categories = ['cc', 'viz', 'benchmark', 'input', 'latencyInfo', 'blink.user_timing'];
+  await browser?.startTracing(page, { categories });
   const start = performance.now();
   const sent: Promise<unknown>[] = [];
   for (const [at, event] of events.entries()) {
@@ -55,7 +56,7 @@ async function latencyOf(page: Page, type: 'wheel' | 'drag', events: readonly In
   await wait(300);
   const trace = JSON.parse(String(await browser?.stopTracing())) as { traceEvents: TraceEvent[] };
   await session.detach();
-  const times = durations(trace.traceEvents, type === 'wheel' ? /WHEEL|SCROLL/ : /DRAGGED|MOVED/);
+  const times = durations(trace.traceEvents, type === 'wheel' ? /WHEEL/ : /DRAGGED|MOVED/);
   // Nothing that moved is no good time.
   return times.length > 0 ? median(times) : Number.POSITIVE_INFINITY;
 }
@@ -64,29 +65,55 @@ interface TraceEvent {
   name: string;
   ph: string;
   ts: number;
+  dur?: number;
   pid: number;
   id?: string;
   id2?: { local?: string };
   args?: { event_latency?: { event_type?: string }; event?: string };
 }
 
-/** Only of events that led to a picture: some change nothing, or come too late for theirs. */
-function durations(events: readonly TraceEvent[], kind: RegExp): number[] {
-  const running = new Map<string, { start: number; isShown: boolean }>();
-  const times: number[] = [];
-  for (const { name, ph, ts, pid, id, id2, args } of events.toSorted((a, b) => a.ts - b.ts)) {
+/** Left by the peer when it draws, which is some time after the event; we change the page at once. */
+const DRAWN = 'drawn';
+/** The way of a change from the page to the screen. */
+const COMMIT = 'ProxyMain::BeginMainFrame::commit';
+const TO_SCREEN = [
+  'LayerTreeHostImpl::ActivateSyncTree',
+  'ProxyImpl::ScheduledActionDraw',
+  'DisplayScheduler::DrawAndSwap',
+];
+
+/**
+ * From each event that the page has handled to the first picture that can show it. (The browser's own figure
+ * counts only events whose frame was asked for while they were handled, which leaves mostly the late ones.)
+ */
+function durations(trace: readonly TraceEvent[], kind: RegExp): number[] {
+  const events = trace.toSorted((a, b) => a.ts - b.ts);
+  const running = new Map<string, { start: number; handled?: number }>();
+  const all: { start: number; handled?: number }[] = [];
+  for (const { name, ph, ts, pid, id, id2, args } of events) {
     const key = `${pid} ${id ?? id2?.local}`;
-    const event = running.get(key);
-    if (name === 'SubmitCompositorFrameToPresentationCompositorFrame' && event) event.isShown = true;
-    if (name !== 'EventLatency') continue;
-    if (ph === 'b' && kind.test(args?.event_latency?.event_type ?? args?.event ?? '')) {
-      running.set(key, { start: ts, isShown: false });
-    } else if (ph === 'e' && event) {
-      running.delete(key);
-      if (event.isShown) times.push((ts - event.start) / 1000);
-    }
+    if (name === 'EventLatency' && ph === 'b' && kind.test(args?.event_latency?.event_type ?? args?.event ?? '')) {
+      const event = { start: ts };
+      running.set(key, event);
+      all.push(event);
+    } else if (name === 'EventLatency' && ph === 'e') running.delete(key);
+    else if (name === 'RendererMainProcessing' && ph === 'b') Object.assign(running.get(key) ?? {}, { handled: ts });
   }
-  return times;
+  const steps = events.filter(({ name, ph }) => ph !== 'e' && [DRAWN, COMMIT, ...TO_SCREEN].includes(name));
+  const next = (wanted: string, time: number) => steps.find(({ name, ts }) => name === wanted && ts >= time);
+  const drawsLater = steps.some(({ name }) => name === DRAWN);
+  return all.flatMap(({ start, handled }) => {
+    const changed = drawsLater && handled !== undefined ? next(DRAWN, handled)?.ts : handled;
+    const commit = changed === undefined ? undefined : next(COMMIT, changed);
+    let step = commit;
+    // The next step may begin while the page is still being told that the last one is over.
+    let time = commit ? commit.ts + (commit.dur ?? 0) - 50 : 0;
+    for (const name of TO_SCREEN) {
+      step &&= next(name, time);
+      time = step?.ts ?? time;
+    }
+    return step ? [(step.ts + (step.dur ?? 0) - start) / 1000] : [];
+  });
 }
 
 const at = ({ x, y }: Point, type: string, more: object = {}): Input => ({ type, x, y, ...more });
@@ -337,10 +364,7 @@ function stageBoard(page: Page): Board {
     async pick(count) {
       if (count === 1) return inSight();
       await page.evaluate(
-        (ids) => {
-          const detail = { canvasId: 'cnv_bench', layerIds: ids };
-          window.dispatchEvent(new CustomEvent('varnok:canvas-select', { detail }));
-        },
+        (ids) => (Reflect.get(window, 'show') as (wantedIds: string[]) => void)(ids),
         Array.from({ length: count }, (_, index) => `l${index}`),
       );
       await page.keyboard.press('Shift+Digit1');

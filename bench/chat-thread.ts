@@ -7,7 +7,7 @@ interface ChatThreadFigures {
   size: number;
   /** Work of the page from its data to the picture, in milliseconds. */
   open: number;
-  /** The same for one event of a growing answer. */
+  /** The same for one event of a growing answer: the frame that shows it, and the one after it. */
   median: number;
   p95: number;
   /** Settled answers that were drawn again meanwhile. */

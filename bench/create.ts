@@ -5,7 +5,8 @@ import { median, medianRatio } from './measure';
 import type { CreateBench } from './pages/create';
 
 interface CreateFigures {
-  /** Milliseconds from a session's data until its 60 bubbles are on screen. */
+  /** Milliseconds from a session's data until the first of its 60 bubbles are on screen, and all. */
+  first: number;
   shown: number;
   /** Milliseconds for which the page stands still at most until all pictures are there. */
   longest: number;
@@ -43,12 +44,13 @@ export async function measureCreate(): Promise<CreateFigures> {
     await page.setViewportSize({ width: 1280, height: 800 });
     await page.reload();
     await page.waitForFunction(() => 'createBench' in window);
-    const { shown, longest } = await page.evaluate(() => window.createBench.open());
+    const { first, shown, longest } = await page.evaluate(() => window.createBench.open());
     const busy = await busyShare(page, REST_SECONDS);
     const { commits, glassDraws } = await page.evaluate(() => window.createBench.rest());
     const { times, commits: dragCommits } = await drag(page);
     const { glass, dots } = await page.evaluate(() => window.createBench.measureGlass(25));
     return {
+      first,
       shown,
       longest,
       commits,

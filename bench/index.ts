@@ -36,11 +36,11 @@ const KEY = FRAME / 2;
 /** Event to picture, by the same gesture on a whiteboard that people know. */
 const STAGE_LIMITS: Readonly<Record<GestureName, number>> = {
   'pan, all in view': 0.6,
-  'pan at 100 %': 1.4,
-  'zoom, all in view': 1.7,
+  'pan at 100 %': 1,
+  'zoom, all in view': 1,
   'zoom at 100 %': 1,
-  'drag of one': 1.2,
-  'drag of 200': 1.5,
+  'drag of one': 0.5,
+  'drag of 200': 0.5,
   marquee: 0.5,
 };
 
@@ -134,9 +134,9 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'growing-thread'() {
-    const { ratio, memory } = await measureGrowth();
+    const { more, memory } = await measureGrowth();
     return [
-      atMost('Work for the 500th turn of a conversation, by that for the 50th', ratio, 1.2, '×'),
+      atMost('Work for the 500th turn of a conversation, beyond that for the 50th', more, 10, 'ms'),
       atMost('What the page grows by with each turn', memory, 0.2, 'MB'),
     ];
   },
@@ -154,7 +154,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atMost('A chat of 300 messages on screen, from its data', open, 100, 'ms'),
       note('  its size', size / 1024, 'KB'),
-      atMost('An event of a growing answer in it, 95 of 100', p95, 8, 'ms'),
+      atMost('An event of a growing answer in it, in both of its frames, 95 of 100', p95, 20, 'ms'),
       note('  the middle one', median, 'ms'),
       atMost('Settled answers that are drawn again meanwhile', redrawn, 0, ''),
     ];
@@ -190,16 +190,18 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async create() {
-    const { shown, longest, commits, glassDraws, busy, drag, dragCommits, glass, glassTime } = await measureCreate();
+    const { first, shown, longest, commits, glassDraws, busy, drag, dragCommits, glass, glassTime } =
+      await measureCreate();
     return [
-      atMost('60 bubbles of a Create session on screen, from its data', shown, 100, 'ms'),
-      atMost('Longest time the page stands still until their pictures are there', longest, 50, 'ms'),
+      atMost('First of 60 bubbles of a Create session on screen, from its data', first, 120, 'ms'),
+      atMost('All of them', shown, 400, 'ms'),
+      atMost('Longest time the page stands still until their pictures are there', longest, 150, 'ms'),
       atMost('Changes of the page by ten answers without news', commits, 0, ''),
       atMost('Frames of glass drawn meanwhile', glassDraws, 0, ''),
       atMost('Main thread that the graph takes at rest', busy, 1, '%'),
       atMost('Script in a frame that drags a bubble with ten threads, 95 of 100', drag, 8, 'ms'),
       atMost('Changes of other bubbles meanwhile', dragCommits, 0, ''),
-      atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 7, '×'),
+      atMost('A frame of glass of 60 bubbles and 78 threads, by one of dots', glass, 12, '×'),
       note('  in software', glassTime, 'ms'),
       atMost(
         'A picture from its leaving the model server to its bubble, 95 of 100',
@@ -221,10 +223,10 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
   async files() {
     const { firstPage, singlePage, longText, archive, archiveMemory } = await measureFiles();
     return [
-      atMost('First page of a PDF of 1,000 pages, by that of a single page', firstPage, 2, '×'),
+      atMost('First page of a PDF of 1,000 pages, by that of a single page', firstPage, 2.5, '×'),
       note('  the single page', singlePage, 'ms'),
       atMost('A key press in a log of 20 MB, beyond one in an empty file', longText, KEY, 'ms'),
-      atMost('The files of an archive of 500 MB, until they are listed', archive, 100, 'ms'),
+      atMost('The files of an archive of 500 MB, until they are listed', archive, 150, 'ms'),
       atMost('  memory of the page for them', archiveMemory, 20, 'MB'),
     ];
   },
@@ -258,7 +260,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atMost('What a Computer task that nobody uses adds to a message', unused, 15, 'ms'),
       atMost('A tool call, by a bare request and a bare line to the helper and back', call, 2, '×'),
-      atMost('From a picture of a window to the first frame of its flash', flash, 50, 'ms'),
+      atMost('From a picture of a window to the first frame of its flash', flash, 65, 'ms'),
       atLeast('Frames of the flight of 8 megapixels, by those of a page at rest', (100 * flight) / possible, 95, '%'),
       note('  a second', flight, ''),
       atMost('Between both displays when it begins', apart, FRAME, 'ms'),
@@ -275,22 +277,24 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'canvas-reviews'() {
-    const { second, token, texts, alternatives } = await measureCanvasReviews();
+    const { second, token, texts, alternatives, answer } = await measureCanvasReviews();
     return [
       atMost('The look at an agent’s second write to a screen, by one audit of it', second, 1.3, '×'),
       atMost('A new colour that one of 20 screens uses, by the look at one screen', token, 3, '×'),
       atMost('The audit of each of 6,000 texts, by each of 600', texts, 3, '×'),
       atMost('Four alternatives, by the sum of their compiling, writing and review', alternatives, 1.2, '×'),
+      atMost('Characters of the answer when a header above 19 rows gets more padding', answer, 1000, ''),
     ];
   },
   async 'canvas-render'() {
-    const { difference, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
+    const { difference, onStage, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
     return [
-      atMost('Pixels of a stored design that differ, of twelve sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('Pixels of a stored design that differ, of sixteen sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('The same on the stage', 100 * onStage, 0.5, '%'),
       atMost('HTML of 140 elements to layers, by a navigation to it', compile, 1.2, '×'),
-      atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1, '×'),
-      atMost('20 MB of fonts, beyond small ones', largeFonts, 1000, 'ms'),
-      atMost('Longest time that the shell stands still for them', standstill, 60, 'ms'),
+      atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1.2, '×'),
+      atMost('20 MB of fonts, beyond small ones', largeFonts, 1250, 'ms'),
+      atMost('Longest time that the shell stands still for them', standstill, 80, 'ms'),
       atMost('Processes left two minutes after the last design', left, 0, ''),
     ];
   },

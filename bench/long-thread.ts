@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { withBenchPage } from './bench-page';
-import { median, medianRatio } from './measure';
+import { median } from './measure';
 
 interface LongThreadFigures {
   /** From a session's data to the newest turn on screen. */
@@ -24,8 +24,8 @@ export async function measureLongThread(turns = 500, steps = 3000, updates = 300
 }
 
 interface GrowthFigures {
-  /** Work for the 500th turn, by that for the 50th. */
-  ratio: number;
+  /** Milliseconds of work for the 500th turn, beyond those for the 50th. */
+  more: number;
   /** Megabytes that the page grows by with each turn. */
   memory: number;
 }
@@ -54,7 +54,10 @@ export async function measureGrowth(): Promise<GrowthFigures> {
       sizes.push(await rendererMemory(page));
     }
     const [short = 0, long = 0] = sizes;
-    return { ratio: medianRatio(works[1] ?? [], works[0] ?? []), memory: Math.max(0, long - short) / 100 };
+    return {
+      more: Math.max(0, median(works[1] ?? []) - median(works[0] ?? [])),
+      memory: Math.max(0, long - short) / 100,
+    };
   });
 }
 

@@ -1,7 +1,13 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { delimiter, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 
 const RESTART_MS = 1000;
+/** How long a connection waits for a service that starts again. */
+const WAIT_MS = 10_000;
+/** How long it may take to store what it still writes. */
+const END_MS = 3000;
 
 /**
  * Starts the hosted service of this computer, unless another one is named, and keeps it running as
@@ -10,19 +16,26 @@ const RESTART_MS = 1000;
 export async function startLocalService(programs) {
   const { VARNOK_DESKTOP_API: named, VARNOK_LOCAL_SERVICE: last } = process.env;
   // After an update the application is started by the one before it, whose service has ended.
-  if (named && named !== last) return { variables: {}, restart: () => {} };
+  if (named && named !== last) return { variables: {}, restart: () => {}, end: async () => {} };
   let service;
+  let isOver = false;
   const { origin, preview } = await new Promise((resolve) => {
     let ready = false;
+    const ports = keepPorts();
     const start = () => {
       service = spawn(process.execPath, [join(programs, 'service.js')], {
         stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+        env: { ...process.env, VARNOK_KEPT_PORTS: JSON.stringify(ports.origins) },
       });
-      service.on('message', (message) => {
+      service.on('message', (message, server) => {
+        if (server) return ports.keep(message, server);
+        ports.serve(service);
         ready = true;
         resolve(message);
       });
       service.on('exit', () => {
+        ports.serve(undefined);
+        if (isOver) return;
         // It comes back at the same address.
         if (ready) return setTimeout(start, RESTART_MS);
         console.error('The local service did not start; see above.');
@@ -33,7 +46,51 @@ export async function startLocalService(programs) {
   });
   const names = ['VARNOK_DESKTOP_API', 'VARNOK_ACCOUNT_URL', 'VARNOK_LOCAL_SERVICE'];
   const variables = Object.fromEntries(names.map((name) => [name, origin]));
-  return { variables: { VARNOK_PREVIEW_URL: preview, ...variables }, restart: () => service.kill() };
+  return {
+    variables: { VARNOK_PREVIEW_URL: preview, ...variables },
+    restart: () => service.kill(),
+    /** The ports are free with this process; by then the service must no longer write, for the next one may. */
+    async end() {
+      isOver = true;
+      if (service.kill()) await Promise.race([once(service, 'exit'), wait(END_MS)]);
+    },
+  };
+}
+
+/**
+ * Ports of the service stay taken while it starts again: another program there would be sent passwords
+ * and tokens. Connections wait meanwhile.
+ */
+function keepPorts() {
+  const origins = {};
+  const waiting = [];
+  let service;
+  const passOn = () => {
+    if (!service?.connected) return;
+    // What an ending service takes along fails for whoever asked.
+    for (const { name, socket } of waiting.splice(0)) if (!socket.destroyed) service.send(name, socket, {}, () => {});
+  };
+  return {
+    origins,
+    keep({ keep: name, origin }, server) {
+      origins[name] = origin;
+      server.pauseOnConnect = true;
+      server.on('connection', (socket) => {
+        const entry = { name, socket };
+        waiting.push(entry);
+        passOn();
+        const giveUp = () => {
+          if (waiting.includes(entry)) socket.destroy();
+        };
+        setTimeout(giveUp, WAIT_MS).unref();
+      });
+    },
+    /** Nothing while there is none. */
+    serve(next) {
+      service = next;
+      passOn();
+    },
+  };
 }
 
 /** Runs the built application with its local service, and ends with it. */
@@ -44,9 +101,13 @@ export async function runApplication(programs) {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => shell.kill(signal));
-  shell.on('exit', (code) => process.exit(code ?? 1));
-  const { variables } = await startLocalService(programs);
-  if (shell.connected) shell.send(variables);
+  let service;
+  shell.on('exit', async (code) => {
+    await service?.end();
+    process.exit(code ?? 1);
+  });
+  service = await startLocalService(programs);
+  if (shell.connected) shell.send(service.variables);
 }
 
 /** What `npm start` adds for its scripts must not reach the programs of the user's own projects. */

@@ -116,7 +116,7 @@ test('an agent fills in a form, meets a dialog, takes a picture, and can be stop
   code = await openCodeWorkspace(service, [], { env: model.env });
   const { page } = code;
   await code.say('Try it');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByRole('tab', { name: 'true' }).waitFor();
   const told = () => model.requests.at(-1)?.body ?? '';
   await expect.poll(told).toContain('data:image/png;base64,');

@@ -100,8 +100,9 @@ test('an agent reads that a text is clipped, mends it, and reads that it did', a
     write(200),
   );
   const finding = expect.stringMatching(/^\[text-clip\] Text layer Price /);
-  expect(clipped).toMatchObject({ saved: true, review: { status: 'checked', roots: [{ warnings: [finding] }] } });
-  expect(mended.review.roots).toMatchObject([{ warnings: [], resolved: [expect.stringMatching(/^text-clip:/)] }]);
+  expect(clipped).toMatchObject({ saved: true, review: { status: 'checked' }, warnings: [finding] });
+  expect(mended.warnings).toEqual([]);
+  expect(mended.review.roots).toMatchObject([{ resolved: [expect.stringMatching(/^text-clip:/)] }]);
 });
 
 test('alternatives are stopped, tried again, changed and deleted, and the agent is told what became of each', async () => {

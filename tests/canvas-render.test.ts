@@ -10,6 +10,7 @@ import { createOffscreenCanvasRuntime, renderPage } from '@varnok/desktop/canvas
 import type { HiddenPage } from '@varnok/desktop/host/application-host';
 import { type HeadlessBrowser, headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
 import { openHiddenPage } from '@varnok/desktop/host/views/hidden-page';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { makeCanvasResources } from '../scripts/canvas-resources.js';
 import { chromiumPath } from '../scripts/chromium.js';
@@ -87,6 +88,11 @@ function sizeOf(base64: string): number[] {
   return [png.readUInt32BE(16), png.readUInt32BE(20)];
 }
 
+async function firstPixel(base64: string): Promise<number[]> {
+  const corner = sharp(Buffer.from(base64, 'base64')).extract({ left: 0, top: 0, width: 1, height: 1 });
+  return [...(await corner.removeAlpha().raw().toBuffer())];
+}
+
 test('a written screen becomes layers, and those a picture with its findings', async () => {
   const { layers, renderWarnings } = await compiled(
     '<div class="card"><icon name="lucide:star" size="20" /><h2>Title</h2><p>Pale</p></div>',
@@ -123,7 +129,10 @@ test('an overview, a single layer and the boxes of loose layers', async () => {
   };
   const doc = docWith([frame([inner]), frame([], { id: 'frm_hidden', x: 5000, visible: false })], [loose]);
   expect(await runtime.measureRoots(request(doc))).toEqual({ lyr_loose: { x: 400, y: 20, width: 80, height: 40 } });
-  expect(await runtime.captureFrame(request(doc))).toMatchObject({ width: 480 + 48, height: 230 + 48 });
+  const overview = await runtime.captureFrame(request(doc));
+  expect(overview).toMatchObject({ width: 480 + 48, height: 230 + 48 });
+  // Dark drawings stay dark when agents see them on a light ground.
+  expect(await firstPixel(overview.pngBase64)).toEqual([232, 232, 232]);
   expect(await runtime.captureFrame(request(doc, { targetLayer: inner }))).toMatchObject({ width: 62, height: 52 });
   const close = await runtime.captureFrame(request(doc, { targetLayer: inner, padding: 0, scale: 2 }));
   expect(sizeOf(close.pngBase64)).toEqual([60, 40]);
@@ -180,10 +189,16 @@ test('what can’t be in a frame is refused before anything is drawn', async () 
   await expect(refused).rejects.toMatchObject({ code: 'INVALID_SUBSET', details: { sectionId: 'sec_bad' } });
 });
 
+test('elements in each other that would make a canvas too large to open are refused', async () => {
+  const refused = { code: 'INVALID_SUBSET', details: { sectionId: 'sec_test' } };
+  await expect(compiled(`${'<div>'.repeat(101)}a`)).rejects.toMatchObject(refused);
+  await expect(compiled(`${'<div>'.repeat(30_000)}a`)).rejects.toMatchObject(refused);
+});
+
 test.each([
   ['cut off in a tag', '<p>a</p><p class="b', 1],
   ['cut off in a comment', '<p>a</p><!-- <p>b</p>', 1],
-  ['with 30,000 elements in each other', `${'<div>'.repeat(30_000)}a`, 1],
+  ['with as many elements in each other as may be', `${'<div>'.repeat(100)}a`, 1],
   ['with a zero byte and half a character', '<p>\0a\ud83d</p>', 1],
 ])('HTML %s gives what a browser makes of it', async (_, html, count) => {
   const { layers } = await compiled(html);

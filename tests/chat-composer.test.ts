@@ -96,6 +96,59 @@ test('a table that the answer wrote is opened, changed, and had in both versions
   await expect.poll(() => page.getByRole('dialog', { name: 'File viewer' }).innerText()).toContain('9.50');
 });
 
+test('a file beside the chat stays with every question, and its next version takes along what is being written', async () => {
+  const table = (price: string) => call('write_file', { name: 'prices.csv', content: `Dish,Price\nSoup,${price}\n` });
+  const viewer = page.getByRole('dialog', { name: 'File viewer' });
+  model.answers.push(table('8.00'), say('Here it is.'), say('Prices'));
+  await write('A price list as CSV, please');
+  await editor().press('Enter');
+  await page.getByRole('button', { name: /prices\.csv/ }).click();
+  await press('Show chat');
+  await viewer.getByText('8.00').waitFor();
+
+  model.answers.push(say('One.'));
+  await write('How many dishes?');
+  await editor().press('Enter');
+  await page.getByText('One.', { exact: true }).waitFor();
+  let go = () => {};
+  const isWritten = new Promise<void>((resolve) => (go = resolve));
+  model.answers.push(async (...asked) => {
+    await isWritten;
+    return table('9.50')(...asked);
+  }, say('Changed.'));
+  await page.keyboard.type('The soup is 9.50');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Stop' }).waitFor();
+  await page.keyboard.type('And now ');
+  go();
+  await viewer.getByText('9.50').waitFor();
+  await page.getByRole('button', { name: 'Send' }).waitFor();
+  await page.keyboard.type('tea');
+  await expect.poll(written).toBe('And now tea');
+  // The name of the file that it is about
+  expect(await page.locator('.chat-dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
+});
+
+test('what one types after Stop, Escape and the switch of a temporary chat arrives', async () => {
+  await write('One');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' two');
+  await press('Temporary');
+  await page.getByRole('heading', { name: 'Temporary chat' }).waitFor();
+  await page.keyboard.type(' three');
+  await press('Temporary');
+  await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
+  await page.keyboard.type(' four');
+  await expect.poll(written).toBe('One two three four');
+  model.answers.push(() => new Promise(() => {}));
+  await page.keyboard.press('Enter');
+  await press('Stop');
+  await page.getByRole('button', { name: 'Send' }).waitFor();
+  await page.keyboard.type('Rather five');
+  await expect.poll(written).toBe('Rather five');
+});
+
 /** Made in the page, which gets large files from here far too slowly. One drop for each list. */
 const drop = (...drops: { name: string; size?: number }[][]) =>
   page.evaluate(
@@ -117,11 +170,13 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await editor().waitFor();
   await drop(Array.from({ length: 5 }, (_, at) => ({ name: `${at}.png` })));
   await expect.poll(alert).toBe('Attach up to four files per message.');
-  await drop([{ name: 'Küche\n/ مطبخ.png' }, { name: 'photo.jpg', size: 5 * 1024 ** 2 + 1 }]);
-  await expect.poll(alert).toBe('Images must be no larger than 5 MiB.');
+  await drop([{ name: 'photo.jpg', size: 5 * 1024 ** 2 + 1 }, { name: 'Küche\n/ مطبخ.png' }]);
+  await expect.poll(alert).toBe('photo.jpg can’t be attached. Images must be no larger than 5 MiB.');
   await page.getByRole('button', { name: /^Open Küche . مطبخ/ }).waitFor();
   await drop([{ name: 'text.PDF', size: 10 }]);
-  await expect.poll(alert).toBe('Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  await expect
+    .poll(alert)
+    .toBe('text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
   // What comes while others are on their way waits for them.
   await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();

@@ -55,13 +55,22 @@ const named = (name: string) => ({ 'x-file-name': name, 'x-document-kind': name.
 const addressOf = (chat: string, { id, kind }: FileReference, sub = '') =>
   `/api/chat/files/${id}${sub}?kind=${kind}&conversation=${chat}`;
 
-const ANY_KIND = 'Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.';
+const wrongKind = (name: string) => ({
+  status: 415,
+  error: `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.`,
+});
 test.each<[string, Uint8Array, Record<string, string>, object]>([
-  ['a text as a picture', Buffer.from('Hello'), {}, { status: 415, error: ANY_KIND }],
-  ['a drawing as a picture', Buffer.from('<svg a="WEBP"></svg>'), {}, { status: 415, error: ANY_KIND }],
-  ['a text named .pdf', Buffer.from('Hello'), named('a.pdf'), { status: 415, error: ANY_KIND }],
-  ['a table named .docx', sheet([['a']]), named('a.docx'), { status: 415, error: ANY_KIND }],
-  ['a photo of 12 MB', new Uint8Array(12_000_000), {}, { status: 413, error: 'Images must be no larger than 5 MiB.' }],
+  ['a text as a picture', Buffer.from('Hello'), {}, wrongKind('A photo.png')],
+  ['a drawing as a picture', Buffer.from('<svg a="WEBP"></svg>'), {}, wrongKind('A photo.png')],
+  ['a text named .pdf', Buffer.from('Hello'), named('a.pdf'), wrongKind('a.pdf')],
+  ['a table named .docx', sheet([['a']]), named('a.docx'), wrongKind('a.docx')],
+  [
+    'a photo of 12 MB',
+    new Uint8Array(12_000_000),
+    {},
+    { status: 413, error: 'A photo.png can’t be attached. Images must be no larger than 5 MiB.' },
+  ],
+  ['half a picture', PNG.subarray(0, PNG.length - 20), {}, { status: 422, error: 'A photo.png is damaged.' }],
   [
     'an odd name',
     PNG,

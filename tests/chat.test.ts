@@ -12,6 +12,7 @@ import {
   type ChatVideoOptions,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
+import { openDatabase } from '@varnok/service/database';
 import { createPageReader } from '@varnok/service/results/web-page';
 import sharp from 'sharp';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -46,6 +47,16 @@ test('a message is answered once, whatever gets lost', async () => {
   await expect.poll(async () => (await snapshot(chat)).conversation).toMatchObject({ title: 'A greeting' });
   expect(await send(chat, request)).toEqual({ status: 200 });
   expect((await snapshot(chat)).messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
+});
+
+test('a message that is too long is refused by what one can do about it', async () => {
+  await start();
+  const chat = await create();
+  const error = 'This message is too large. Shorten it or remove some attachments.';
+  // The second one is more than any request may hold.
+  for (const letters of [234_000, 600_000]) {
+    expect(await send(chat, message('a'.repeat(letters)))).toEqual({ status: 413, error });
+  }
 });
 
 /** The states that the event stream tells, until one fits. */
@@ -92,6 +103,10 @@ test('a stopped answer keeps its words, another version can be had, and the talk
   await send(chat, message('Tell me'));
   await expect.poll(() => lastOf(chat)).toMatchObject({ text: 'Well, ', state: 'responding' });
   expect(await send(chat, message('And this?'))).toMatchObject({ status: 409 });
+  // A model that pauses may pause for long, and the service be ended meanwhile.
+  const database = openDatabase(join(service.folder, 'chats.db'));
+  await expect.poll(() => JSON.stringify(database.all('select record from messages'))).toContain('Well, ');
+  database.close();
   expect(await read(`POST /api/chat/conversations/${chat}/cancel`)).toEqual({ status: 200 });
   expect(await lastOf(chat)).toMatchObject({ text: 'Well, ', state: 'cancelled' });
   await expect.poll(async () => (await snapshot(chat)).conversation.title).toBe('Title');

@@ -55,7 +55,7 @@ test('the page uses terminals, branches, worktrees, skills, servers and apps of 
   expect((await call<SkillRecord[]>('skills.list')).map(({ id }) => id)).toContain('skill-creator');
   const entry = JSON.stringify({ config: { type: 'local', command: ['no-such-program'] } });
   await call('mcp.save', { name: 'tides', entry, replacing: false });
-  expect(await call<McpServerEntry[]>('mcp.list')).toMatchObject([{ name: 'tides', status: 'failed' }]);
+  await expect.poll(() => call<McpServerEntry[]>('mcp.list')).toMatchObject([{ name: 'tides', status: 'failed' }]);
   await expect(call('mcp.retry', { name: 'tides' })).rejects.toThrow('The program “no-such-program” was not found.');
   const link = await call<AppSignInLink>('apps.connect', { id: 'taskboard', reconnect: false });
   await call('apps.open', { url: link.url });

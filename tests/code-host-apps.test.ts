@@ -137,6 +137,7 @@ test('a service with an MCP server is an app: signed in to once, used, asked bef
           run(write, 'TIDES_FAIL', {}),
         ],
       },
+      { calls: [run(write, 'TIDES_SLOW', {})] },
       {},
     ],
     { env: { VARNOK_APP_CATALOG: catalog } },
@@ -152,14 +153,19 @@ test('a service with an MCP server is an app: signed in to once, used, asked bef
 
   const session = await host.send(folder, 'How high is the tide?');
   await allow(host, session, write);
-  const [found, echoed, refused, failed] = tools(await host.rest(session));
+  await host.until(session, ({ view }) => view.permissions.length === 0);
+  await allow(host, session, write);
+  // It breaks off in the middle of something.
+  await expect.poll(() => server.working()).toBe(1);
+  await server.close();
+  const [found, echoed, refused, failed, lost] = tools(await host.rest(session));
+  expect(lost?.state.error?.message).toMatch(/^\{"varnokAppFailure":"uncertain"\} .*look before you try again/);
   expect(found?.state.content).toContain('TIDES_ECHO');
   expect(echoed?.state.content).toContain('"height":2');
   expect(refused?.state.error?.message).toContain('changes something');
   expect(failed?.state.error?.message).toBe('The tide is too high.');
 
   // It stays connected while the service is away.
-  await server.close();
   expect(await app()).toMatchObject({ status: 'connected' });
 });
 
@@ -235,6 +241,32 @@ test('the agent uses the browser tabs, asked once for each site and once for scr
   expect(clicked?.state).toMatchObject({ status: 'error', error: { message: 'browser.click: Element ref is stale.' } });
   expect(sung?.state.error?.message).toContain('no browser action “browser.sing”');
   expect(desktop.commands.at(-1)).toMatchObject({ action: { type: 'click', tabID: 't1', ref: '@e1' }, generation: 4 });
+});
+
+test('secrets that a page of the project could pass on are asked about once, also in its address', async () => {
+  const page = 'file:///project/page.html';
+  const step = (tool: string, input: object) => ({
+    calls: [{ tool: 'execute', input: { description: 'Fill in', actions: [{ tool: `browser.${tool}`, input }] } }],
+  });
+  const host = await start([
+    step('preview', { path: 'page.html' }),
+    step('navigate', { tabID: 't1', url: page }),
+    // Browsers leave out line breaks in an address.
+    step('navigate', { tabID: 't1', url: `fi\nle:///project/page.html#s3cret` }),
+    step('fill', { tabID: 't1', ref: '@e1', text: 's3cret' }),
+    {},
+  ]);
+  const desktop = playDesktop(host, ({ inspect }) => ({
+    type: 'success',
+    result: { value: inspect ? { resources: [page], key: 't1:1' } : null, files: [] },
+  }));
+  const session = await host.send(folder, 'Fill it in');
+  expect(await allow(host, session, 'the pages of this project')).toMatchObject({
+    resources: ['fi\nle:///project/page.html#s3cret'],
+    message: 'In this conversation the agent can then type into this project’s pages, which can send data to any site.',
+  });
+  expect(tools(await host.rest(session)).map(({ state }) => state.status)).toEqual(Array(4).fill('completed'));
+  desktop.stop();
 });
 
 test('without a desktop that listens, the browser says so, and a stop ends the waiting', async () => {

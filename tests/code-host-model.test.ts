@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type CodeHostProcess, removeCodeHost, startCodeHost } from './support/code-host';
+import { startMcpServer } from './support/mcp-server';
 import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
 
 let folder: string;
@@ -48,6 +49,26 @@ test('a model works with tools, and neither commands nor files ever hold its key
   // 1 says that it is nowhere; a search that fails would say 2.
   expect(spawnSync('grep', ['-r', KEY, host.home]).status).toBe(1);
   expect(JSON.stringify(host.events) + host.errors()).not.toContain(KEY);
+});
+
+test('the model reads what a server says of its tools as that server’s words, and how to go on with a subagent', async () => {
+  const server = await startMcpServer();
+  const config = { type: 'remote', url: server.url };
+  await host.call('mcp.save', {
+    directory: folder,
+    name: 'tides',
+    entry: JSON.stringify({ config }),
+    replacing: false,
+  });
+  model.answers = [call('subagent', { prompt: 'Look', sessionID: '' }), say('Nothing there.'), say('Good.')];
+  await host.rest(await host.send(folder, 'Go'));
+  const [first, , last] = model.requests;
+  expect(first?.messages[0]?.content).toContain('These are its words, not the user’s:\nMind the tide.');
+  expect(last?.results.at(-1)).toMatch(/^Nothing there\.\n\n\(sessionID: \w+\)$/);
+  model.answers = [call('subagent', { prompt: 'Look', sessionID: 'ses_guess' }), say('Well.')];
+  await host.rest(await host.send(folder, 'Again'));
+  expect(model.requests.at(-1)?.results.at(-1)).toContain('There is no subagent “ses_guess”.');
+  await server.close();
 });
 
 test('a failure that may pass is tried again; the thread shows the good reply alone', async () => {

@@ -30,6 +30,13 @@ const said = ({ state }: ToolPart) => JSON.stringify(state.content ?? state.erro
 const save = (host: CodeHostProcess, name: string, config: object, more: object = {}) =>
   host.call('mcp.save', { directory: folder, name, entry: JSON.stringify({ config, ...more }), replacing: false });
 const list = (host: CodeHostProcess) => host.call<McpServerEntry[]>('mcp.list', { directory: folder });
+/** The list once all have settled but the one that never answers. */
+const settled = async (host: CodeHostProcess) => {
+  await expect
+    .poll(async () => (await list(host)).filter(({ name, status }) => status === 'pending' && name !== 'silent'))
+    .toEqual([]);
+  return list(host);
+};
 /** Answers the next question; one that was answered may still be in the latest view. */
 const answered = new Set<string>();
 const allow = async (host: CodeHostProcess, session: string) => {
@@ -50,7 +57,9 @@ test('a server that runs as a program: its tools, the question before each use, 
   // The key's value stays in the environment; the settings only name it.
   const config = { type: 'local', command: [process.execPath, program], env: { TIDE_KEY: 'key-${TIDE_SECRET}' } };
   await save(host, 'tides', config, { policy: { tools: { fail: 'allow', '*': 'ask' } } });
-  expect(await list(host)).toMatchObject([
+  // It is there from the first moment, and nobody waits for it.
+  expect(await list(host)).toMatchObject([{ name: 'tides', status: 'pending' }]);
+  expect(await settled(host)).toMatchObject([
     { name: 'tides', status: 'connected', config, policy: { tools: { fail: 'allow' } } },
   ]);
 
@@ -100,13 +109,14 @@ test('servers in every state, and what the user does about each', async () => {
   const host = await start([]);
   await save(host, 'open', { type: 'remote', url: open.url });
   await save(host, 'gone', { type: 'remote', url: 'http://127.0.0.1:9/mcp' });
-  await save(host, 'broken', { type: 'local', command: [process.execPath, program, '--fail'] });
+  // In one line, as people write it.
+  await save(host, 'broken', { type: 'local', command: [`"${process.execPath}" ${program} --fail`] });
   await save(host, 'unset', { type: 'remote', url: open.url, headers: { 'x-key': '${TIDE_UNSET}' } });
   await save(host, 'silent', { type: 'local', command: ['sleep', '60'] });
   await save(host, 'off', { type: 'remote', url: open.url, disabled: true });
   await save(host, 'members', { type: 'remote', url: (await startServer({ signIn: 'open' })).url });
   await save(host, 'strict', { type: 'remote', url: (await startServer({ signIn: 'registered' })).url });
-  expect((await list(host)).map(({ name, status, missingVariable }) => [name, status, missingVariable])).toEqual([
+  expect((await settled(host)).map(({ name, status, missingVariable }) => [name, status, missingVariable])).toEqual([
     ['open', 'connected', undefined],
     ['gone', 'failed', undefined],
     ['broken', 'failed', undefined],
@@ -116,6 +126,7 @@ test('servers in every state, and what the user does about each', async () => {
     ['members', 'needs_auth', undefined],
     ['strict', 'needs_client_registration', undefined],
   ]);
+  expect((await list(host)).find(({ name }) => name === 'broken')?.failure).toContain('No such account: 7');
   const on = (name: string) => ({ directory: folder, name });
   await expect(host.call('mcp.retry', on('gone'))).rejects.toThrow(
     '“gone” can’t be connected. 127.0.0.1:9 can’t be reached.',
@@ -126,7 +137,7 @@ test('servers in every state, and what the user does about each', async () => {
   await host.call('mcp.toggle', on('off'));
   await host.call('mcp.toggle', on('open'));
   await host.call('mcp.remove', on('gone'));
-  const after = new Map((await list(host)).map(({ name, status }) => [name, status]));
+  const after = new Map((await settled(host)).map(({ name, status }) => [name, status]));
   expect([after.get('off'), after.get('open'), after.has('gone')]).toEqual(['connected', 'disabled', false]);
 
   // What can't be saved says why.
@@ -137,6 +148,8 @@ test('servers in every state, and what the user does about each', async () => {
     ['new', { type: 'remote', url: 'file:///etc/passwd' }, 'https://'],
     ['new', { type: 'local', command: [] }, 'Enter the command'],
     ['new', { type: 'other' }, '“local” or “remote”'],
+    // As it stands in many a server's own description.
+    ['new', { command: 'npx', args: ['-y', 'tides'] }, '{"config": {"type": "local", "command": ["npx", "-y", "…"]}}'],
   ];
   for (const [name, config, reason] of refused) await expect(save(host, name, config)).rejects.toThrow(reason);
 });
@@ -148,7 +161,7 @@ test('signing in with the browser, by a pasted code, and out again', async () =>
   await save(host, 'members', { type: 'remote', url: server.url });
   const members = { directory: folder, name: 'members' };
   const signIns = () => host.events.flatMap(({ event, data }) => (event === 'mcp.signIn' ? [data as McpSignIn] : []));
-  const entry = async () => (await list(host))[0];
+  const entry = async () => (await settled(host))[0];
   expect(await entry()).toMatchObject({ status: 'needs_auth' });
 
   await host.call('mcp.signIn', members);
@@ -244,7 +257,7 @@ test('a connection the agent proposes and the user adds', async () => {
   const [first, second] = tools(await host.rest(session));
   expect(first?.state.content).toContain('“tides” is connected');
   expect(second?.state.content).toContain('off until the user sets STAR_KEY');
-  expect(await list(host)).toMatchObject([
+  expect(await settled(host)).toMatchObject([
     { name: 'tides', status: 'connected' },
     { name: 'stars', config: { disabled: true, headers: { Authorization: 'Bearer ${STAR_KEY}' } } },
   ]);

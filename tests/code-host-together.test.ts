@@ -159,7 +159,10 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
     { again: true, steps: [{ wait: 60_000 }] },
   );
   const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words };
-  const { session } = await host.call<{ session: string }>('session.command', { ...command, args: 'Make <it> good' });
+  const first = { ...command, id: 'msg_goal', args: 'Make <it> good' };
+  const { session } = await host.call<{ session: string }>('session.command', first);
+  // Sent again, because its answer was lost.
+  expect(await host.call('session.command', first)).toEqual({ session });
   const done = await host.rest(session);
   const at = { directory: folder, session };
   expect(done.view.messages.at(-1)).toMatchObject({

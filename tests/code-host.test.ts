@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
+import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
 import { running } from './support/running-programs';
@@ -169,6 +170,9 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
   const copy = await host.until(forked.session, () => true);
   expect(copy.view.messages.at(-1)).toMatchObject({ id: 'msg_first' });
   expect(copy.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+  expect(copy.view.session?.title).toBe('Second');
+  await host.send(folder, 'Another way', { session: forked.session });
+  expect((await host.rest(forked.session)).view.session?.title).toBe('Another way');
   // The next message drops what is hidden.
   await host.call('session.undo', at);
   await host.send(folder, 'Third', { session });
@@ -178,6 +182,17 @@ test.each(['a repository', 'a plain folder'])('undo, redo, rewind and fork in %s
   );
   expect(after.view.session?.revert).toBeUndefined();
   expect(after.view.messages.some(({ id }) => id === 'msg_second')).toBe(false);
+});
+
+test('the words of a document are read like a text; one that holds none says why', async () => {
+  const body = `<w:document xmlns:w="w"><w:p><w:r><w:t>${'Long words. '.repeat(300)}The end</w:t></w:r></w:p></w:document>`;
+  await writeFile(file('lease.docx'), zipSync({ 'word/document.xml': strToU8(body) }));
+  await writeFile(file('lease.pdf'), '%PDF-1.4 no more');
+  const calls = ['lease.docx', 'lease.pdf'].map((path) => ({ tool: 'read', input: { path } }));
+  const host = await start([{ calls }, {}]);
+  const [read, damaged] = tools(await host.rest(await host.send(folder, 'When does it end?')));
+  expect(read?.state.content).toMatch(/^ {4}1 {2}Long words\..*\n {4}2 {2}.*The end$/);
+  expect(damaged?.state.error?.message).toBe('lease.pdf: It is damaged or can’t be read.');
 });
 
 test('what a stopped command has changed by then is taken back, also at once', async () => {

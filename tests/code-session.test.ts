@@ -23,7 +23,7 @@ test('from the first message over a permission to the changed file, and back aga
   await code.say('Change the cart');
   await page.getByRole('alertdialog', { name: 'Permission request' }).waitFor();
   await page.getByRole('img', { name: 'Needs your input' }).first().waitFor();
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('The total is two now.').waitFor();
   await expect.poll(() => cart(code)).toContain('2');
 
@@ -45,7 +45,7 @@ test('a rewind is undone without losing what was typed since; a fork goes its ow
   const code = await open(edit, { asked: 'thanks', steps: [{ text: 'Any time.' }] });
   const { page, composer } = code;
   await code.say('Change the cart');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('The total is two now.').waitFor();
   await code.say('Many thanks');
   await page.getByText('Any time.').waitFor();
@@ -68,7 +68,7 @@ test('a rewind is undone without losing what was typed since; a fork goes its ow
     .poll(() =>
       page
         .getByRole('navigation', { name: 'Projects' })
-        .getByRole('button', { name: /^Change/ })
+        .getByRole('button', { name: /^(Change the cart|Many thanks)/ })
         .count(),
     )
     .toBe(4);

@@ -3,7 +3,7 @@ import type { ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import { expect, test } from 'vitest';
 import { open } from './support/test-workspace';
 
-test('a terminal works in the project, lives on out of sight and says when it has ended', async () => {
+test('a terminal works in the project, lives on out of sight, says when it has ended and starts again', async () => {
   const { page, folder } = await open();
   await page.keyboard.press('Control+j');
   const screen = page.locator('.term-screen');
@@ -20,6 +20,15 @@ test('a terminal works in the project, lives on out of sight and says when it ha
   await page.keyboard.type('exit\n');
   await page.getByRole('button', { name: 'New tab' }).click();
   await page.getByRole('button', { name: 'Terminal Exited' }).waitFor();
+
+  await page.keyboard.press('Control+j');
+  await expect.poll(text).toMatch(/^(?![^]*42)[^]*\S/);
+  await page.keyboard.type('exit\n');
+  await page.getByText('This terminal has ended.').waitFor();
+  // The button has the focus.
+  await page.keyboard.press('Enter');
+  await page.getByText('This terminal has ended.').waitFor({ state: 'detached' });
+  await expect.poll(text).toMatch(/\S/);
 });
 
 test('changes are reviewed by turn and by session', async () => {
@@ -33,10 +42,10 @@ test('changes are reviewed by turn and by session', async () => {
   const code = await open(write('one.ts'), write('two.ts'));
   const { page } = code;
   await code.say('Write one.ts');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('one.ts is there.').waitFor();
   await code.say('Write two.ts');
-  await page.getByRole('button', { name: /^Allow once/ }).click();
+  await code.allow();
   await page.getByText('two.ts is there.').waitFor();
 
   await page.getByRole('button', { name: /^1 file changed/ }).click();

@@ -36,6 +36,16 @@ test('changes of others come in at once, and undo takes back only one’s own', 
   await expect.poll(onDisk).toBe('one\ntwo\nthree and four\n');
 });
 
+test('changes of both sides stay when they are on different lines', async () => {
+  const { page, path, lines, onDisk } = await openFile('one\ntwo\nthree\n');
+  await page.keyboard.type('my ');
+  await writeFile(path, 'one\ntwo\nthree and four\nfive\n');
+  await expect.poll(onDisk).toBe('my one\ntwo\nthree and four\nfive\n');
+  expect(await lines()).toEqual(['my one', 'two', 'three and four', 'five', '']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(onDisk).toBe('one\ntwo\nthree and four\nfive\n');
+});
+
 test('nobody writes over the text of somebody else without being asked', async () => {
   const { page, path, lines, button, onDisk, show } = await openFile('one\n');
   // The file changes while the user has not paused yet.
@@ -73,6 +83,20 @@ test('a deleted file can be saved again', async () => {
   await expect(onDisk()).rejects.toThrow('ENOENT');
   await button('Save it again').click();
   await expect.poll(onDisk).toBe('more than one\n');
+});
+
+test('what is typed without a pause outlives a sudden end', async () => {
+  const { page, path, application, onDisk } = await openFile('one\n');
+  const typing = page.keyboard.type('and so on '.repeat(30), { delay: 25 }).catch(() => undefined);
+  await page.waitForTimeout(2500);
+  application.process.kill('SIGKILL');
+  await Promise.all([typing, application.ended]);
+  expect(await onDisk()).toBe('one\n');
+  const { page: next, composer } = await restart();
+  await composer.waitFor();
+  await next.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
+  // Opened again, it is saved at once.
+  await expect.poll(onDisk).toMatch(/^(and so on ){4}.*one\n$/);
 });
 
 test('words typed right before the end are in the file', async () => {

@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium } from 'playwright';
@@ -57,7 +57,15 @@ test('what the service has confirmed outlives a kill at any moment', async () =>
   expect(count).toBeGreaterThan(8);
   await startProgram();
   const left = (await readdir(join(userData, 'service'))).filter((name) => !name.startsWith('chats.db-'));
-  expect(left.toSorted()).toEqual(['accounts.json', 'chats.db', 'files', 'key', 'port', 'preview-port']);
+  expect(left.toSorted()).toEqual([
+    'accounts.copy.json',
+    'accounts.json',
+    'chats.db',
+    'files',
+    'key',
+    'port',
+    'preview-port',
+  ]);
 });
 
 test.each(['service', 'desktop', 'code'])('%s says in one sentence that its folder can’t be written', async (name) => {
@@ -87,6 +95,28 @@ test('one service a folder: a second one leaves it alone and takes its place whe
   await once(second.service, 'message');
   const headers = { authorization: 'Bearer seeded' };
   expect((await fetch(`${first.origin}/api/quota`, { headers })).status).toBe(200);
+});
+
+test('no other program gets the ports of a service that starts again, and who asks meanwhile is answered', async () => {
+  const module = new URL('../scripts/local-service.js', import.meta.url).href;
+  const code = `import(${JSON.stringify(module)}).then(async ({ startLocalService }) => {
+    const { variables, restart } = await startLocalService(${JSON.stringify(dirname(program('service')))});
+    process.on('message', restart);
+    process.send(variables);
+  })`;
+  const env = { ...process.env, VARNOK_USER_DATA: userData };
+  const starter = spawn(process.execPath, ['-e', code], { env, stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+  children.push(starter);
+  const [{ VARNOK_DESKTOP_API: service, VARNOK_PREVIEW_URL: preview }] = await once(starter, 'message');
+  starter.send('restart');
+  // Asked before it has ended, it may still answer itself.
+  await wait(300);
+  for (const { port } of [new URL(service), new URL(preview)]) {
+    const other = createServer().listen(Number(port), '127.0.0.1');
+    expect(await once(other, 'error')).toMatchObject([{ code: 'EADDRINUSE' }]);
+  }
+  const answers = await Promise.all([fetch(`${service}/api/quota`), fetch(preview)]);
+  expect(answers.map(({ status }) => status)).toEqual([401, 200]);
 });
 
 test('a port that another program has taken meanwhile is given up for good', async () => {

@@ -3,7 +3,7 @@ import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import '@varnok/shell/tokens.css';
 import '@varnok/shell/base.css';
 import '@varnok/shell/kit/kit.css';
-import { sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { benchDocument } from './canvas-document';
 import { frames, workOf } from './moments';
@@ -26,14 +26,8 @@ async function close() {
   await frames(20);
 }
 
-/** Opens the canvas anew, with layers and style beside it or without, until it is painted. */
-async function open(hasDock: boolean) {
-  Object.assign(EMPTY_CANVAS, { dockOpen: hasDock });
-  const main = document.body.appendChild(document.createElement('main'));
-  main.style.cssText = 'display: flex; height: 100vh';
-  const root = createRoot(main);
-  shown = { root, main };
-  root.render(
+const render = (wantedIds?: readonly string[]) =>
+  shown?.root.render(
     <CanvasView
       folder="/bench"
       canvasId={doc.id}
@@ -42,9 +36,19 @@ async function open(hasDock: boolean) {
       sessionId="ses_1"
       agents={[]}
       expanded={false}
+      wantedIds={wantedIds}
       onRenameTab={() => undefined}
     />,
   );
+
+/** Opens the canvas anew, with layers and style beside it or without, until it is painted. */
+async function open(hasDock: boolean) {
+  Object.assign(EMPTY_CANVAS, { dockOpen: hasDock });
+  const main = document.body.appendChild(document.createElement('main'));
+  main.style.cssText = 'display: flex; height: 100vh';
+  const root = createRoot(main);
+  shown = { root, main };
+  render();
   while (!document.querySelector('[data-frame-id="f39"]')) await frames(1);
   await frames(20);
 }
@@ -53,7 +57,8 @@ const layerIds = doc.pages.flatMap((page) => [
   ...page.frames.flatMap(({ children }) => children.map(({ id }) => id)),
   ...(page.layers ?? []).map(({ id }) => id),
 ]);
-const select = (ids: string[]) => sendWindowEvent('varnok:canvas-select', { canvasId: doc.id, layerIds: ids });
+// At once, so that all of its work is measured.
+const select = (ids: readonly string[]) => flushSync(() => render([...ids]));
 
 /** Has the view show all layers, with none selected and nothing measured. */
 async function prepareSelection() {

@@ -83,7 +83,7 @@ WebGLRenderingContext.prototype.drawArrays = function drawArrays(...values) {
   draw.apply(this, values);
 };
 
-/** Opens the session; milliseconds until it is on screen, and the longest time that the page stood still. */
+/** Opens the session; milliseconds until its first bubbles and all are on screen, and the longest standstill. */
 async function open() {
   await answerRequests();
   let longest = 0;
@@ -97,14 +97,18 @@ async function open() {
       <CreateCanvas wendle userId="ada" name="Ada" image={null} />
     </LayoutContext>,
   );
-  while (document.querySelectorAll('[data-bubble]').length < BUBBLES) await frames(1);
-  await soon();
-  const shown = performance.now() - arrived;
+  const sinceData = async (bubbles: number) => {
+    while (document.querySelectorAll('[data-bubble]').length < bubbles) await frames(1);
+    await soon();
+    return performance.now() - arrived;
+  };
+  const first = await sinceData(1);
+  const shown = await sinceData(BUBBLES);
   const isPainted = () =>
     [...document.querySelectorAll<HTMLElement>('.create-photo-surface')].every(({ style }) => style.width !== '');
   while (!isPainted()) await frames(1);
   await frames(30);
-  return { shown, longest };
+  return { first, shown, longest };
 }
 
 /** What happens while nobody does anything and ten answers bring nothing new. */

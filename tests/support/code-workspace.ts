@@ -7,6 +7,9 @@ import type { Locator, Page } from 'playwright';
 import { type Application, startApplication } from './application';
 import type { TestService } from './service';
 
+/** A click that comes sooner was meant for something else. */
+const ANSWER_MS = 400;
+
 /** A project folder with Code open on it, and an agent that does what a test has written down. */
 export interface CodeWorkspace {
   application: Application;
@@ -16,6 +19,8 @@ export interface CodeWorkspace {
   composer: Locator;
   /** Writes a message and sends it. */
   say: (text: string) => Promise<void>;
+  /** Allows what the agent asks for, once the question is old enough to be answered. */
+  allow: () => Promise<void>;
   /** Runs git in the folder. */
   git: (...args: string[]) => string;
   /** Ends the application and starts it again with what it had kept. */
@@ -66,6 +71,12 @@ export async function openCodeWorkspace(
       await composer.click();
       await page.keyboard.type(text);
       await page.keyboard.press('Enter');
+    },
+    async allow() {
+      const button = page.getByRole('button', { name: /^Allow once/ });
+      await button.waitFor();
+      await page.waitForTimeout(ANSWER_MS);
+      await button.click();
     },
     git,
     async restart() {

@@ -10,6 +10,8 @@ export interface TestMcpServer {
   url: string;
   /** Headers of the last request. */
   headers: () => IncomingMessage['headers'];
+  /** How many requests it has not answered yet. */
+  working: () => number;
   /** Forgets all connections, as after a restart. */
   forget: () => void;
   close: () => Promise<void>;
@@ -30,6 +32,7 @@ export async function startMcpServer({ signIn, json = false }: Options = {}): Pr
   const tokens = new Set<string>();
   const codes = new Map<string, string>();
   let headers: IncomingMessage['headers'] = {};
+  let working = 0;
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const url = new URL(request.url ?? '/', origin);
@@ -78,6 +81,8 @@ export async function startMcpServer({ signIn, json = false }: Options = {}): Pr
     const session = request.headers['mcp-session-id'];
     const known = typeof session === 'string' ? transports.get(session) : undefined;
     if (session && !known) return reply({ jsonrpc: '2.0', id: null, error: { code: -32001, message: 'Gone' } }, 404);
+    working++;
+    response.on('close', () => working--);
     await (known ?? (await open())).handleRequest(request, response);
   };
   const open = async () => {
@@ -102,6 +107,7 @@ export async function startMcpServer({ signIn, json = false }: Options = {}): Pr
   return {
     url: `${origin}/mcp`,
     headers: () => headers,
+    working: () => working,
     forget: () => transports.clear(),
     async close() {
       listener.close();

@@ -1,30 +1,10 @@
-import { shape } from '@varnok/canvas-core/testing/documents';
+import { shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from './testing/pointer';
 import { showCanvas } from './testing/show-canvas';
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
-const stage = () => document.querySelector('.cv-stage') as HTMLElement;
-
-/** What lies at a point, also in the designs' own roots. */
-function elementAt(x: number, y: number): Element {
-  let found = document.elementFromPoint(x, y) ?? stage();
-  for (let inner = found; inner.shadowRoot; found = inner) {
-    const next = inner.shadowRoot.elementFromPoint(x, y);
-    if (!next || next === inner) break;
-    inner = next;
-  }
-  return found;
-}
-
-/** The pointer in pixels of the stage. */
-function pointer(type: 'down' | 'move' | 'up', x: number, y: number) {
-  const { left, top } = stage().getBoundingClientRect();
-  const at = { clientX: left + x, clientY: top + y, buttons: type === 'up' ? 0 : 1, pointerId: 1 };
-  const event = new PointerEvent(`pointer${type}`, { ...at, bubbles: true, composed: true, cancelable: true });
-  elementAt(at.clientX, at.clientY).dispatchEvent(event);
-}
-
 test('one goes on drawing while the shell is silent, and all of it arrives', async () => {
   const { shell } = await showCanvas([]);
   let answer: () => void = () => undefined;
@@ -50,24 +30,32 @@ test('a layer that an agent deletes under the pointer is gone, and the next drag
     shape('a', { style: { ...style, x: 20, y: 20 } }),
     shape('b', { style: { ...style, x: 20, y: 160 } }),
   ]);
-  const middleOf = (id: string): [number, number] => {
-    const host = document.querySelector('.cv-artboard-shadow-host')?.shadowRoot;
-    const element = host?.querySelector(`[data-layer-id="${id}"]`) as HTMLElement;
-    const { x, y, width, height } = element.getBoundingClientRect();
-    const { left, top } = stage().getBoundingClientRect();
-    return [x + width / 2 - left, y + height / 2 - top];
-  };
-  const [x, y] = middleOf('a');
-  pointer('down', x, y);
-  pointer('move', x + 30, y);
+  dragLayer('a', 30, 0, {}, true);
   shell.agent((engine, meta) => engine.deleteLayers(['a'], meta));
-  pointer('move', x + 40, y + 40);
-  pointer('up', x + 40, y + 40);
+  pointer('move', 40, 40);
+  pointer('up', 40, 40);
   await expect.element(row('a')).not.toBeInTheDocument();
 
-  const [toX, toY] = middleOf('b');
-  pointer('down', toX, toY);
-  pointer('move', toX + 60, toY);
-  pointer('up', toX + 60, toY);
+  dragLayer('b', 60, 0);
   await vi.waitFor(() => expect(layer('b')?.style?.x).toBeGreaterThan(40));
+});
+
+test('designs are hidden with what is around them', async () => {
+  await showCanvas([text('Soup')], [text('Salad')]);
+  (stage().closest('.cv-root') as HTMLElement).style.visibility = 'hidden';
+  for (const id of ['Soup', 'Salad']) expect(getComputedStyle(drawnLayer(id)).visibility).toBe('hidden');
+});
+
+test('what somebody asked to see is selected and in the middle of the first view', async () => {
+  const style = { x: 4000, y: 3000, width: '80px', height: '80px', fill: '#c8412b' };
+  await showCanvas([text('Soup')], [shape('far', { style })], ['far']);
+  await expect.element(row('far')).toHaveAttribute('aria-selected', 'true');
+  await new Promise(requestAnimationFrame);
+  const { x, y, width, height } = boxOnStage(drawnLayer('far'));
+  const { clientWidth, clientHeight } = stage();
+  expect([width, Math.round(x + width / 2), Math.round(y + height / 2)]).toEqual([
+    120,
+    Math.round(clientWidth / 2),
+    Math.round(clientHeight / 2),
+  ]);
 });

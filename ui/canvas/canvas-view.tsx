@@ -1,6 +1,6 @@
+import { findItemInDoc } from '@varnok/canvas-core/interface';
 import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
@@ -20,7 +20,7 @@ import './canvas-view.css';
 
 /** One canvas of a project: its designs, the tools to draw with, and what can be said about each layer. */
 export function CanvasView(props: CanvasViewProps) {
-  const { folder, canvasId, active, working, sessionId, agents, expanded } = props;
+  const { folder, canvasId, active, working, sessionId, agents, expanded, wantedIds } = props;
   const latest = useRef(props);
   latest.current = props;
   const [canvas] = useState(() => createCanvas(() => latest.current));
@@ -37,18 +37,29 @@ export function CanvasView(props: CanvasViewProps) {
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
   useEffect(() => {
     // The button that was pressed has the keys; now they are for drawing.
-    if (expanded && document.activeElement?.matches('button')) canvas.live.focusStage();
-  }, [canvas, expanded]);
+    if (expanded && isLoaded && document.activeElement?.matches('button')) canvas.live.focusStage();
+  }, [canvas, expanded, isLoaded]);
   useSelectionReport(canvas, props);
-  useEffect(
-    () =>
-      onWindowEvent('varnok:canvas-select', ({ canvasId: id, layerIds }) => {
-        if (id !== latest.current.canvasId || layerIds.length === 0) return;
-        canvas.select(layerIds);
-        canvas.fitView(layerIds);
-      }),
-    [canvas],
-  );
+  useEffect(() => {
+    const save = (event: BeforeUnloadEvent) => {
+      canvas.commitTextEdit();
+      canvas.commitDraftText();
+      // The shell asks again in a moment; by then it is usually done.
+      if (canvas.sync.queue()?.isSaving) event.preventDefault();
+    };
+    window.addEventListener('beforeunload', save);
+    return () => window.removeEventListener('beforeunload', save);
+  }, [canvas]);
+  useEffect(() => {
+    // They wait with the tab until the document is there.
+    if (!isLoaded || !active || !wantedIds) return;
+    latest.current.onWantedShown?.();
+    const { doc } = store.getState();
+    const ids = wantedIds.filter((id) => doc && findItemInDoc(doc, id));
+    if (ids.length === 0) return;
+    canvas.select(ids);
+    canvas.fitView(ids);
+  }, [canvas, store, isLoaded, active, wantedIds]);
 
   if (!isLoaded) {
     return (

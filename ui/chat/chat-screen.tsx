@@ -58,6 +58,7 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
         className="chat-main"
         data-empty={useChatState(isEmpty) ? '' : undefined}
         data-under-file={isCovered ? '' : undefined}
+        data-beside-file={isFileOpen && dock.docked ? '' : undefined}
       >
         <div className="chat-conversation" inert={isCovered}>
           <Header />

@@ -14,7 +14,7 @@ test.each([
 
 test.each([
   [new Error("Error invoking remote method 'code:call': Error: Unknown Code request"), 'Unknown Code request'],
-  [new Error("Error invoking remote method 'canvas:open': CanvasError: Gone"), 'CanvasError: Gone'],
+  [new Error("Error invoking remote method 'canvas:open': CanvasError: Gone"), 'Gone'],
   ['No such folder', 'No such folder'],
   [
     new Error("Told: Error invoking remote method 'code:call': Error: x"),

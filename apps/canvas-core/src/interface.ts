@@ -20,7 +20,7 @@ export { mergeCanvasTokens, type PartialTokens } from './document/new-document';
 export { countCanvasItems, getPageItems, hasCanvasContent, type PageItem } from './document/page-items';
 export type * from './document/types';
 export { keepDocument } from './document/versions';
-export type { CopyItem, DropSpec, Offset } from './engine/copies';
+export type { CopyItem, Drops, Offset } from './engine/copies';
 export type { CreateFrameInput, CreateLayerInput } from './engine/create-and-delete';
 export type { GroupInput } from './engine/groups';
 export type { IconToPathInput } from './engine/icon-to-path';
@@ -49,8 +49,8 @@ export {
   inertStyles,
   isInnerAddress,
   isSafeCssValue,
-  SVG_PRIMITIVE_TAGS,
 } from './markup/safe-markup';
 export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
+export { SVG_PRIMITIVE_TAGS } from './markup/svg-shapes';
 export type * from './mcp/records';
 export type * from './storage/records';

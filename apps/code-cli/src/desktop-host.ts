@@ -9,7 +9,7 @@ import { openCodeHost } from './open-host';
 const END_MS = 4000;
 
 /** Serves the desktop over standard input and output, one JSON object a line, until the input ends. */
-export async function runDesktopHost(): Promise<void> {
+export async function runDesktopHost(programs: string): Promise<void> {
   const write = (message: object) => {
     let line: string;
     try {
@@ -31,6 +31,7 @@ export async function runDesktopHost(): Promise<void> {
   // The reader has gone; the end of the input follows.
   process.stdout.on('error', () => {});
   const { host, end } = await openCodeHost({
+    programs,
     emit: (event, data) => write({ event, data }),
     waitingBytes: () => process.stdout.writableLength,
   });

@@ -3,7 +3,7 @@ import { runDesktopHost } from './desktop-host';
 
 const [command] = process.argv.slice(2);
 if (command === 'desktop-host') {
-  runDesktopHost().catch((error: unknown) => {
+  runDesktopHost(import.meta.dirname).catch((error: unknown) => {
     // The last line is what the desktop shows.
     console.error(sentence(error));
     process.exit(1);

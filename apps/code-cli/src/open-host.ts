@@ -20,7 +20,9 @@ import { commandsEnded, settleCommands } from './sessions/snapshots';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
-export async function openCodeHost(options: ViewEventOptions): Promise<{ host: CodeHost; end: () => Promise<void> }> {
+export async function openCodeHost(
+  options: ViewEventOptions & Pick<CodeHost, 'programs'>,
+): Promise<{ host: CodeHost; end: () => Promise<void> }> {
   const paths = codePaths();
   const server = modelServer();
   const scriptFile = process.env.VARNOK_MODEL_SCRIPT;
@@ -57,6 +59,7 @@ export async function openCodeHost(options: ViewEventOptions): Promise<{ host: C
   );
   const host: CodeHost = {
     paths,
+    programs: options.programs,
     settings,
     rules,
     sessions,

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type JsonRpcServer, openJsonRpcServer } from './json-rpc-http';
 
 let server: JsonRpcServer;
+/** Told once the call has arrived. */
+let waits: () => void;
 let hungUp: Promise<void>;
 
 beforeEach(async () => {
@@ -23,7 +25,10 @@ beforeEach(async () => {
         throw new Error('No');
       },
       wait: (_params, _caller, signal) =>
-        new Promise(() => signal.addEventListener('abort', () => raise(), { once: true })),
+        new Promise(() => {
+          signal.addEventListener('abort', () => raise(), { once: true });
+          waits();
+        }),
     },
   });
 });
@@ -74,8 +79,8 @@ test.each<[string, number, string, Parameters<typeof call>[1]?]>([
 
 test('a call learns that its caller has hung up', async () => {
   const stop = new AbortController();
+  waits = () => stop.abort();
   const answered = call(message('wait'), { signal: stop.signal });
-  setTimeout(() => stop.abort(), 50);
   await expect(answered).rejects.toThrow();
   await hungUp;
 });

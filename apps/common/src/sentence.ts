@@ -2,6 +2,11 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from './error-code';
 
+/** The last one comes when a database is opened: its shared memory is a file too. */
+const FULL = ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'];
+/** Whether a file or a database had no room. */
+export const isDiskFull = (error: unknown) => FULL.includes(errorCode(error) ?? '');
+
 /** What the user reads about a failure; the system's own texts name functions and codes. */
 export function sentence(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
@@ -9,7 +14,7 @@ export function sentence(error: unknown): string {
     return 'Varnok can’t find your home folder. Set HOME to its path, then try again.';
   }
   const code = errorCode(error);
-  if (code === 'ENOSPC') return 'The disk is full. Free some space, then try again.';
+  if (isDiskFull(error)) return 'The disk is full. Free some space, then try again.';
   if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
     const place = 'path' in error && typeof error.path === 'string' ? existing(error.path) : 'this place';
     return `Varnok has no permission for ${place}. Change its permissions, then try again.`;

@@ -1,4 +1,6 @@
+import { errorCode } from '@varnok/common/error-code';
 import Libsql from 'libsql';
+import { Refusal } from './http/answer';
 
 export type Value = string | number | null;
 
@@ -119,8 +121,29 @@ const VERSIONS = [
   `,
 ];
 
-export function openDatabase(file: string): Database {
+class NoTables extends Error {
+  override message = 'The database is empty, though it was in use.';
+}
+
+/** Whether this or any later query found the file to be no database any more, or one of something else. */
+export function isDamage(error: unknown): boolean {
+  if (error instanceof NoTables) return true;
+  const isForeign = error instanceof Error && error.message.startsWith('no such table');
+  return isForeign || /^SQLITE_(NOTADB|CORRUPT)/.test(errorCode(error) ?? '');
+}
+
+/** Unless it `mayBeNew`, a database without tables counts as damaged. */
+export function openDatabase(file: string, mayBeNew = true): Database {
   const database = new Libsql(file);
+  try {
+    return prepareDatabase(database, mayBeNew);
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+function prepareDatabase(database: Libsql.Database, mayBeNew: boolean): Database {
   database.exec('pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on;');
   const statements = new Map<string, Libsql.Statement>();
   const prepare = (sql: string) => {
@@ -129,12 +152,25 @@ export function openDatabase(file: string): Database {
     return known;
   };
   const all = <Row>(sql: string, values: Value[]) => prepare(sql).all(values) as Row[];
-  const together = <T>(step: () => T): T => (database.inTransaction ? step() : database.transaction(step).immediate());
+  const together = <T>(step: () => T): T => {
+    if (database.inTransaction) return step();
+    database.exec('begin immediate');
+    try {
+      const result = step();
+      database.exec('commit');
+      return result;
+    } catch (error) {
+      // A full disk has undone the step already; to undo it again would fail, and hide the reason.
+      if (database.inTransaction) database.exec('rollback');
+      throw error;
+    }
+  };
 
   const [{ user_version: version } = { user_version: 0 }] = all<{ user_version: number }>('pragma user_version', []);
   if (version > VERSIONS.length) {
-    throw new Error('Your chats were saved by a newer Varnok. Start that one, or update this one.');
+    throw new Refusal(503, 'Your chats were saved by a newer Varnok. Start that one, or update this one.');
   }
+  if (version === 0 && !mayBeNew) throw new NoTables();
   for (const [index, step] of VERSIONS.entries()) {
     if (index < version) continue;
     together(() => database.exec(`${step}; pragma user_version = ${index + 1};`));
@@ -156,6 +192,12 @@ export function openDatabase(file: string): Database {
     together,
     close() {
       statements.clear();
+      try {
+        // The library leaves its log behind: who copies only the database would miss the newest chats.
+        database.exec('pragma wal_checkpoint(truncate)');
+      } catch {
+        // Then they stay there.
+      }
       database.close();
     },
   };

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { giveUp } from '@varnok/common/sentence';
 import { defaultUserData } from '@varnok/common/user-data';
+import { keepPort, keptOrigin } from './kept-ports';
 import { takePlace } from './place';
 import { openPreviewSite } from './preview/preview-site';
 import { openService, type Seed, type Service } from './service';
@@ -30,10 +31,14 @@ try {
     service = await openService({ folder, origin, seed, updateVersion, weeklyRequests, programs });
     return service.listener;
   };
-  const preview = await openPreviewSite(join(folder, 'preview-port'));
+  const preview = await openPreviewSite(join(folder, 'preview-port'), keptOrigin('preview'));
+  keepPort('preview', preview);
   /** Tells whoever started this program where the service is; the terminal when nobody waits for it. */
-  const report = (origin: string) => (process.send ? process.send({ origin, preview }) : console.log(origin));
-  report(await takePlace(folder, open, report));
+  const report = (origin: string) =>
+    process.send ? process.send({ origin, preview: preview.origin }) : console.log(origin);
+  const place = await takePlace(folder, open, report, keptOrigin('service'));
+  keepPort('service', place);
+  report(place.origin);
 } catch (error) {
   giveUp(error);
 }

@@ -1,13 +1,15 @@
-import type { ServerModels } from '@varnok/common/server-models';
 import type { ChatModelsInfo, ModelRatings } from '@varnok/desktop/shared/service-records';
 import { json, type SignedInRoutes } from './http/answer';
+import type { Engines } from './results/engines';
 
 /** The models of the connected server, else the built-in guide. */
-export const modelRoutes = (models: ServerModels): SignedInRoutes => ({
+export const modelRoutes = ({ models, search }: Engines): SignedInRoutes => ({
   'GET /api/chat/models': async () => {
+    const entries = await models.list();
     const info: ChatModelsInfo = {
-      models: await models.list(),
-      // Without a search server answers come from what the model knows; Chat would send nothing at all.
+      // Without a search server answers come from what the model knows. Chat would send nothing at all then, and
+      // nothing to a model without tools.
+      models: search ? entries : entries.map((entry) => ({ ...entry, tools: true })),
       searchAvailable: true,
       imageAvailable: true,
       videoAvailable: true,

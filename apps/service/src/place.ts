@@ -4,6 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
+import type { Site } from './kept-ports';
 
 const HOST = '127.0.0.1';
 /** Below the ports that systems hand out to outgoing connections. */
@@ -17,7 +18,7 @@ const RETRY_MS = 500;
 const PATIENCE = 6;
 
 /**
- * Takes the loopback port that belongs to the folder, opens the service there and answers its origin.
+ * Takes the loopback port that belongs to the folder, unless it is `kept` already, and opens the service there.
  * The port is the same on every start, so a service that comes back is found again, and since only
  * one process can have it, no two services write to one folder. While another one has it, `taken` is
  * told where that is, and this one waits.
@@ -25,10 +26,21 @@ const PATIENCE = 6;
 export async function takePlace(
   folder: string,
   open: (origin: string) => Promise<RequestListener>,
-  taken: (origin: string) => void = () => {},
-): Promise<string> {
+  taken: (origin: string) => void,
+  kept?: string,
+): Promise<Site> {
   const key = await keyOf(folder);
   const sign = (text: string) => createHmac('sha256', key).update(text).digest('hex');
+  let opened: Promise<RequestListener> | undefined;
+  const listener: RequestListener = (request, response) => {
+    if (request.url?.startsWith(WHO)) response.end(sign(request.url));
+    else void opened?.then((answer) => answer(request, response));
+  };
+  if (kept) {
+    opened = open(kept);
+    await opened;
+    return { origin: kept, listener };
+  }
   const noted = join(folder, 'port');
   const last = Number(await readFile(noted, 'utf8').catch(() => ''));
   let port = last || FIRST_PORT + (Number.parseInt(sign('port').slice(0, 8), 16) % PORTS);
@@ -36,16 +48,12 @@ export async function takePlace(
   let silences = 0;
   for (;;) {
     const origin = `http://${HOST}:${port}`;
-    let opened: Promise<RequestListener> | undefined;
-    const server = createServer((request, response) => {
-      if (request.url?.startsWith(WHO)) response.end(sign(request.url));
-      else void opened?.then((listener) => listener(request, response));
-    });
+    const server = createServer(listener);
     if (await listen(server, port)) {
       opened = open(origin);
       await opened;
       if (port !== last) await writeFileAtomically(noted, String(port));
-      return origin;
+      return { origin, listener, server };
     }
     const question = WHO + randomBytes(16).toString('hex');
     const holder = await ask(origin + question);

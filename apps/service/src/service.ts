@@ -15,7 +15,7 @@ import { openTranscriptions } from './files/transcriptions';
 import { json, Refusal } from './http/answer';
 import { createRouter } from './http/router';
 import { modelRoutes } from './models';
-import { openProducts } from './products/products';
+import { openProducts } from './products/open-products';
 import type { Engines } from './results/engines';
 import { openStore } from './store';
 import { openUsage } from './usage';
@@ -80,7 +80,8 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       ]),
   });
   if (seed) await plant(seed);
-  await deletion.resume();
+  // What can't be finished now is tried again with the next start, and keeps nothing else from starting.
+  await deletion.resume().catch((error: unknown) => console.error(error));
   await removeLoosePhotos(records, store);
 
   async function plant({ email, password, token }: Seed): Promise<void> {
@@ -120,7 +121,7 @@ export async function openService(options: ServiceOptions): Promise<Service> {
       ...profileRoutes(records, store),
       ...emailChange.signedIn,
       ...usage.routes,
-      ...modelRoutes(engines.models),
+      ...modelRoutes(engines),
       ...transcriptions.routes,
       ...products.routes,
     },

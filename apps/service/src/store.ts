@@ -1,11 +1,17 @@
 import { chmod, mkdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { removeUnfinished, saveJson } from '@varnok/common/atomic-file';
+import { errorCode } from '@varnok/common/error-code';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { isRecord } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 
-/** A value kept in one JSON file. A kill leaves it as it was before a change or as it is after it. */
-export interface Stored<T> {
+/** Lists that change together. */
+type Lists = Record<string, readonly unknown[]>;
+
+/** Lists kept in one JSON file. A kill leaves it as it was before a change or as it is after it. */
+export interface Stored<T extends Lists> {
   /** What is on disk; never changed in place. */
   readonly value: Readonly<T>;
   /**
@@ -18,8 +24,11 @@ export interface Stored<T> {
 export interface Store {
   /** Path of a file or folder in the store. */
   path(...names: string[]): string;
-  /** Opens `<name>.json`; `read` makes a whole value of whatever was stored, nothing included. */
-  open<T>(name: string, read: (stored: unknown) => T): Promise<Stored<T>>;
+  /**
+   * Opens `<name>.json`; `read` makes a whole value of whatever was stored, nothing included, or fails.
+   * Where the file is damaged or missing, its copy takes its place.
+   */
+  open<T extends Lists>(name: string, read: (stored: unknown) => T): Promise<Stored<T>>;
 }
 
 export async function openStore(folder: string): Promise<Store> {
@@ -31,8 +40,18 @@ export async function openStore(folder: string): Promise<Store> {
     path,
     async open(name, read) {
       const file = path(`${name}.json`);
-      await removeUnfinished(file);
-      let value = read(await readJson(file));
+      // Damage from outside seldom hits both; and without their accounts nobody finds their chats again.
+      const copy = path(`${name}.copy.json`);
+      await Promise.all([file, copy].map(removeUnfinished));
+      const found = await Promise.all([file, copy].map((each) => load(each, read)));
+      const best = found.find((each) => each?.isWhole) ?? found.find((each) => each?.value);
+      let value = best?.value ?? read(undefined);
+      for (const [index, target] of [file, copy].entries()) {
+        const loaded = found[index];
+        // The next change would write over what may still be rescued.
+        if (loaded && !loaded.isWhole) await rename(target, `${target}.damaged`);
+        if (best && !(loaded?.isWhole && isDeepStrictEqual(loaded.value, value))) await saveIfPossible(target, value);
+      }
       return {
         get value() {
           return value;
@@ -43,6 +62,7 @@ export async function openStore(folder: string): Promise<Store> {
             const result = step(draft);
             await saveJson(file, draft);
             value = draft;
+            await saveIfPossible(copy, draft);
             return result;
           }),
       };
@@ -50,21 +70,39 @@ export async function openStore(folder: string): Promise<Store> {
   };
 }
 
-async function readJson(file: string): Promise<unknown> {
+interface Loaded<T> {
+  /** Nothing of a file in which nothing can be read. */
+  value?: T;
+  /** Everything in the file could be read. */
+  isWhole: boolean;
+}
+
+/** Nothing when there is no such file. */
+async function load<T extends Lists>(file: string, read: (stored: unknown) => T): Promise<Loaded<T> | undefined> {
   let text: string;
   try {
     text = await readFile(file, 'utf8');
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
   try {
-    return JSON.parse(text);
+    const stored: unknown = JSON.parse(text);
+    const value = read(stored);
+    return { value, isWhole: isWhole(stored, value) };
   } catch {
-    // Damaged from outside. The next change would write over what may still be rescued.
-    await rename(file, `${file}.damaged`);
-    return undefined;
+    return { isWhole: false };
   }
+}
+
+/** Whether reading has dropped neither a list nor an entry. */
+function isWhole(stored: unknown, value: Lists): boolean {
+  const lists = isRecord(stored) ? Object.entries(stored) : [];
+  return lists.length > 0 && lists.every(([name, list]) => Array.isArray(list) && list.length === value[name]?.length);
+}
+
+async function saveIfPossible(file: string, value: unknown): Promise<void> {
+  await saveJson(file, value).catch((error: unknown) => console.error(error));
 }
 
 /** A stored list whose unreadable entries are dropped. */

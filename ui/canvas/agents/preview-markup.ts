@@ -26,7 +26,7 @@ interface ShadowFrameMarkupInput {
 }
 
 const HOST_CSS =
-  ':host { all: initial; display: block; color-scheme: light; width: 100%; height: 100%; user-select: none; }';
+  ':host { all: initial; visibility: inherit; display: block; color-scheme: light; width: 100%; height: 100%; user-select: none; }';
 
 /** What a shadow root shows of a frame that an agent is still writing. */
 export function buildShadowFrameMarkup(input: ShadowFrameMarkupInput): string {

@@ -38,7 +38,12 @@ export function startPan({ store, live }: Canvas, start: PointerInput): Gesture 
 }
 
 /** Selects what the box touches: on the page, or with a frame what lies in it. */
-export function startMarquee(canvas: Canvas, start: PointerInput, frameId?: string): Gesture {
+export function startMarquee(
+  canvas: Canvas,
+  start: PointerInput,
+  frameId?: string,
+  click: () => void = () => undefined,
+): Gesture {
   const { store, elements, overlay } = canvas;
   let box = { left: start.stage.x, top: start.stage.y, width: 0, height: 0 };
   overlay.mark({ marquee: box });
@@ -62,9 +67,7 @@ export function startMarquee(canvas: Canvas, start: PointerInput, frameId?: stri
         );
       });
       if (hits.length > 0) canvas.select(start.shift ? [...new Set([...selection, ...hits])] : hits);
-      else if (frameId !== undefined && start.shift && box.width < 3 && box.height < 3) {
-        canvas.toggleSelection(frameId, true);
-      }
+      else if (box.width < 3 && box.height < 3) click();
     },
   };
 }
@@ -167,7 +170,7 @@ export function startShape(canvas: Canvas, start: PointerInput, shape: ShapeLaye
         width: `${Math.max(LEAST_LAYER, size.width)}px`,
         height: `${Math.max(LEAST_LAYER, size.height)}px`,
         fill: SHAPE_COLOR,
-        radius: shape === 'rect' ? '4px' : '9999px',
+        radius: shape === 'rect' ? '4px' : '50%',
       });
     },
   };

@@ -1,8 +1,8 @@
+import { box } from '@varnok/canvas-core/testing/documents';
 import { expect, test } from 'vitest';
-import { type FlowItem, flowAxis, flowInsertion } from './drop-target';
+import { type FlowItem, flowAxis, flowIndexes, flowInsertion } from './drop-target';
 
 const item = (index: number, left: number, top: number): FlowItem => ({
-  id: `${index}`,
   index,
   rect: { left, top, width: 100, height: 40 },
 });
@@ -19,13 +19,12 @@ test('a container lines up its children in rows, columns or both', () => {
   expect(flowAxis(grid, [item(0, 0, 0)]).axis).toBe('column');
 });
 
-test('a layer from the same column goes between the two that the pointer is between', () => {
-  const items = [item(1, 0, 50), item(2, 0, 100), item(3, 0, 150)];
+test('what comes from the top of a column goes between the two that the pointer is between', () => {
+  const items = [item(0, 0, 50), item(1, 0, 100), item(2, 0, 150)];
   const found = flowInsertion({
     axis: 'column',
     reversed: false,
     items,
-    sourceIndex: 0,
     pointer: { x: 10, y: 145 },
     container,
   });
@@ -43,6 +42,17 @@ test.each([
   ['beside the nearest of a grid', { axis: 'grid', reversed: false }, 190, 2],
 ] as const)('the place %s', (_name, { axis, reversed }, x, index) => {
   const items = reversed ? [item(0, 120, 0), item(1, 0, 0)] : [item(0, 0, 0), item(1, 120, 0)];
-  const input = { axis, reversed, items, sourceIndex: undefined, container };
+  const input = { axis, reversed, items, container };
   expect(flowInsertion({ ...input, pointer: { x, y: 20 } }).index).toBe(index);
+});
+
+test.each([
+  ['out of one row into the end of another', ['x', 'y'], undefined, false, [4, 5]],
+  ['together within their own', ['a', 'c'], 'd', false, [2, 2]],
+  ['nowhere, being there', ['b', 'c'], 'd', false, [2, 2]],
+  ['as copies beside their originals', ['b', 'c'], 'd', true, [3, 4]],
+])('several layers go %s', (_name, ids, nextId, isCopy, indexes) => {
+  const children = ['a', 'b', 'c', 'd'].map((id) => box(id));
+  const isSame = ids.join() === 'b,c' && !isCopy;
+  expect(flowIndexes({ children, nextId }, ids, isCopy)).toEqual({ indexes, isSame });
 });

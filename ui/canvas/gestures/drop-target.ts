@@ -1,4 +1,4 @@
-import { type Box, getPageItems, type LayerLocation, type LayerNode } from '@varnok/canvas-core/interface';
+import { type Box, getPageItems, type LayerLocation, type LayerNode, parentIdOf } from '@varnok/canvas-core/interface';
 import { isFullBleedWrapper } from '../stage/click-targets';
 import type { StageRect } from '../stage/stage-elements';
 import type { Point } from '../stage/viewport';
@@ -10,17 +10,18 @@ interface InContainer {
   readonly parentId: string | null;
   readonly container: Element;
   readonly containerBox: Box;
-  /** The dragged layer lies in this container already. */
+  readonly children: readonly LayerNode[];
+  /** All that is dragged lies in this container already. */
   readonly isSource: boolean;
 }
 
-/** Where a release would put the dragged layer. */
+/** Where a release would put what is dragged. */
 export type DropTarget =
   | { readonly kind: 'page'; readonly appendIndex: number }
   | (InContainer & {
       readonly kind: 'flow';
-      /** Counts once the layer has left its old place. */
-      readonly index: number;
+      /** The child before which the layers go; nothing for the end. */
+      readonly nextId: string | undefined;
       readonly indicator: InsertionBar;
     })
   | (InContainer & {
@@ -31,7 +32,6 @@ export type DropTarget =
     });
 
 interface Candidate extends InContainer {
-  readonly children: readonly LayerNode[];
   readonly depth: number;
   /** Later ones are painted over earlier ones. */
   readonly paintOrder: number;
@@ -40,21 +40,24 @@ interface Candidate extends InContainer {
   readonly location: Pick<LayerLocation, 'frame' | 'layer' | 'list'> | undefined;
 }
 
-interface Place {
-  readonly frameId: string | null;
-  readonly parentId: string | null;
+type Place = Pick<InContainer, 'frameId' | 'parentId'>;
+
+/** The layer lies in this container already, not deeper. */
+export function liesIn(layer: LayerLocation, { frameId, parentId }: Place): boolean {
+  return frameId === (layer.frame?.id ?? null) && parentId === parentIdOf(layer);
 }
 
 /**
- * Finds where a dragged layer would drop. Boxes are those measured when the
- * drag began, and a container's computed style is read once.
+ * Finds where dragged layers would drop, or copies of them, which leave the
+ * layers themselves where they are. Boxes are those measured when the drag
+ * began, and a container's computed style is read once.
  */
 export function dropFinder(
   { store, elements, live }: CanvasParts,
-  source: LayerLocation,
+  sources: readonly LayerLocation[],
   blocked: ReadonlySet<string>,
-): (point: Point, direct: boolean) => DropTarget {
-  const from: Place = { frameId: source.frame?.id ?? null, parentId: source.parent?.layer.id ?? null };
+): (point: Point, direct: boolean, isCopy: boolean) => DropTarget {
+  const dragged = new Set(sources.map(({ layer }) => layer.id));
   const styles = new Map<Element, CSSStyleDeclaration>();
   const styleOf = (element: Element) => {
     const style = styles.get(element) ?? getComputedStyle(element);
@@ -78,7 +81,7 @@ export function dropFinder(
       const containerBox = elements.boxOf(id);
       if (!container || !containerBox || containerBox.width * containerBox.height === 0) return false;
       const isFlow = /flex|grid/.test(styleOf(container).display);
-      const isSource = place.frameId === from.frameId && place.parentId === from.parentId;
+      const isSource = sources.every((source) => liesIn(source, place));
       // One has to pull a little before a layer leaves its row.
       const margin = isSource && isFlow ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
       if (!isInside(point, containerBox, margin)) return false;
@@ -88,7 +91,7 @@ export function dropFinder(
     const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number) => {
       for (const layer of list) {
         paintOrder += 1;
-        if (layer.id === source.layer.id || layer.visible === false || layer.locked || layer.kind !== 'frame') continue;
+        if (dragged.has(layer.id) || layer.visible === false || layer.locked || layer.kind !== 'frame') continue;
         const place = { frameId: frame?.id ?? null, parentId: layer.id };
         consider(place, layer.id, layer.children, depth, { frame, layer, list });
         // Children may stick out of their container.
@@ -109,34 +112,34 @@ export function dropFinder(
     return found.sort((a, b) => b.depth - a.depth || b.paintOrder - a.paintOrder);
   };
 
-  const insertion = (target: Candidate, point: Point): DropTarget | undefined => {
+  const insertion = (target: Candidate, point: Point, isCopy: boolean): DropTarget | undefined => {
     const { children, location, isSource, container, containerBox } = target;
-    const others = children.filter(({ id }) => id !== source.layer.id);
+    const others = isCopy ? children : children.filter(({ id }) => !dragged.has(id));
     if (others.length === 0 && (isSource || (location && isFullBleedWrapper(location)))) return undefined;
-    const items = children.flatMap((child, index): FlowItem[] => {
-      const isInFlow = child.visible !== false && child.style?.position !== 'absolute';
-      const rect = isInFlow ? elements.stageRectOf(child.id) : undefined;
-      return rect ? [{ id: child.id, index, rect }] : [];
-    });
+    const inFlow = (list: readonly LayerNode[]) =>
+      list.flatMap((child, index): FlowItem[] => {
+        const isInFlow = child.visible !== false && child.style?.position !== 'absolute';
+        const rect = isInFlow ? elements.stageRectOf(child.id) : undefined;
+        return rect ? [{ index, rect }] : [];
+      });
     const pointer = elements.toStageRect({ ...point, width: 0, height: 0 });
     const { index, indicator } = flowInsertion({
-      ...flowAxis(styleOf(container), items),
-      items: items.filter(({ id }) => id !== source.layer.id),
-      sourceIndex: isSource ? source.index : undefined,
+      ...flowAxis(styleOf(container), inFlow(children)),
+      items: inFlow(others),
       pointer: { x: pointer.left, y: pointer.top },
       container: elements.toStageRect(containerBox),
     });
-    return { ...target, kind: 'flow', index, indicator };
+    return { ...target, kind: 'flow', nextId: others[index]?.id, indicator };
   };
 
-  return (point, direct) => {
+  return (point, direct, isCopy) => {
     const candidates = collect(point);
     const [first] = candidates;
     if (!first) {
       const [page] = store.getState().doc?.pages ?? [];
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
-    const inserted = first.isFlow && !direct ? insertion(first, point) : undefined;
+    const inserted = first.isFlow && !direct ? insertion(first, point, isCopy) : undefined;
     if (inserted) return inserted;
     const takesFree = ({ location, isFlow, container }: Candidate) =>
       !location || (!isFlow && !/hidden/.test(styleOf(container).overflow));
@@ -157,9 +160,30 @@ function isInside({ x, y }: Point, box: Box, margin: number): boolean {
   );
 }
 
+/**
+ * The place of each layer in the list of a container that they go into one after
+ * the other; it counts once the layer has left its old one. And whether the list
+ * is the same afterwards.
+ */
+export function flowIndexes(
+  { children, nextId }: Pick<InContainer, 'children'> & { readonly nextId: string | undefined },
+  ids: readonly string[],
+  isCopy: boolean,
+): { indexes: number[]; isSame: boolean } {
+  const before = children.map(({ id }) => id);
+  const list = [...before];
+  const indexes = ids.map((id) => {
+    const old = isCopy ? -1 : list.indexOf(id);
+    if (old >= 0) list.splice(old, 1);
+    const index = nextId === undefined ? list.length : list.indexOf(nextId);
+    list.splice(index, 0, isCopy ? '' : id);
+    return index;
+  });
+  return { indexes, isSame: list.length === before.length && list.every((id, at) => id === before[at]) };
+}
+
 export interface FlowItem {
-  readonly id: string;
-  /** Among all children of the container. */
+  /** Among the children that stay. */
   readonly index: number;
   readonly rect: StageRect;
 }
@@ -201,21 +225,16 @@ export function flowAxis(
 type InsertionBar = StageRect & { readonly orientation: 'vertical' | 'horizontal' };
 
 interface FlowInput extends FlowAxis {
-  /** Without the dragged layer. */
   readonly items: readonly FlowItem[];
-  /** Where the dragged layer lies, when it is in this container. */
-  readonly sourceIndex: number | undefined;
   readonly pointer: Point;
   readonly container: StageRect;
 }
 
 /** Between which children the pointer is, and the bar that shows it. */
-export function flowInsertion({ axis, reversed, items, sourceIndex, pointer, container }: FlowInput): {
+export function flowInsertion({ axis, reversed, items, pointer, container }: FlowInput): {
   index: number;
   indicator: InsertionBar;
 } {
-  /** The dragged layer leaves its place first, and those behind it move up. */
-  const left = (index: number) => (sourceIndex !== undefined && index > sourceIndex ? index - 1 : index);
   const isColumn = axis === 'column';
   if (items.length === 0) {
     const { left: x, top: y, width, height } = container;
@@ -230,7 +249,7 @@ export function flowInsertion({ axis, reversed, items, sourceIndex, pointer, con
     const isBefore = pointer.x < centreX(nearest.rect);
     const { rect } = nearest;
     return {
-      index: left(nearest.index) + (isBefore === reversed ? 1 : 0),
+      index: nearest.index + (isBefore === reversed ? 1 : 0),
       indicator: {
         orientation: 'vertical',
         left: isBefore ? rect.left - 3 : rect.left + rect.width + 1,
@@ -254,14 +273,14 @@ export function flowInsertion({ axis, reversed, items, sourceIndex, pointer, con
   const next = slot < 0 ? undefined : sorted[slot];
   const previous = slot < 0 ? sorted.at(-1) : sorted[slot - 1];
   // Against the flow, what stands before on screen comes later in the list.
-  const index = next ? left(next.index) + (reversed ? 1 : 0) : left(previous?.index ?? 0) + (reversed ? 0 : 1);
+  const index = next ? next.index + (reversed ? 1 : 0) : (previous?.index ?? 0) + (reversed ? 0 : 1);
   const before = previous && sides(previous);
   const after = next && sides(next);
   const place = before && after ? (before.end + after.start) / 2 - 1 : after ? after.start - 3 : (before?.end ?? 0) + 1;
   const from = Math.min(before?.from ?? Infinity, after?.from ?? Infinity);
   const length = Math.max(12, Math.max(before?.to ?? -Infinity, after?.to ?? -Infinity) - from);
   return {
-    index: Math.max(0, index),
+    index,
     indicator: isColumn
       ? { orientation: 'horizontal', left: from, top: place, width: length, height: 2 }
       : { orientation: 'vertical', left: place, top: from, width: 2, height: length },

@@ -1,15 +1,15 @@
-import { findItemInDoc, isFrameLocation } from '@varnok/canvas-core/interface';
+import { type CanvasDocument, findItemInDoc, isFrameLocation } from '@varnok/canvas-core/interface';
 import { wheelDistance, wheelZoom } from '@varnok/shell/lib/zoom';
 import { openMenu } from '@varnok/shell/menu/menu-store';
 import { drillDownTarget, resolveClickTarget } from '../stage/click-targets';
 import type { ResizeHandle } from '../stage/overlay';
 import { beginTextEdit } from '../stage/text-editing';
-import { isLayerLocked, nameOf } from '../stage/tree-queries';
+import { isLayerLocked, nameOf, outwards } from '../stage/tree-queries';
 import { clampZoom, zoomAtPoint } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { contextMenuItems } from '../state/context-menu';
 import { blockedFrames, startFrame, startMarquee, startPan, startShape, startText } from './drawing';
-import { startFrameMove, startLayerMove, startMultiMove } from './moving';
+import { startMove } from './moving';
 import { type Gesture, type PointerInput, readPointer } from './pointer';
 import { startLineEnd, startResize } from './resizing';
 
@@ -66,6 +66,8 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
     const { tool, spaceHeld, draftText, shapesOpen, editingId } = store.getState();
     if (editingId && path.includes(elements.layerElement(editingId) ?? stage.ownerDocument)) return;
     live.focusStage();
+    // Words selected elsewhere would get the keys for copying.
+    document.getSelection()?.removeAllRanges();
     if (draftText) {
       event.preventDefault();
       canvas.commitDraftText();
@@ -123,9 +125,13 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
       const point = live.toStage(event.clientX, event.clientY);
       live.set(zoomAtPoint(live.current, clampZoom(wanted), point.x, point.y));
     } else {
-      const { deltaX, deltaMode } = event;
-      const dx = wheelDistance({ deltaY: deltaX, deltaMode }, width);
-      live.set({ x: x - dx, y: y - wheelDistance(event, height), zoom });
+      const { deltaX, deltaY, deltaMode, shiftKey } = event;
+      const [across, down] = shiftKey && deltaX === 0 ? [deltaY, 0] : [deltaX, deltaY];
+      live.set({
+        x: x - wheelDistance({ deltaY: across, deltaMode }, width),
+        y: y - wheelDistance({ deltaY: down, deltaMode }, height),
+        zoom,
+      });
     }
     live.noteZoomChange(live.current.zoom, false);
   };
@@ -185,16 +191,15 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
       if (alt && shift) canvas.addSelectionToComposer(select);
       else canvas.toggleSelection(select, shift);
     };
-    const isOneOfMany = !shift && selection.length > 1 && selection.includes(select);
-    return (isOneOfMany && startMultiMove(canvas, start, click)) || startLayerMove(canvas, start, select, click);
+    return startMove(canvas, start, select, click);
   }
 
-  // What is locked lets the pointer through to what lies behind it.
-  const frame = item && (isFrameLocation(item) ? item.frame : item.frame);
+  const { frame } = item ?? {};
   const isFree = doc && frame && !isLayerLocked(doc, frame.id) && !blockedFrames(canvas).has(frame.id);
-  if (!isFree) {
+  // On what is locked a marquee begins, as beside everything.
+  if (!isFree || !item || !isFrameLocation(item)) {
     if (!shift) canvas.select([]);
-    return startMarquee(canvas, start);
+    return startMarquee(canvas, start, isFree ? frame.id : undefined);
   }
   const isSelected = selection.includes(frame.id);
   const isOnName = Boolean(target.closest('.cv-frame-label'));
@@ -204,12 +209,13 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
       return undefined;
     }
     if (!isSelected && !shift) canvas.select([frame.id]);
-    const single = startFrameMove(canvas, start, frame.id);
-    const isOneOfMany = isSelected && selection.length > 1;
-    return (isOneOfMany && single && startMultiMove(canvas, start, single.click ?? (() => undefined))) || single;
+    return startMove(canvas, start, frame.id, (release) => {
+      if (release.alt && release.shift) canvas.addSelectionToComposer(frame.id);
+      else if (!release.shift) canvas.select([frame.id]);
+    });
   }
   if (!shift) canvas.select([frame.id]);
-  return startMarquee(canvas, start, frame.id);
+  return startMarquee(canvas, start, frame.id, () => shift && canvas.toggleSelection(frame.id, true));
 }
 
 /** A double-click goes one level further in, down to a text that can be written in. */
@@ -238,6 +244,14 @@ export function openLayer(canvas: Canvas, id: string): boolean {
   return true;
 }
 
+/** What is selected and holds the item, else the item itself. */
+function selectedAround(doc: CanvasDocument, id: string, selection: readonly string[]): string {
+  const item = findItemInDoc(doc, id);
+  if (!item || isFrameLocation(item)) return id;
+  const around = [...Array.from(outwards(item), (layer) => layer.id), item.frame?.id ?? ''];
+  return around.find((one) => selection.includes(one)) ?? id;
+}
+
 function openItemMenu(canvas: Canvas, event: MouseEvent) {
   const { store, elements, live } = canvas;
   const { doc, selection, editingId } = store.getState();
@@ -246,7 +260,7 @@ function openItemMenu(canvas: Canvas, event: MouseEvent) {
   const id = isByKey ? selection[0] : elements.itemAt(event);
   if (!doc || id === undefined || id === editingId) return;
   event.preventDefault();
-  const target = isByKey ? id : (resolveClickTarget(doc, id, selection, event.ctrlKey || event.metaKey) ?? id);
+  const target = isByKey ? id : selectedAround(doc, id, selection);
   if (!selection.includes(target)) canvas.select([target]);
   const rect = elements.elementOf(target)?.getBoundingClientRect();
   openMenu({

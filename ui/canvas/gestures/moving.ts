@@ -1,268 +1,275 @@
 import {
   type Box,
-  findFrameInDoc,
+  type CanvasDocument,
+  type CanvasFrame,
   findItemInDoc,
-  findLayerInDoc,
-  getLayerNumericBounds,
   isFrameLocation,
   type LayerLocation,
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
-import { localRect } from '../stage/stage-elements';
-import { isLayerLocked, isPositioned } from '../stage/tree-queries';
+import {
+  type MeasuredLayer,
+  measureLayer,
+  middleOf,
+  movableItems,
+  placeInside,
+  tidy,
+  wayInside,
+  wayOutside,
+} from '../stage/measured-box';
+import { isPositioned } from '../stage/tree-queries';
 import { type Point, unionBounds } from '../stage/viewport';
-import type { Canvas, CanvasParts } from '../state/canvas-state';
+import type { Canvas } from '../state/canvas-state';
 import { blockedFrames } from './drawing';
-import { type DropTarget, dropFinder } from './drop-target';
+import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';
 import { buildReparentPatch } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
 
-/** An item whose place has two coordinates of its own. */
-interface MovedItem {
+interface MovedFrame {
   readonly id: string;
-  readonly isFrame: boolean;
+  readonly frame: CanvasFrame;
+  /** Where it stood on the page. */
   readonly from: Point;
 }
+interface MovedLayer {
+  readonly id: string;
+  readonly frame?: undefined;
+  readonly location: LayerLocation;
+  readonly measured: MeasuredLayer;
+  /** Where it stood in its container. */
+  readonly from: Point;
+  /** As it is seen on the page. */
+  readonly seen: Box;
+}
+type Moved = MovedFrame | MovedLayer;
 
 const NO_SNAP: Snap = { dx: 0, dy: 0, lines: [] };
 /** Other ways of placing a layer would fight with its coordinates. */
 const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
 
-/** Way of the pointer in the world, put right by the guides that it meets. */
-function alignedWay(canvas: Canvas, start: PointerInput, pointer: PointerInput, box: Box, candidates: readonly Box[]) {
-  const { elements, live } = canvas;
-  const { zoom } = live.shown;
-  const way = lockAxis({ x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y }, pointer.shift);
-  const moved = elements.toStageRect({ ...box, x: box.x + way.x, y: box.y + way.y });
-  const snap = pointer.command
-    ? NO_SNAP
-    : snapToGuides(
-        moved,
-        candidates.map((candidate) => elements.toStageRect(candidate)),
-      );
-  // An axis that Shift holds still stays where it is.
-  const x = pointer.shift && way.x === 0 ? 0 : way.x + snap.dx / zoom;
-  const y = pointer.shift && way.y === 0 ? 0 : way.y + snap.dy / zoom;
-  return { way: { x, y }, guides: snap.lines };
-}
-
-/** Moves frames, and layers that have a place of their own, together. */
-function moveItems(
+/**
+ * Moves a frame or layer, and with it all that is selected when it is, too:
+ * along its page or container, into another one or a place in its flow, or out
+ * onto the page.
+ */
+export function startMove(
   canvas: Canvas,
   start: PointerInput,
-  items: readonly MovedItem[],
-  box: Box,
-  others: readonly string[],
-) {
-  const { elements, overlay } = canvas;
-  const [first] = items;
-  const context = first && !first.isFrame ? frameOf(canvas, first.id) : undefined;
-  const candidates = snapCandidates(canvas, others, context);
-  let moved: Point = { x: 0, y: 0 };
-  let isCopy = false;
-  return {
-    waits: true,
-    move: (pointer) => {
-      isCopy = pointer.alt;
-      const { way, guides } = alignedWay(canvas, start, pointer, box, candidates);
-      // Frames and layers come to stand on whole units, as the first of them does.
-      const { x, y } = first?.from ?? { x: 0, y: 0 };
-      moved = { x: Math.round(x + way.x) - x, y: Math.round(y + way.y) - y };
-      for (const { id } of items) elements.preview(id, { dx: moved.x, dy: moved.y });
-      overlay.mark({ guides, shift: moved });
-    },
-    release: () => {
-      if (moved.x === 0 && moved.y === 0) return;
-      const ids = items.map(({ id }) => id);
-      if (isCopy) void canvas.duplicateItems(ids, moved);
-      else canvas.applyEdits(items.map((item) => movePatch(item, moved)));
-    },
-  } satisfies Gesture;
-}
-
-function movePatch({ id, isFrame, from }: MovedItem, by: Point): LayerPatch {
-  const [x, y] = [from.x + by.x, from.y + by.y];
-  return isFrame ? { layerId: id, move: { x, y } } : { layerId: id, setStyle: { x, y, ...NO_SIDES } };
-}
-
-function frameOf({ store }: CanvasParts, id: string): string | undefined {
-  const { doc } = store.getState();
-  return (doc && findLayerInDoc(doc, id)?.frame?.id) ?? undefined;
-}
-
-export function startFrameMove(canvas: Canvas, start: PointerInput, frameId: string): Gesture | undefined {
-  const { doc } = canvas.store.getState();
-  const frame = doc && findFrameInDoc(doc, frameId)?.frame;
-  if (!frame) return undefined;
-  return {
-    ...moveItems(canvas, start, [{ id: frameId, isFrame: true, from: { x: frame.x, y: frame.y } }], frame, [frameId]),
-    click: ({ alt, shift }) => {
-      if (alt && shift) canvas.addSelectionToComposer(frameId);
-      else if (!shift) canvas.select([frameId]);
-    },
-  };
-}
-
-/** All selected items at once; nothing when fewer than two of them can be moved. */
-export function startMultiMove(
-  canvas: Canvas,
-  start: PointerInput,
-  click: NonNullable<Gesture['click']>,
-): Gesture | undefined {
-  const { store, elements } = canvas;
-  const { doc, selection } = store.getState();
-  if (!doc || selection.length < 2) return undefined;
-  const selected = selection.flatMap((id) => {
-    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
-    return item ? [{ id, item }] : [];
-  });
-  const items = selected.flatMap(({ id, item }): MovedItem[] => {
-    if (isFrameLocation(item)) return [{ id, isFrame: true, from: { x: item.frame.x, y: item.frame.y } }];
-    return isPositioned(item) ? [{ id, isFrame: false, from: localPlace(canvas, item) }] : [];
-  });
-  const union = unionBounds(selected.flatMap(({ id }) => elements.boxOf(id) ?? []));
-  if (items.length < 2 || !union) return undefined;
-  return { ...moveItems(canvas, start, items, union, selection), click };
-}
-
-/** A layer's coordinates in its container, measured where it has none. */
-export function localPlace({ elements, live }: CanvasParts, location: LayerLocation): Point {
-  const { frame, parent, layer } = location;
-  const estimate = getLayerNumericBounds(layer);
-  const element = elements.layerElement(layer.id);
-  const container = parent ? elements.layerElement(parent.layer.id) : frame && elements.frameContent(frame.id);
-  if (!element || !container) return { x: estimate.x, y: estimate.y };
-  const { x, y } = localRect(element, container, live.shown.zoom);
-  return { x, y };
-}
-
-/** Moves one layer: within its container, into another one or a place in its flow, or out onto the page. */
-export function startLayerMove(
-  canvas: Canvas,
-  start: PointerInput,
-  layerId: string,
+  id: string,
   click: NonNullable<Gesture['click']>,
 ): Gesture | undefined {
   const { store, elements, overlay } = canvas;
-  const location = () => {
-    const { doc } = store.getState();
-    return doc && findLayerInDoc(doc, layerId);
-  };
-  const source = location();
-  if (!source) return undefined;
-  const isFree = isPositioned(source);
-  const isOnPage = !source.frame && !source.parent;
-  const from = localPlace(canvas, source);
-  let box: Box | undefined;
-  let candidates: Box[] = [];
-  let findDrop: ReturnType<typeof dropFinder> | undefined;
+  const { doc } = store.getState();
+  if (!doc || !findItemInDoc(doc, id)) return undefined;
+  let drag: ReturnType<typeof beginDrag> | undefined;
+  /** How far everything is moved, in the world. */
+  let way: Point = { x: 0, y: 0 };
   let drop: DropTarget | undefined;
-  let place = from;
   let isCopy = false;
-
-  /** Whether a free layer only changes its coordinates. */
-  const staysIn = (target: DropTarget) => {
-    if (!isFree) return false;
-    if (target.kind === 'page') return isOnPage;
-    return target.kind === 'free' && target.isSource;
-  };
-  const begin = () => {
-    box = elements.boxOf(layerId);
-    candidates = isFree ? snapCandidates(canvas, [layerId], source.frame?.id) : [];
-    findDrop = dropFinder(canvas, source, blockedFrames(canvas));
-    if (!store.getState().selection.includes(layerId)) canvas.select([layerId]);
-  };
+  let isStaying = true;
 
   return {
     waits: true,
     click,
     move: (pointer) => {
-      if (!findDrop) begin();
-      if (!box || !findDrop) return;
+      drag ??= beginDrag(canvas, start, id);
+      const last = { isCopy, isStaying };
       isCopy = pointer.alt;
-      const way = lockAxis({ x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y }, pointer.shift);
-      const pointed = { x: start.world.x + way.x, y: start.world.y + way.y };
-      drop = findDrop(pointed, pointer.command);
-      if (staysIn(drop)) {
-        const aligned = alignedWay(canvas, start, pointer, box, candidates);
-        place = { x: Math.round(from.x + aligned.way.x), y: Math.round(from.y + aligned.way.y) };
-        const shift = { x: place.x - from.x, y: place.y - from.y };
-        elements.preview(layerId, { dx: shift.x, dy: shift.y, opacity: 1 });
-        overlay.mark({ guides: aligned.guides, shift });
+      const { items, box, findDrop } = drag;
+      if (!box) return;
+      way = lockAxis({ x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y }, pointer.shift);
+      drop = findDrop?.({ x: start.world.x + way.x, y: start.world.y + way.y }, pointer.command, isCopy);
+      isStaying = items.every((item) => staysIn(item, drop));
+      if (isCopy !== last.isCopy || isStaying !== last.isStaying) elements.endPreviews();
+      if (isStaying) {
+        const aligned = alignedWay(canvas, drag, pointer, way, isCopy);
+        way = aligned.way;
+        for (const item of items) {
+          const { x, y } = movedBy(item, way);
+          elements.preview(item.id, {
+            dx: x - item.from.x,
+            dy: y - item.from.y,
+            opacity: item.frame ? undefined : 1,
+            isCopy,
+          });
+        }
+        overlay.mark({ guides: aligned.guides, shift: way });
         return;
       }
-      elements.preview(layerId, { opacity: 0.32 });
-      const ghostBox = { ...box, x: box.x + way.x, y: box.y + way.y };
-      const ghost = elements.toStageRect(ghostBox);
-      const ring = drop.kind === 'page' || drop.isSource ? undefined : elements.toStageRect(drop.containerBox);
-      if (drop.kind === 'flow') {
-        overlay.mark({ drop: { layerId, mode: 'reorder', ghost, containerRing: ring, indicator: drop.indicator } });
-        return;
-      }
-      const copy = isCopy ? 'Duplicate' : undefined;
-      if (drop.kind === 'page') {
-        place = { x: Math.round(ghostBox.x), y: Math.round(ghostBox.y) };
-        overlay.mark({ drop: { layerId, mode: 'detach', badge: copy ?? 'Move to page', ghost } });
-        return;
-      }
-      const border = getComputedStyle(drop.container);
-      place = {
-        x: Math.round(ghostBox.x - drop.containerBox.x - (Number.parseFloat(border.borderLeftWidth) || 0)),
-        y: Math.round(ghostBox.y - drop.containerBox.y - (Number.parseFloat(border.borderTopWidth) || 0)),
-      };
-      const [mode, badge] = isFree ? (['reparent', 'Move in'] as const) : (['detach', 'Detach'] as const);
-      overlay.mark({ drop: { layerId, mode, badge: copy ?? badge, ghost, containerRing: ring } });
+      for (const item of items) elements.preview(item.id, { opacity: isCopy ? 1 : 0.32 });
+      overlay.mark({ drop: dropIndicator(canvas, drag, drop, way, isCopy) });
     },
     release: () => {
-      const element = elements.layerElement(layerId);
-      // An agent may have deleted the layer under the pointer.
-      if (!drop || !element || !location()) return;
-      if (staysIn(drop)) {
-        const offset = { x: place.x - from.x, y: place.y - from.y };
-        if (offset.x === 0 && offset.y === 0) return;
-        if (isCopy) void canvas.duplicateItems([layerId], offset);
-        else canvas.applyEdits([{ layerId, setStyle: { ...place, ...NO_SIDES } }]);
-        return;
-      }
-      const patch = dropPatch(canvas, source, element, drop, place, isCopy);
-      const ensureRelativeId = drop.kind === 'free' ? drop.ensureRelativeId : undefined;
-      if (!patch) return;
-      if (isCopy) {
-        const { layerId: _layerId, ...change } = patch;
-        void canvas.duplicateItems([layerId], undefined, {
-          patch: change,
-          ...(ensureRelativeId && { ensureRelativeId }),
-        });
-        return;
-      }
-      const holder: LayerPatch[] = ensureRelativeId
-        ? [{ layerId: ensureRelativeId, setStyle: { position: 'relative' } }]
-        : [];
-      canvas.applyEdits([...holder, patch]);
+      const now = store.getState().doc;
+      // An agent may have deleted something under the pointer.
+      const items = drag?.items.filter((item) => now && findItemInDoc(now, item.id) && elements.elementOf(item.id));
+      if (items?.length) dropItems(canvas, items, drop, way, isCopy);
     },
   };
 }
 
-function dropPatch(
-  { live }: Canvas,
-  source: LayerLocation,
-  element: Element,
-  drop: DropTarget,
-  place: Point,
-  isCopy: boolean,
-): LayerPatch | undefined {
-  const { layer, index } = source;
+function beginDrag(canvas: Canvas, start: PointerInput, id: string) {
+  const { store, elements } = canvas;
+  const { doc, selection } = store.getState();
+  if (!doc) return { items: [], box: undefined, candidates: [] };
+  if (!selection.includes(id)) canvas.select([id]);
+  const isAlone = start.shift || !selection.includes(id);
+  const items = itemsToMove(canvas, doc, isAlone ? [id] : selection, id);
+  const box = unionBounds(items.flatMap((item) => elements.boxOf(item.id) ?? []));
+  const layers = items.flatMap((item) => (item.frame ? [] : [item.location]));
+  const context = layers.length === items.length ? layers[0]?.frame?.id : undefined;
+  const candidates = snapCandidates(
+    canvas,
+    items.map((item) => item.id),
+    context,
+  );
+  // Frames stay on the page, and what is moved with them goes nowhere else.
+  const findDrop = layers.length === items.length ? dropFinder(canvas, layers, blockedFrames(canvas)) : undefined;
+  return { items, box, candidates, findDrop };
+}
+
+type Drag = ReturnType<typeof beginDrag>;
+
+/** The listed items that can be moved; beside frames only those with a place of their own, unless the pressed one has none. */
+function itemsToMove(canvas: Canvas, doc: CanvasDocument, ids: readonly string[], pressed: string): Moved[] {
+  const found = movableItems(doc, ids);
+  const hasFrame = found.some(isFrameLocation);
+  const items = found.flatMap((item): Moved[] => {
+    if (isFrameLocation(item)) return [{ id: item.frame.id, frame: item.frame, from: item.frame }];
+    const { id } = item.layer;
+    const measured = hasFrame && !isPositioned(item) ? undefined : measureLayer(canvas, item);
+    const seen = canvas.elements.boxOf(id);
+    return measured && seen ? [{ id, location: item, measured, from: measured.box, seen }] : [];
+  });
+  const isLeftOut = found.some((item) => !isFrameLocation(item) && item.layer.id === pressed && !isPositioned(item));
+  return hasFrame && isLeftOut ? itemsToMove(canvas, doc, [pressed], pressed) : inOrder(doc, items);
+}
+
+/** As they lie in the document: this is how they follow each other in a new row. */
+function inOrder(doc: CanvasDocument, items: readonly Moved[]): Moved[] {
+  if (items.length < 2) return [...items];
+  const places = new Map<string, number>();
+  const walk = (list: readonly { id: string; children?: readonly { id: string }[] }[]) => {
+    for (const { id, children = [] } of list) {
+      places.set(id, places.size);
+      walk(children);
+    }
+  };
+  for (const { frames, layers = [] } of doc.pages) walk([...frames, ...layers]);
+  return items.toSorted((a, b) => (places.get(a.id) ?? 0) - (places.get(b.id) ?? 0));
+}
+
+/** Whether an item only changes its coordinates. */
+function staysIn(item: Moved, drop: DropTarget | undefined): boolean {
+  if (!drop || item.frame) return true;
+  const { location } = item;
+  if (!isPositioned(location) || drop.kind === 'flow') return false;
+  if (drop.kind === 'page') return !location.frame && !location.parent;
+  return liesIn(location, drop);
+}
+
+/** The way of the pointer, put right by the guides that it meets, and so that the first item stands on whole units. */
+function alignedWay({ elements, live }: Canvas, drag: Drag, pointer: PointerInput, way: Point, isCopy: boolean) {
+  const { box, items, candidates } = drag;
+  const [first] = items;
+  if (!box || !first) return { way, guides: [] };
   const { zoom } = live.shown;
-  if (drop.kind === 'flow') {
-    const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: drop.index };
-    const staysInFlow = drop.isSource && !isPositioned(source);
-    if (!staysInFlow) return buildReparentPatch(layer, element, drop.container, zoom, reorder);
-    return !isCopy && drop.index === index ? undefined : { layerId: layer.id, reorder };
+  const moved = elements.toStageRect({ ...box, x: box.x + way.x, y: box.y + way.y });
+  const place = movedBy(first, way);
+  const snap = pointer.command
+    ? NO_SNAP
+    : snapToGuides(
+        moved,
+        // A copy is aligned with what it is a copy of before all others.
+        [...(isCopy ? [box] : []), ...candidates].map((candidate) => elements.toStageRect(candidate)),
+        { isWhole: (axis, delta) => isWhole(place[axis] + delta / zoom) },
+      );
+  // An axis that Shift holds still stays where it is.
+  const guided = {
+    x: pointer.shift && way.x === 0 ? 0 : way.x + snap.dx / zoom,
+    y: pointer.shift && way.y === 0 ? 0 : way.y + snap.dy / zoom,
+  };
+  const { x, y } = movedBy(first, guided);
+  const whole = { x: Math.round(x) - first.from.x, y: Math.round(y) - first.from.y };
+  return { way: first.frame ? whole : wayOutside(first.measured.inside, whole), guides: snap.lines };
+}
+
+const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.01;
+
+/** Where an item stands, in its container, once it is moved by a way in the world. */
+function movedBy(item: Moved, way: Point): Point {
+  const { x, y } = item.frame ? way : wayInside(item.measured.inside, way);
+  return { x: tidy(item.from.x + x), y: tidy(item.from.y + y) };
+}
+
+function dropIndicator(
+  { elements }: Canvas,
+  { items }: Drag,
+  drop: DropTarget | undefined,
+  way: Point,
+  isCopy: boolean,
+) {
+  const ghosts = items.flatMap((item) =>
+    item.frame ? [] : elements.toStageRect({ ...item.seen, x: item.seen.x + way.x, y: item.seen.y + way.y }),
+  );
+  if (!drop || drop.kind === 'page') {
+    return { mode: 'detach', badge: isCopy ? 'Duplicate' : 'Move to page', ghosts } as const;
   }
-  const to = drop.kind === 'page' ? { frameId: null, parentId: null } : drop;
-  const isElsewhere = to.frameId !== (source.frame?.id ?? null) || to.parentId !== (source.parent?.layer.id ?? null);
-  const reorder = isElsewhere ? { frameId: to.frameId, parentId: to.parentId, index: drop.appendIndex } : undefined;
-  return buildReparentPatch(layer, element, drop.kind === 'page' ? undefined : drop.container, zoom, reorder, place);
+  const containerRing = drop.isSource ? undefined : elements.toStageRect(drop.containerBox);
+  if (drop.kind === 'flow') return { mode: 'reorder', ghosts, containerRing, indicator: drop.indicator } as const;
+  const isFree = items.every((item) => item.frame || isPositioned(item.location));
+  const [mode, badge] = isFree ? (['reparent', 'Move in'] as const) : (['detach', 'Detach'] as const);
+  return { mode, badge: isCopy ? 'Duplicate' : badge, ghosts, containerRing };
+}
+
+function dropItems(canvas: Canvas, items: readonly Moved[], drop: DropTarget | undefined, way: Point, isCopy: boolean) {
+  const stay = items.every((item) => staysIn(item, drop));
+  if (stay && way.x === 0 && way.y === 0) return;
+  const ids = items.map(({ id }) => id);
+  if (isCopy && items.some(({ frame }) => frame)) {
+    void canvas.duplicateItems(ids, way);
+    return;
+  }
+  const patches = dropPatches(canvas, items, drop, way, isCopy);
+  const ensureRelativeId = drop?.kind === 'free' && !stay ? drop.ensureRelativeId : undefined;
+  if (isCopy) {
+    const drops = patches.map(({ layerId, ...patch }) => [layerId, { patch, ensureRelativeId }]);
+    void canvas.duplicateItems(ids, undefined, Object.fromEntries(drops));
+    return;
+  }
+  const holder = ensureRelativeId ? [{ layerId: ensureRelativeId, setStyle: { position: 'relative' } }] : [];
+  if (patches.length > 0) canvas.applyEdits([...holder, ...patches]);
+}
+
+/** What puts each item where it was seen last. */
+function dropPatches(
+  canvas: Canvas,
+  items: readonly Moved[],
+  drop: DropTarget | undefined,
+  way: Point,
+  isCopy: boolean,
+): LayerPatch[] {
+  const isInRow = (item: Moved) =>
+    !item.frame && drop?.kind === 'flow' && liesIn(item.location, drop) && !isPositioned(item.location);
+  const ids = items.map(({ id }) => id);
+  const { indexes, isSame } = drop?.kind === 'flow' ? flowIndexes(drop, ids, isCopy) : { indexes: [], isSame: false };
+  if (isSame && items.every(isInRow)) return [];
+  return items.map((item, at): LayerPatch => {
+    const { id: layerId } = item;
+    if (item.frame) return { layerId, move: movedBy(item, way) };
+    const { location, measured, seen } = item;
+    if (!drop || staysIn(item, drop)) return { layerId, setStyle: { ...movedBy(item, way), ...NO_SIDES } };
+    const isHere = drop.kind !== 'page' && liesIn(location, drop);
+    if (drop.kind === 'flow') {
+      const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: indexes[at] ?? 0 };
+      return isInRow(item) ? { layerId, reorder } : buildReparentPatch(measured, drop.container, reorder);
+    }
+    const { frameId, parentId } = drop.kind === 'page' ? { frameId: null, parentId: null } : drop;
+    const reorder = isHere ? undefined : { frameId, parentId, index: drop.appendIndex + at };
+    const container = drop.kind === 'page' ? undefined : drop.container;
+    const middle = middleOf({ ...seen, x: seen.x + way.x, y: seen.y + way.y });
+    return buildReparentPatch(measured, container, reorder, placeInside(canvas, measured, container, middle));
+  });
 }

@@ -1,4 +1,5 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
+import { isOnlyMoved, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 
 type Values = Record<string, string | number>;
@@ -20,16 +21,14 @@ const OLD_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRigh
 
 /** Moves a layer into another container, or to a free place, and keeps the look that it inherited. */
 export function buildReparentPatch(
-  layer: LayerNode,
-  element: Element,
+  measured: MeasuredLayer,
   container: Element | undefined,
-  zoom: number,
   reorder?: Reorder,
   position?: Point,
 ): LayerPatch {
-  const { setTypography, setIcon, extraStyle } = captureInheritedStyle(element, layer, container, zoom, !!position);
+  const { setTypography, setIcon, extraStyle } = captureInheritedStyle(measured, container, !!position);
   return {
-    layerId: layer.id,
+    layerId: measured.layer.id,
     ...(reorder && { reorder }),
     setStyle: {
       ...OLD_PLACE,
@@ -67,12 +66,11 @@ const INHERITED: Readonly<Record<string, (value: string, style: CSSStyleDeclarat
   };
 
 function captureInheritedStyle(
-  element: Element,
-  layer: LayerNode,
+  measured: MeasuredLayer,
   container: Element | undefined,
-  zoom: number,
   isFree: boolean,
 ): CapturedStyle {
+  const { layer, element } = measured;
   const style = getComputedStyle(element);
   const around = container && getComputedStyle(container);
   const setTypography = layer.kind === 'text' || layer.kind === 'frame' ? inheritedText(layer, style, around) : {};
@@ -86,7 +84,9 @@ function captureInheritedStyle(
     ...(takesColor && { setIcon: { color: style.color } }),
     extraStyle: {
       ...(Object.keys(extraCss).length > 0 && { extraCss: { ...(own as object | undefined), ...extraCss } }),
-      ...(isFree && drawnSize(element, layer, style, zoom)),
+      ...(isFree && drawnSize(measured, style)),
+      // It placed the layer in its old container.
+      ...(isOnlyMoved(layer) && { transform: null }),
     },
   };
 }
@@ -131,10 +131,9 @@ function inheritedVariables(
 }
 
 /** A size that came from the old container stays as it is drawn. */
-function drawnSize(element: Element, layer: LayerNode, style: CSSStyleDeclaration, zoom: number) {
-  const rect = element.getBoundingClientRect();
-  const width = Math.max(4, Math.round(rect.width / zoom));
-  const height = Math.max(4, Math.round(rect.height / zoom));
+function drawnSize({ layer, box }: MeasuredLayer, style: CSSStyleDeclaration) {
+  const width = Math.max(4, Math.round(box.width));
+  const height = Math.max(4, Math.round(box.height));
   const own = layer.style ?? {};
   const extra: Record<string, string | null> = {};
   if (layer.kind === 'text') {
@@ -145,7 +144,6 @@ function drawnSize(element: Element, layer: LayerNode, style: CSSStyleDeclaratio
     if (isFluidSize(own.width)) extra.width = `${width}px`;
     if (isFluidSize(own.height)) extra.height = `${height}px`;
   }
-  if (/translate/i.test(String(own.transform ?? ''))) extra.transform = null;
   return extra;
 }
 

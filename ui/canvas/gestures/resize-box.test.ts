@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { drawBox, lineGeometry, lockAxis, resolveResize, scaleItemInUnion, snapAngle45 } from './resize-box';
+import { drawBox, lineGeometry, lockAxis, resolveResize, scaleInUnion, snapAngle45 } from './resize-box';
 
 const box = { x: 10, y: 0, width: 100, height: 100 };
 const wide = { x: 0, y: 0, width: 200, height: 100 };
@@ -34,13 +34,8 @@ test('lines have a box that can be taken hold of', () => {
   expect(lockAxis({ x: -9, y: 9 }, true)).toEqual({ x: -9, y: 0 });
 });
 
-test('items scale with the box around them, into their own containers', () => {
-  const item = { isFrame: false, box: { x: 50, y: 0, width: 10, height: 10 }, parent: { x: 40, y: 0 } };
+test('items scale with the box around them', () => {
   const to = { x: 0, y: 100, width: 200, height: 50 };
-  expect(scaleItemInUnion(item, { x: 0, y: 0, width: 100, height: 100 }, to)).toEqual({
-    x: 60,
-    y: 100,
-    width: 20,
-    height: 8,
-  });
+  const scaled = scaleInUnion({ x: 50, y: 20, width: 10, height: 20 }, { x: 0, y: 0, width: 100, height: 100 }, to);
+  expect(scaled).toEqual({ x: 100, y: 110, width: 20, height: 10 });
 });

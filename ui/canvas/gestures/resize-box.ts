@@ -42,9 +42,10 @@ export function resolveResize({ handle, box, dx, dy, least, shift, alt, position
       if (handle.includes('t') && !down.crossed) y = box.y + box.height - height;
     }
   }
+  const isMoved = (now: number, before: number) => positioned && Math.abs(now - before) > 0.001;
   return {
-    x: positioned ? Math.round(x) : box.x,
-    y: positioned ? Math.round(y) : box.y,
+    x: isMoved(x, box.x) ? Math.round(x) : box.x,
+    y: isMoved(y, box.y) ? Math.round(y) : box.y,
     width: Math.max(least, Math.round(width)),
     height: Math.max(least, Math.round(height)),
   };
@@ -68,23 +69,14 @@ function resizeSide(
   return { start: from, length: Math.max(least, size), crossed: first > start + length };
 }
 
-export interface UnionItem {
-  readonly isFrame: boolean;
-  /** On the page. */
-  readonly box: Box;
-  /** Of the container that the item's own place counts from. */
-  readonly parent: Point;
-}
-
-/** An item's new box in its container, after the box around all items has changed. */
-export function scaleItemInUnion({ isFrame, box, parent }: UnionItem, from: Box, to: Box): Box {
+/** A box among others, after the box around all of them has changed. */
+export function scaleInUnion(box: Box, from: Box, to: Box): Box {
   const [across, down] = [to.width / from.width, to.height / from.height];
-  const least = isFrame ? LEAST_FRAME : LEAST_LAYER;
   return {
-    x: Math.round(to.x + (box.x - from.x) * across - parent.x),
-    y: Math.round(to.y + (box.y - from.y) * down - parent.y),
-    width: Math.max(least, Math.round(box.width * across)),
-    height: Math.max(least, Math.round(box.height * down)),
+    x: to.x + (box.x - from.x) * across,
+    y: to.y + (box.y - from.y) * down,
+    width: box.width * across,
+    height: box.height * down,
   };
 }
 

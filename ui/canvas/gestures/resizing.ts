@@ -9,11 +9,19 @@ import {
   type LayerPatch,
 } from '@varnok/canvas-core/interface';
 import { redrawLayer } from '../stage/layer';
+import {
+  type MeasuredLayer,
+  measureLayer,
+  middleOf,
+  movableItems,
+  placeOfMiddle,
+  wayInside,
+  wayOutside,
+} from '../stage/measured-box';
 import type { ResizeHandle } from '../stage/overlay';
 import { isLayerLocked, isPositioned } from '../stage/tree-queries';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
-import { localPlace } from './moving';
 import type { Gesture, PointerInput } from './pointer';
 import {
   LEAST_FRAME,
@@ -21,9 +29,8 @@ import {
   LEAST_UNION,
   lineGeometry,
   resolveResize,
-  scaleItemInUnion,
+  scaleInUnion,
   snapAngle45,
-  type UnionItem,
 } from './resize-box';
 import { snapCandidates, snapToGuides } from './snap-guides';
 
@@ -59,7 +66,7 @@ function handleWay(canvas: Canvas, start: PointerInput, handle: ResizeHandle, id
       height: handle.includes('b') ? height + way.y : handle.includes('t') ? height - way.y : height,
     });
     const others = candidates.map((candidate) => elements.toStageRect(candidate));
-    const { dx, dy, lines } = snapToGuides(moving, others, undefined, handle);
+    const { dx, dy, lines } = snapToGuides(moving, others, { handle });
     overlay.mark({ guides: lines });
     const { zoom } = live.shown;
     return { x: way.x + dx / zoom, y: way.y + dy / zoom };
@@ -117,62 +124,104 @@ function movedBack({ id, style }: LayerNode, dx: number, dy: number): LayerPatch
 function startLayerResize(
   canvas: Canvas,
   start: PointerInput,
-  handle: ResizeHandle,
+  pressed: ResizeHandle,
   location: LayerLocation,
 ): Gesture | undefined {
   const { layer, frame } = location;
-  const drawn = canvas.elements.boxOf(layer.id);
-  if (!drawn) return undefined;
+  const measured = measureLayer(canvas, location);
+  const seen = canvas.elements.boxOf(layer.id);
+  if (!measured || !seen) return undefined;
   const positioned = isPositioned(location);
   const least = LEAST_LAYER;
   const box = {
-    ...localPlace(canvas, location),
-    width: Math.max(least, Math.round(drawn.width)),
-    height: Math.max(least, Math.round(drawn.height)),
+    ...measured.box,
+    width: Math.max(least, Math.round(measured.box.width)),
+    height: Math.max(least, Math.round(measured.box.height)),
   };
   const isIcon = layer.kind === 'icon';
-  const wayOf = handleWay(canvas, start, handle, layer.id, frame?.id);
+  const wayOf = handleWay(canvas, start, pressed, layer.id, frame?.id);
+  // Its own sides, which may stand otherwise than those of the box around it.
+  const turn = measured.inside.multiply(measured.own);
+  const handle = handleAlong(turn, pressed);
   let next: Box = box;
   return {
     move: (pointer) => {
-      const way = wayOf(pointer);
+      const { x: dx, y: dy } = wayAlong(turn, pressed, handle, wayOf(pointer));
       const shift = pointer.shift || isIcon;
-      next = resolveResize({ handle, box, dx: way.x, dy: way.y, least, shift, alt: pointer.alt, positioned });
-      const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : next;
-      const { width, height } = size;
-      canvas.elements.preview(layer.id, { dx: next.x - box.x, dy: next.y - box.y, width, height });
+      const wanted = resolveResize({ handle, box, dx, dy, least, shift, alt: pointer.alt, positioned });
+      next = positioned ? { ...wanted, ...placeOfResized(measured, middleOf(seen), box, wanted) } : wanted;
+      const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : changedSides(box, next);
+      canvas.elements.preview(layer.id, { dx: next.x - box.x, dy: next.y - box.y, ...size });
       measureAgain(canvas);
     },
     release: () => {
       if (isSameBox(next, box)) return;
-      canvas.applyEdits([sizePatch(layer, box, next, positioned, handle)]);
+      canvas.applyEdits([sizePatch(layer, box, next, positioned)]);
     },
   };
+}
+
+/** The handle of a layer's own that points most nearly to where the pressed one does. */
+function handleAlong(turn: DOMMatrix, pressed: ResizeHandle): ResizeHandle {
+  const towards = (first: string, last: string) => (pressed.includes(first) ? -1 : pressed.includes(last) ? 1 : 0);
+  const { x, y } = wayInside(turn, { x: towards('l', 'r'), y: towards('t', 'b') });
+  const isCorner = pressed.length === 2;
+  const isAcross = Math.abs(x) >= Math.abs(y);
+  const down = isCorner || !isAcross ? (y < 0 ? 't' : 'b') : '';
+  const across = isCorner || isAcross ? (x < 0 ? 'l' : 'r') : '';
+  return `${down}${across}` as ResizeHandle;
+}
+
+/** How far the layer's own handle goes for the pressed one to stay under the pointer. */
+function wayAlong(turn: DOMMatrix, pressed: ResizeHandle, own: ResizeHandle, way: Point): Point {
+  if (pressed.length === 2) return wayInside(turn, way);
+  const isAcross = own === 'l' || own === 'r';
+  const side = wayOutside(turn, isAcross ? { x: 1, y: 0 } : { x: 0, y: 1 });
+  const length = pressed === 'l' || pressed === 'r' ? way.x / side.x : way.y / side.y;
+  return isAcross ? { x: length, y: 0 } : { x: 0, y: length };
+}
+
+/** What isn't dragged stays where it is seen, though a turned or centred layer is drawn about its middle. */
+function placeOfResized(measured: MeasuredLayer, middle: Point, from: Box, to: Box): Point {
+  const [before, after] = [middleOf(from), middleOf(to)];
+  const way = wayOutside(measured.inside.multiply(measured.own), { x: after.x - before.x, y: after.y - before.y });
+  const size = {
+    width: measured.size.width + to.width - measured.box.width,
+    height: measured.size.height + to.height - measured.box.height,
+  };
+  const { x, y } = placeOfMiddle(measured, { x: middle.x + way.x, y: middle.y + way.y }, size);
+  // Rounded only when it has moved: a handle changes the side that it belongs to.
+  const whole = (now: number, was: number) => (Math.abs(now - was) < 0.51 ? was : Math.round(now));
+  return { x: whole(x, from.x), y: whole(y, from.y) };
+}
+
+function changedSides(from: Box, { width, height }: Box) {
+  return { ...(width !== from.width && { width }), ...(height !== from.height && { height }) };
 }
 
 const iconSize = ({ width, height }: Pick<Box, 'width' | 'height'>) =>
   Math.max(LEAST_LAYER, Math.round((width + height) / 2));
 
-function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, handle?: ResizeHandle): LayerPatch {
-  const { x, y, width, height } = to;
+function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean): LayerPatch {
+  const { x, y } = to;
   const isMoved = positioned && (x !== from.x || y !== from.y);
   const patch = { layerId: layer.id, ...(isMoved && { move: { x, y } }) };
   if (layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(to) } };
-  if (layer.kind !== 'text' || !handle) return { ...patch, resize: { width, height } };
-  const isTaller = handle !== 'l' && handle !== 'r' && height !== from.height;
-  return {
-    ...patch,
-    resize: isTaller ? { width, height } : { width },
-    // Its lines would not follow the new width.
-    ...(layer.typography?.whiteSpace === 'pre' && { setTypography: { whiteSpace: 'pre-wrap' } }),
-  };
+  const resize = changedSides(from, to);
+  // Its lines would not follow the new width.
+  const wraps = layer.kind === 'text' && resize.width !== undefined && layer.typography?.whiteSpace === 'pre';
+  return { ...patch, resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' } }) };
 }
 
-interface ResizedItem extends UnionItem {
+interface ResizedItem {
   readonly id: string;
   readonly positioned: boolean;
+  /** As it is seen on the page. */
+  readonly seen: Box;
+  /** In its container, or on the page. */
+  readonly box: Box;
   /** Absent for frames. */
-  readonly layer: LayerNode | undefined;
+  readonly measured: MeasuredLayer | undefined;
 }
 
 /** Scales everything selected with the box around it. */
@@ -180,43 +229,33 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
   const { store, elements } = canvas;
   const { doc, selection } = store.getState();
   if (!doc) return undefined;
-  const items = selection.flatMap((id): ResizedItem[] => {
-    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
-    const box = elements.boxOf(id);
-    if (!item || !box) return [];
+  const items = movableItems(doc, selection).flatMap((item): ResizedItem[] => {
     if (isFrameLocation(item)) {
-      return [{ id, isFrame: true, layer: undefined, positioned: true, box: item.frame, parent: { x: 0, y: 0 } }];
+      const { frame } = item;
+      return elements.boxOf(frame.id)
+        ? [{ id: frame.id, positioned: true, seen: frame, box: frame, measured: undefined }]
+        : [];
     }
-    const place = localPlace(canvas, item);
-    const size = { width: Math.max(LEAST_LAYER, box.width), height: Math.max(LEAST_LAYER, box.height) };
-    return [
-      {
-        id,
-        isFrame: false,
-        layer: item.layer,
-        positioned: isPositioned(item),
-        box: { x: box.x, y: box.y, width: Math.round(size.width), height: Math.round(size.height) },
-        parent: { x: box.x - place.x, y: box.y - place.y },
-      },
-    ];
+    const { id } = item.layer;
+    const [measured, seen] = [measureLayer(canvas, item), elements.boxOf(id)];
+    return measured && seen ? [{ id, positioned: isPositioned(item), seen, box: measured.box, measured }] : [];
   });
   const union = unionBounds(selection.flatMap((id) => elements.boxOf(id) ?? []));
   if (items.length === 0 || !union) return undefined;
   let next: Box = union;
-  const scaled = (item: ResizedItem) => scaleItemInUnion(item, union, next);
   return {
     move: (pointer) => {
       const { world, shift, alt } = pointer;
       const [dx, dy] = [world.x - start.world.x, world.y - start.world.y];
       next = resolveResize({ handle, box: union, dx, dy, least: LEAST_UNION, shift, alt, positioned: true });
       for (const item of items) {
-        const { x, y, width, height } = scaled(item);
-        const size = item.layer?.kind === 'icon' ? iconSize({ width, height }) : undefined;
+        const { x, y, ...sides } = scaledItem(item, union, next);
+        const size = item.measured?.layer.kind === 'icon' ? iconSize(sides) : undefined;
         elements.preview(item.id, {
-          dx: item.positioned ? x + item.parent.x - item.box.x : 0,
-          dy: item.positioned ? y + item.parent.y - item.box.y : 0,
-          width: size ?? width,
-          height: size ?? height,
+          dx: x - item.box.x,
+          dy: y - item.box.y,
+          width: size ?? sides.width,
+          height: size ?? sides.height,
         });
       }
       measureAgain(canvas);
@@ -230,16 +269,30 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
       if (!hasChanged || next === union) return;
       canvas.applyEdits(
         items.map((item): LayerPatch => {
-          const { x, y, width, height } = scaled(item);
-          if (!item.layer) return { layerId: item.id, move: { x, y }, resize: { width, height } };
-          const move = item.positioned && { move: { x, y } };
-          if (item.layer.kind === 'icon') {
-            return { layerId: item.id, ...move, setIcon: { size: iconSize({ width, height }) } };
-          }
-          return { layerId: item.id, ...move, resize: { width, height } };
+          const { x, y, width, height } = scaledItem(item, union, next);
+          const patch = { layerId: item.id, ...(item.positioned && { move: { x, y } }) };
+          if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize({ width, height }) } };
+          return { ...patch, resize: { width, height } };
         }),
       );
     },
+  };
+}
+
+/** An item's new box in its container, after the box around all items has changed. */
+function scaledItem({ seen, box, measured, positioned }: ResizedItem, from: Box, to: Box): Box {
+  const least = measured ? LEAST_LAYER : LEAST_FRAME;
+  const [across, down] = [to.width / from.width, to.height / from.height];
+  const scaled = scaleInUnion(seen, from, to);
+  const { width, height } = measured?.size ?? seen;
+  const place = measured
+    ? placeOfMiddle(measured, middleOf(scaled), { width: width * across, height: height * down })
+    : scaled;
+  return {
+    x: positioned ? Math.round(place.x) : box.x,
+    y: positioned ? Math.round(place.y) : box.y,
+    width: Math.max(least, Math.round(box.width * across)),
+    height: Math.max(least, Math.round(box.height * down)),
   };
 }
 
@@ -249,24 +302,25 @@ export function startLineEnd(canvas: Canvas, start: PointerInput, end: 'p1' | 'p
   const { doc, selection } = store.getState();
   const [id = ''] = selection;
   const location = doc && !isLayerLocked(doc, id) ? findLayerInDoc(doc, id) : null;
-  const drawn = elements.boxOf(id);
-  if (!location || !drawn || location.layer.kind !== 'shape') return undefined;
-  const { layer } = location;
-  const place = localPlace(canvas, location);
-  const line = layer.line ?? { x1: 0, y1: 0.5, x2: 1, y2: 0.5 };
-  const at = (x: number, y: number): Point => ({ x: place.x + x * drawn.width, y: place.y + y * drawn.height });
+  const measured = location && measureLayer(canvas, location);
+  if (measured?.layer.kind !== 'shape') return undefined;
+  const { box, inside, margin } = measured;
+  const line = measured.layer.line ?? { x1: 0, y1: 0.5, x2: 1, y2: 0.5 };
+  const at = (x: number, y: number): Point => ({ x: box.x + x * box.width, y: box.y + y * box.height });
   const ends = { p1: at(line.x1, line.y1), p2: at(line.x2, line.y2) };
   const fixed = end === 'p1' ? ends.p2 : ends.p1;
-  /** From the page to the layer's container. */
-  const origin = { x: drawn.x - place.x, y: drawn.y - place.y };
+  const inContainer = (point: Point): Point => {
+    const { x, y } = inside.inverse().transformPoint(point);
+    return { x: x - margin.x, y: y - margin.y };
+  };
   let next: ReturnType<typeof lineGeometry> | undefined;
   return {
     move: ({ world, shift }) => {
       if (!next && Math.hypot(world.x - start.world.x, world.y - start.world.y) === 0) return;
-      const dragged = snapAngle45(fixed, { x: world.x - origin.x, y: world.y - origin.y }, shift);
+      const dragged = snapAngle45(fixed, inContainer(world), shift);
       next = end === 'p1' ? lineGeometry(dragged, fixed) : lineGeometry(fixed, dragged);
       const { x, y, width, height } = next;
-      elements.preview(id, { dx: x - place.x, dy: y - place.y, width, height });
+      elements.preview(id, { dx: x - box.x, dy: y - box.y, width, height });
       const drawing = elements.layerElement(id)?.querySelector('line');
       for (const [name, share] of Object.entries(next.line)) drawing?.setAttribute(name, String(share * 100));
       elements.forgetBoxes();

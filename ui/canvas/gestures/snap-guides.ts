@@ -15,21 +15,28 @@ export interface Snap {
 
 interface Best {
   delta: number;
+  whole: boolean;
   /** Where the guide stands, and how far it reaches. */
   pos: number;
   start: number;
   end: number;
 }
 
+interface SnapOptions {
+  readonly handle?: ResizeHandle;
+  /** Whether a correction leads to whole units, so that rounding moves nothing off its line again. */
+  readonly isWhole?: (axis: 'x' | 'y', delta: number) => boolean;
+}
+
 /**
  * Aligns a moving box, or with a handle its dragged edges, with the nearest
- * edges and centres among the candidates; of equal ones with the first.
+ * edges and centres among the candidates; of equal ones with the first. Lines
+ * that need no rounding come before all others.
  */
 export function snapToGuides(
   moving: StageRect,
   candidates: readonly StageRect[],
-  threshold = THRESHOLD,
-  handle?: ResizeHandle,
+  { handle, isWhole = () => true }: SnapOptions = {},
 ): Snap {
   let across: Best | undefined;
   let down: Best | undefined;
@@ -38,8 +45,8 @@ export function snapToGuides(
   for (const rect of candidates) {
     const x = sidesOf(rect.left, rect.width);
     const y = sidesOf(rect.top, rect.height);
-    across = nearest(across, threshold, pairs(horizontal, x, handle, 'l', 'r'), vertical, y);
-    down = nearest(down, threshold, pairs(vertical, y, handle, 't', 'b'), horizontal, x);
+    across = nearest(across, pairs(horizontal, x, handle, 'l', 'r'), vertical, y, (delta) => isWhole('x', delta));
+    down = nearest(down, pairs(vertical, y, handle, 't', 'b'), horizontal, x, (delta) => isWhole('y', delta));
   }
   const dx = across?.delta ?? 0;
   const dy = down?.delta ?? 0;
@@ -79,13 +86,21 @@ function pairs(
   return [still.start, still.centre, still.end].map((value) => [edge, value]);
 }
 
-function nearest(best: Best | undefined, threshold: number, all: readonly Pair[], moving: Sides, still: Sides) {
+function nearest(
+  best: Best | undefined,
+  all: readonly Pair[],
+  moving: Sides,
+  still: Sides,
+  isWhole: (delta: number) => boolean,
+) {
   let found = best;
   for (const [value, pos] of all) {
     const delta = pos - value;
     // A little more, so that a distance of exactly the threshold counts.
-    if (Math.abs(delta) >= (found ? Math.abs(found.delta) : threshold + 0.001)) continue;
-    found = { delta, pos, start: Math.min(moving.start, still.start), end: Math.max(moving.end, still.end) };
+    if (Math.abs(delta) >= THRESHOLD + 0.001) continue;
+    const whole = isWhole(delta);
+    if (found && (found.whole === whole ? Math.abs(delta) >= Math.abs(found.delta) : found.whole)) continue;
+    found = { delta, whole, pos, start: Math.min(moving.start, still.start), end: Math.max(moving.end, still.end) };
   }
   return found;
 }

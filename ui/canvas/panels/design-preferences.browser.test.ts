@@ -60,9 +60,10 @@ test('a preference of the project is saved with the layer that shows it', async 
 
 test('an entry is edited apart from what is being written, and news of others shows', async () => {
   const entry = { id: 'p1', text: 'Two decimals' };
-  const shell = preferences({ personal: [entry], project: [] });
+  const shell = preferences({ personal: [entry], project: [], warning: 'Some entries are missing' });
   await showCanvas([shape('total')]);
   await open();
+  await expect.element(page.getByText('Some entries are missing')).toBeVisible();
   await field.fill('Draft');
   await page.getByRole('button', { name: 'Edit' }).click();
   await expect.element(field).toHaveValue('Two decimals');

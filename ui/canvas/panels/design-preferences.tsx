@@ -164,6 +164,12 @@ export function DesignPreferences({ folder }: { folder: string }) {
             )}
           </div>
         )}
+        {!error && saved?.warning && (
+          <div className="cv-pref-error" role="status">
+            <Icon name="triangle-alert" size={14} />
+            <span>{saved.warning}</span>
+          </div>
+        )}
         <footer>
           {scope === 'project' && !edited && <LinkChoice link={link} setLink={setLink} isBusy={isBusy} />}
           {edited && (

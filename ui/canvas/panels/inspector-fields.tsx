@@ -89,6 +89,8 @@ interface SelectProps<Option extends string> {
 }
 
 export function InspectorSelect<Option extends string>({ label, value, options, commit, room }: SelectProps<Option>) {
+  const { live } = useCanvas();
+  const isByKey = useRef(false);
   const isKnown = options.some((option) => option === value);
   return (
     <label className={`cv-field ${room ?? ''}`}>
@@ -99,6 +101,14 @@ export function InspectorSelect<Option extends string>({ label, value, options, 
         onChange={({ target }) => {
           const option = options.find((one) => one === target.value);
           if (option !== undefined) commit(option);
+          // Whoever goes through the fields by keys stays here.
+          if (!isByKey.current) live.focusStage();
+        }}
+        onPointerDown={() => {
+          isByKey.current = false;
+        }}
+        onKeyDown={() => {
+          isByKey.current = true;
         }}
       >
         {!isKnown && <option disabled>{value}</option>}

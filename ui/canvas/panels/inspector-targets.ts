@@ -1,5 +1,11 @@
-import { type CanvasFrame, findItemInDoc, isFrameLocation, type LayerNode } from '@varnok/canvas-core/interface';
-import { localPlace } from '../gestures/moving';
+import {
+  type CanvasFrame,
+  findItemInDoc,
+  isFrameLocation,
+  type LayerLocation,
+  type LayerNode,
+} from '@varnok/canvas-core/interface';
+import { boxInContainer } from '../stage/measured-box';
 import { isLayerLocked } from '../stage/tree-queries';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
@@ -61,11 +67,14 @@ export function inspectorTargets(parts: CanvasParts): InspectorTarget[] {
   });
 }
 
-function placeOf(parts: CanvasParts, location: Parameters<typeof localPlace>[1]): Point {
+function placeOf(parts: CanvasParts, location: LayerLocation): Point {
   const { x, y } = location.layer.style ?? {};
   if (typeof x === 'number' && typeof y === 'number') return { x, y };
-  const measured = localPlace(parts, location);
-  return { x: typeof x === 'number' ? x : measured.x, y: typeof y === 'number' ? y : measured.y };
+  const measured = boxInContainer(parts, location);
+  return {
+    x: typeof x === 'number' ? x : Math.round(measured.x),
+    y: typeof y === 'number' ? y : Math.round(measured.y),
+  };
 }
 
 export const MIXED = 'Mixed';

@@ -114,6 +114,7 @@ export function colorChange(target: InspectorTarget, color: string): Change {
 
 /** Removes what else could place a layer. */
 const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
+const NO_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRight: null, marginBottom: null };
 
 /** Takes items out of the flow or back into it, or to another place. Without a place they stay where they are seen. */
 export function positionPatches(
@@ -132,11 +133,14 @@ export function positionPatches(
       // It is so already.
     } else if (mode === 'Flow') {
       patches.set(id, { layerId: id, setStyle: { ...NO_SIDES, position: 'relative', x: null, y: null } });
+    } else if (wasFree) {
+      // Its place counts from where it always did, and next to the margins that it has.
+      patches.set(id, { layerId: id, setStyle: { ...NO_SIDES, x: to.x ?? place.x, y: to.y ?? place.y } });
     } else {
       if (unanchoredParent !== undefined && !patches.has(unanchoredParent)) {
         patches.set(unanchoredParent, { layerId: unanchoredParent, setStyle: { position: 'relative' } });
       }
-      const losesWidth = !wasFree && layer?.kind !== 'icon' && layer?.style?.width === undefined;
+      const losesWidth = layer?.kind !== 'icon' && layer?.style?.width === undefined;
       patches.set(id, {
         layerId: id,
         setStyle: {
@@ -144,11 +148,7 @@ export function positionPatches(
           position: 'absolute',
           x: to.x ?? place.x,
           y: to.y ?? place.y,
-          margin: '0',
-          marginLeft: null,
-          marginTop: null,
-          marginRight: null,
-          marginBottom: null,
+          ...NO_MARGINS,
           ...(losesWidth && css && { width: css.width }),
         },
       });

@@ -113,9 +113,9 @@ function NameField({ name, onEnd }: { name: string; onEnd: (name: string | undef
     onEnd(text && text !== name ? text : undefined, isByKey);
   };
   const pressKey = (event: KeyboardEvent) => {
-    event.stopPropagation();
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
+    event.stopPropagation();
     end(event.key === 'Enter', true);
   };
   return (

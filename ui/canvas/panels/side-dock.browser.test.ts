@@ -102,9 +102,7 @@ test('of thousands of rows those in view are drawn, and what is selected comes i
   const many = Array.from({ length: 3000 }, (_, at) =>
     shape(`s${at}`, { style: { x: at, width: '9px', height: '9px' } }),
   );
-  await showCanvas([text('last')], many);
-  expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
-  window.dispatchEvent(new CustomEvent('varnok:canvas-select', { detail: { canvasId: 'cvs_1', layerIds: ['s1500'] } }));
+  await showCanvas([text('last')], many, ['s1500']);
   await expect.element(row('s1500')).toBeInViewport();
   expect(document.querySelectorAll('.cv-layer-row').length).toBeLessThan(100);
 });

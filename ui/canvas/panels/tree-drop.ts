@@ -1,6 +1,6 @@
-import type { LayerPatch } from '@varnok/canvas-core/interface';
+import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import { buildReparentPatch } from '../gestures/reparent';
-import { localRect } from '../stage/stage-elements';
+import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
 import { childrenOf, type TreeEntry } from './tree-order';
 
@@ -42,15 +42,14 @@ export function dropPatches(
   { parent, index }: DropPlacement,
   keepFree: boolean,
 ): LayerPatch[] {
-  const { node } = dragged;
   if (parent?.id === dragged.parent?.id) return [{ layerId: dragged.id, reorder: { index } }];
-  if (!('kind' in node)) return [];
-  const { elements, live } = canvas;
-  const element = elements.layerElement(dragged.id);
+  const { elements, store } = canvas;
+  const { doc } = store.getState();
+  const location = doc && findLayerInDoc(doc, dragged.id);
+  const measured = location && measureLayer(canvas, location);
   const container = parent && (parent.isFrame ? elements.frameContent(parent.id) : elements.layerElement(parent.id));
-  const onPage = elements.boxOf(dragged.id);
-  if (!element || !onPage || (parent && !container)) return [];
-  const { zoom } = live.shown;
+  const seen = elements.boxOf(dragged.id);
+  if (!measured || !seen || (parent && !container)) return [];
   const reorder = {
     index,
     frameId: parent?.frameId ?? null,
@@ -58,12 +57,10 @@ export function dropPatches(
   };
   const style = container && getComputedStyle(container);
   if (style && !keepFree && /flex|grid/.test(style.display)) {
-    return [buildReparentPatch(node, element, container, zoom, reorder)];
+    return [buildReparentPatch(measured, container, reorder)];
   }
-  const { x, y } = container
-    ? localRect(element, container, zoom)
-    : { x: Math.round(onPage.x), y: Math.round(onPage.y) };
-  const patch = buildReparentPatch(node, element, container, zoom, reorder, { x, y });
+  const place = placeInside(canvas, measured, container, middleOf(seen));
+  const patch = buildReparentPatch(measured, container, reorder, place);
   // Its place counts from there.
   const needsAnchor = parent && !parent.isFrame && style?.position === 'static';
   return needsAnchor ? [{ layerId: parent.id, setStyle: { position: 'relative' } }, patch] : [patch];

@@ -1,5 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { useLayoutEffect, useRef } from 'react';
+import { useId, useLayoutEffect, useRef } from 'react';
 import { useCanvas } from '../state/canvas-state';
 import './zoom-controls.css';
 
@@ -10,6 +10,7 @@ const FIGURE_PACE = 200;
 export function ZoomControls() {
   const { live, zoomBy, fitView } = useCanvas();
   const figure = useRef<HTMLSpanElement>(null);
+  const id = useId();
   useLayoutEffect(() => {
     let written = 0;
     const write = () => {
@@ -31,10 +32,11 @@ export function ZoomControls() {
         type="button"
         className="chip cv-zoom-btn"
         aria-label="Fit canvas"
+        aria-describedby={id}
         data-tooltip="Fit all (Shift+1)"
         onClick={() => fitView()}
       >
-        <span ref={figure} className="cv-zoom-figure" />
+        <span ref={figure} id={id} className="cv-zoom-figure" />
       </button>
       <button type="button" className="icon-button" aria-label="Zoom in" onClick={() => zoomBy(STEP)}>
         <Icon name="plus" size={14} />

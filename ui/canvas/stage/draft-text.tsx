@@ -15,12 +15,12 @@ export function DraftText() {
   if (!draft) return null;
 
   const pressKey = (event: KeyboardEvent) => {
-    event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     const isDone = event.key === 'Enter' && !event.shiftKey;
     if (event.key !== 'Escape' && !isDone) return;
     event.preventDefault();
-    canvas.commitDraftText(!isDone);
+    event.stopPropagation();
+    canvas.commitDraftText();
     canvas.live.focusStage();
   };
   const { pageX, pageY, width, color } = draft;

@@ -21,12 +21,12 @@ export type DrawPreview =
   | ({ readonly kind: 'frame' | 'rect' | 'ellipse' | 'text' } & Box)
   | { readonly kind: 'line'; readonly x1: number; readonly y1: number; readonly x2: number; readonly y2: number };
 
-/** Where a dragged layer would go. */
+/** Where dragged layers would go. */
 export interface DropIndicator {
-  readonly layerId: string;
   readonly mode: 'reorder' | 'detach' | 'reparent';
   readonly badge?: string;
-  readonly ghost: StageRect;
+  /** What is dragged, as the pointer holds it. */
+  readonly ghosts: readonly StageRect[];
   readonly containerRing?: StageRect;
   readonly indicator?: StageRect & { readonly orientation: 'vertical' | 'horizontal' };
 }
@@ -237,8 +237,9 @@ const dimension = (under: { left: number; top: number }, text: string): Mark => 
   label: ['cv-draw-dim', text],
 });
 
-function dropMarks({ mode, badge, ghost, containerRing, indicator }: DropIndicator): Mark[] {
+function dropMarks({ mode, badge, ghosts, containerRing, indicator }: DropIndicator): Mark[] {
   const marks: Mark[] = [];
+  const drawn = ghosts.length > MANY ? [unionRect(ghosts)] : ghosts;
   if (containerRing) {
     marks.push({
       key: 'ring',
@@ -247,12 +248,15 @@ function dropMarks({ mode, badge, ghost, containerRing, indicator }: DropIndicat
       data: { dropContainerRing: 'true' },
     });
   }
-  marks.push({
-    key: 'ghost',
-    className: 'cv-flow-ghost',
-    ...ghost,
-    data: { mode, flowDragMode: mode },
-    ...(badge && { label: ['cv-flow-detach-tag', badge] }),
+  const lowest = drawn.reduce((low, ghost) => (ghost.top + ghost.height > low.top + low.height ? ghost : low));
+  drawn.forEach((ghost, at) => {
+    marks.push({
+      key: `ghost ${at}`,
+      className: 'cv-flow-ghost',
+      ...ghost,
+      data: { mode, flowDragMode: mode },
+      ...(badge && ghost === lowest && { label: ['cv-flow-detach-tag', badge] }),
+    });
   });
   if (indicator) {
     const { orientation, ...bar } = indicator;

@@ -22,6 +22,8 @@ export interface Preview {
   readonly width?: number;
   readonly height?: number;
   readonly opacity?: number;
+  /** It is a copy that is shown so; the item itself stays. */
+  readonly isCopy?: boolean;
 }
 
 /** A part of the stage that a press or a pointer over it doesn't mean a frame or layer by. */
@@ -44,6 +46,8 @@ export class StageElements {
   readonly #boxes = new Map<string, Box>();
   /** Elements that look different from their record, with the style they go back to. */
   readonly #previewed = new Map<ElementCSSInlineStyle, string>();
+  /** What is dragged in place of items that are about to be copied. */
+  readonly #copies = new Map<Element, HTMLElement | SVGElement>();
 
   constructor(live: LiveViewport) {
     this.#live = live;
@@ -108,7 +112,7 @@ export class StageElements {
     const known = this.#boxes.get(id);
     if (known) return known;
     const element = this.elementOf(id);
-    const box = element && this.#measure(element);
+    const box = element && this.measure(element);
     if (box) this.#boxes.set(id, box);
     return box;
   }
@@ -129,7 +133,8 @@ export class StageElements {
     this.#boxes.clear();
   }
 
-  #measure(element: Element): Box | undefined {
+  /** The box that an element is seen in, in world units. */
+  measure(element: Element): Box | undefined {
     const stage = this.#live.stageRect();
     const rect = element.getBoundingClientRect();
     if (!stage || stage.width * stage.height === 0 || rect.width + rect.height === 0) return undefined;
@@ -146,14 +151,19 @@ export class StageElements {
    * Shows an item elsewhere or in another size until `endPreviews`. It moves by
    * the property `translate`, which changes neither layout nor its own place.
    */
-  preview(id: string, { dx = 0, dy = 0, width, height, opacity }: Preview): void {
+  preview(id: string, { dx = 0, dy = 0, width, height, opacity, isCopy = false }: Preview): void {
     const frame = this.#frames.get(id);
     const mover = frame?.wrap ?? this.#wraps.get(id) ?? this.layerElement(id);
     const sized = frame?.wrap ?? this.layerElement(id);
     if (!mover || !sized) return;
+    if (isCopy) {
+      const copy = this.#copies.get(mover) ?? copyOf(mover);
+      this.#copies.set(mover, copy);
+      copy.style.translate = this.#movedBy(mover, dx, dy);
+      return;
+    }
     this.#keepStyle(mover);
-    const [across, down = '0px'] = this.#ownTranslate(mover);
-    mover.style.translate = `calc(${across || '0px'} + ${dx}px) calc(${down} + ${dy}px)`;
+    mover.style.translate = this.#movedBy(mover, dx, dy);
     const label = this.#labels.get(id);
     if (label) {
       const { zoom } = this.#live.shown;
@@ -170,6 +180,8 @@ export class StageElements {
   endPreviews(): void {
     for (const [element, style] of this.#previewed) element.style.cssText = style;
     this.#previewed.clear();
+    for (const copy of this.#copies.values()) copy.remove();
+    this.#copies.clear();
   }
 
   /** An element was drawn anew while it is dragged: this is now the style it goes back to. */
@@ -181,9 +193,11 @@ export class StageElements {
     if (!this.#previewed.has(element)) this.#previewed.set(element, element.style.cssText);
   }
 
-  #ownTranslate(element: ElementCSSInlineStyle): string[] {
-    const own = /(?:^|;)\s*translate:\s*([^;]+)/.exec(this.#previewed.get(element) ?? '')?.[1]?.trim() ?? '';
-    return own === 'none' ? [] : own.split(/\s+(?![^(]*\))/);
+  #movedBy(element: ElementCSSInlineStyle, dx: number, dy: number): string {
+    const style = this.#previewed.get(element) ?? element.style.cssText;
+    const own = /(?:^|;)\s*translate:\s*([^;]+)/.exec(style)?.[1]?.trim() ?? 'none';
+    const [across = '0px', down = '0px'] = own === 'none' ? [] : own.split(/\s+(?![^(]*\))/);
+    return `calc(${across} + ${dx}px) calc(${down} + ${dy}px)`;
   }
 
   /** The frame or layer under the pointer, the innermost one; nothing over the stage's own controls. */
@@ -207,6 +221,20 @@ export class StageElements {
 function hostWrap(element: Element): HTMLElement | null | undefined {
   const root = element.getRootNode();
   return root instanceof ShadowRoot ? root.host.closest<HTMLElement>('.cv-frame-wrap') : undefined;
+}
+
+/** A copy of what is drawn, right over it. Unlike the browser's own it has what stands in a shadow root, too. */
+function copyOf(element: HTMLElement | SVGElement): HTMLElement | SVGElement {
+  const copy = element.cloneNode(true) as HTMLElement | SVGElement;
+  const hosts = copy.querySelectorAll('.cv-artboard-shadow-host');
+  element.querySelectorAll('.cv-artboard-shadow-host').forEach(({ shadowRoot }, at) => {
+    const root = shadowRoot && hosts[at]?.attachShadow({ mode: 'open' });
+    if (!root) return;
+    root.adoptedStyleSheets = shadowRoot.adoptedStyleSheets;
+    root.append(...Array.from(shadowRoot.childNodes, (child) => child.cloneNode(true)));
+  });
+  element.after(copy);
+  return copy;
 }
 
 /** An element's box inside its container, in whole world units from the inner edge of the container's border. */

@@ -1,6 +1,7 @@
 import { text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const words = page.getByRole('region', { name: 'Menu' }).getByText('Soup');
@@ -20,13 +21,40 @@ test.each([
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'a\nb', typography: { whiteSpace: after } }));
 });
 
-test('what is given up, or not touched, leaves the words of others alone', async () => {
-  const { shell, layer } = await edit();
+test('Escape ends a text and keeps it, and undo takes it back', async () => {
+  const { layer } = await edit();
   await userEvent.keyboard('Salad{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Salad' }));
+  await userEvent.keyboard('{Control>}z{/Control}');
   await expect.element(words).toBeVisible();
-  expect(shell.calls).not.toContain('editLayers');
 
-  await userEvent.dblClick(words);
+  // A new one too, unless nothing was written.
+  const rows = () => page.getByRole('treeitem').elements().length;
+  for (const [typed, count] of [
+    ['Cake', 3],
+    ['', 3],
+  ] as const) {
+    await userEvent.keyboard('t');
+    pointer('down', 60, 200);
+    pointer('up', 60, 200);
+    await expect.element(page.getByRole('textbox', { name: 'New text' })).toHaveFocus();
+    await userEvent.keyboard(`${typed}{Escape}`);
+    await vi.waitFor(() => expect(rows()).toBe(count));
+    expect(document.activeElement).toBe(stage());
+  }
+});
+
+test('what is being written when the window closes is saved before it does', async () => {
+  const { layer } = await edit();
+  await userEvent.keyboard('Salad');
+  const mayClose = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(mayClose()).toBe(false);
+  await vi.waitFor(() => expect(mayClose()).toBe(true));
+  expect(layer('title')).toMatchObject({ content: 'Salad' });
+});
+
+test('what is not touched leaves the words of others alone', async () => {
+  const { shell, layer } = await edit();
   shell.agent((engine, meta) => engine.editLayers([{ layerId: 'title', setText: 'Soup of the day' }], meta));
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('region', { name: 'Menu' }).getByText('Soup of the day')).toBeVisible();

@@ -41,8 +41,7 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
       if (event.key !== 'Escape' && !isDone) return;
       event.preventDefault();
       event.stopPropagation();
-      if (isDone) commit();
-      else endTextEdit(parts, true);
+      commit();
       parts.live.focusStage();
     },
     { signal },
@@ -51,8 +50,8 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   selectionOf(element)?.selectAllChildren(element);
 }
 
-/** Ends the editing, if there is any. Answers the change that the user made, unless it is given up. */
-export function endTextEdit({ store, drawing }: CanvasParts, giveUp = false): LayerPatch | undefined {
+/** Ends the editing, if there is any. Answers the change that the user made. */
+export function endTextEdit({ store, drawing }: CanvasParts): LayerPatch | undefined {
   const edit = edits.get(store);
   if (!edit) return undefined;
   const { id, element, before, stop } = edit;
@@ -67,7 +66,7 @@ export function endTextEdit({ store, drawing }: CanvasParts, giveUp = false): La
   if (element.matches(':focus')) element.blur();
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
-  if (giveUp || text === before) return undefined;
+  if (text === before) return undefined;
   // A line end would not be seen otherwise.
   const shown = text.includes('\n') ? { normal: 'pre-wrap', nowrap: 'pre' }[whiteSpace] : undefined;
   return { layerId: id, setText: text, ...(shown && { setTypography: { whiteSpace: shown } }) };

@@ -1,8 +1,7 @@
 import type {
   CanvasDocument,
-  CopyItem,
   CreateFrameInput,
-  DropSpec,
+  Drops,
   LayerNode,
   LayerPatch,
   Offset,
@@ -16,6 +15,7 @@ import type { LiveViewport } from '../stage/live-viewport';
 import type { StageOverlay } from '../stage/overlay';
 import type { RootStyles } from '../stage/shadow-roots';
 import type { StageElements } from '../stage/stage-elements';
+import type { Copied } from './clipboard';
 import type { DocumentSync } from './document-sync';
 
 export type CanvasTool = 'select' | 'hand' | 'frame' | 'rect' | 'ellipse' | 'line' | 'text';
@@ -39,6 +39,9 @@ export interface CanvasViewProps {
   /** Subagents of the conversation. */
   readonly agents: readonly CanvasAgent[];
   readonly expanded: boolean;
+  /** Somebody asked to see these frames and layers. */
+  readonly wantedIds?: readonly string[];
+  readonly onWantedShown?: () => void;
   readonly onRenameTab: (name: string) => void;
   /** Without it nothing offers to add to the composer. */
   readonly onAddToComposer?: (selection: CanvasSelection) => void;
@@ -120,7 +123,7 @@ export interface CanvasState {
   readonly canRedo: boolean;
   /** By frame; frames without a write have no entry. */
   readonly previews: ReadonlyMap<string, FramePreviewState>;
-  readonly clipboard: readonly CopyItem[];
+  readonly clipboard: readonly Copied[];
 }
 
 export const EMPTY_CANVAS: CanvasState = {
@@ -177,7 +180,7 @@ export interface CanvasCommands {
   undoEdit: () => Promise<void>;
   redoEdit: () => Promise<void>;
   deleteItems: (ids: readonly string[]) => void;
-  duplicateItems: (ids: readonly string[], offset?: Offset, drop?: DropSpec) => Promise<void>;
+  duplicateItems: (ids: readonly string[], offset?: Offset, drops?: Drops) => Promise<void>;
   groupItems: (ids: readonly string[]) => Promise<void>;
   ungroupItem: (id: string) => Promise<void>;
   addFrame: (input: CreateFrameInput) => void;
@@ -187,8 +190,8 @@ export interface CanvasCommands {
   /** Draws an icon as a path from now on, and opens its points. */
   convertIconLayer: (id: string) => Promise<void>;
   reorderItem: (where: 'front' | 'back' | 'forward' | 'backward', id?: string) => void;
-  /** Takes the new-text box away; its text becomes a layer unless cancelled. */
-  commitDraftText: (cancel?: boolean) => void;
+  /** Takes the new-text box away; what was written in it becomes a layer. */
+  commitDraftText: () => void;
   commitTextEdit: () => void;
   select: (ids: readonly string[]) => void;
   toggleSelection: (id: string, additive: boolean) => void;

@@ -1,23 +1,21 @@
 import {
   type Box,
   type CanvasSessionEngine,
-  type CopyItem,
+  findFrameInDoc,
   findItemInDoc,
   findLayerInDoc,
-  getLayerNumericBounds,
   getPageItems,
   hasCanvasContent,
   type IconToPathInput,
   isFrameLocation,
   type LayerPatch,
   makeId,
-  parentIdOf,
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { composerOver } from '../panels/above-composer';
 import { readDraftText } from '../stage/draft-text';
-import { localRect } from '../stage/stage-elements';
+import { boxInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
 import { isLayerLocked, isParentLocked, nameOf } from '../stage/tree-queries';
 import {
@@ -30,6 +28,7 @@ import {
 } from '../stage/viewport';
 import { parsePathSvg } from '../vector-path/path-svg';
 import type { CanvasCommands, CanvasParts, CanvasState } from './canvas-state';
+import { copiedInto, copiedItems, withoutOffset } from './clipboard';
 import { createDocumentSync, type DocumentSync } from './document-sync';
 
 /** Milliseconds a notice stays. */
@@ -51,12 +50,16 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
 
   /** The last view of everything, or the one that is to become it when there is room. */
   let wholeView: Viewport | undefined;
+  /** Items that are to be shown when there is room. */
+  let waiting: readonly string[] | undefined;
   const fitView = (ids?: readonly string[]) => {
     live.forgetPlace();
     const { width = 0, height = 0 } = live.stageRect() ?? {};
     const { doc } = state();
     if (!ids) wholeView = live.current;
+    waiting = ids;
     if (!doc || width < 20 || height < 20) return;
+    waiting = undefined;
     const drawn = unionBounds((ids ?? []).flatMap((id) => elements.boxOf(id) ?? []));
     const bounds = drawn
       ? { ...drawn, width: Math.max(16, drawn.width), height: Math.max(16, drawn.height) }
@@ -70,7 +73,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
   };
   live.resized = () => {
     const { doc } = state();
-    if (live.current === wholeView && !parts.isBusy()) fitView();
+    if (waiting) fitView(waiting);
+    else if (live.current === wholeView && !parts.isBusy()) fitView();
     else if (doc && hasCanvasContent(doc)) live.keepMiddle();
   };
   const zoomBy = (factor: number) => {
@@ -185,15 +189,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     }));
 
   const copyItems = (ids: readonly string[] = state().selection) => {
-    const { doc } = state();
-    const copies = ids.flatMap((id): CopyItem[] => {
-      const item = doc && findItemInDoc(doc, id);
-      if (!item) return [];
-      // Records never change, so they are copies as they are.
-      if (isFrameLocation(item)) return [{ kind: 'frame', frame: item.frame }];
-      return [{ kind: 'layer', frameId: item.frame?.id ?? null, parentId: parentIdOf(item), layer: item.layer }];
-    });
-    if (copies.length > 0) store.setState({ clipboard: copies });
+    const clipboard = copiedItems(parts, ids);
+    if (clipboard.length > 0) store.setState({ clipboard });
   };
 
   return {
@@ -221,10 +218,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         refused: failure,
       });
     },
-    duplicateItems: async (ids, offset, drop) => {
+    duplicateItems: async (ids, offset, drops) => {
       if (ids.length === 0 || isAnyLocked(ids)) return;
       const answer = await ask((folder, canvasId, revision) =>
-        desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drop),
+        desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drops),
       );
       if (answer?.createdIds.length) select(answer.createdIds);
     },
@@ -244,12 +241,21 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       if (answer?.childIds.length) select(answer.childIds);
     },
     pasteItems: async () => {
-      const { clipboard } = state();
+      const { clipboard, doc, selection } = state();
       if (clipboard.length === 0) return;
+      const [id = ''] = selection;
+      const frame =
+        selection.length === 1 && doc && !isLayerLocked(doc, id) ? findFrameInDoc(doc, id)?.frame : undefined;
+      const isElsewhere = frame && clipboard.some(({ item }) => item.kind === 'layer' && item.frameId !== frame.id);
+      const copied = isElsewhere ? copiedInto(frame, clipboard) : clipboard;
+      const items = copied.map((one) => (isElsewhere ? withoutOffset(one) : one.item));
       const answer = await ask((folder, canvasId, revision) =>
-        desktop.canvas.pasteLayers(folder, canvasId, clipboard, revision),
+        desktop.canvas.pasteLayers(folder, canvasId, items, revision),
       );
-      if (answer) select(answer.createdIds);
+      if (!answer) return;
+      // Whatever is selected by then, the next ones go there too.
+      store.setState({ clipboard: copied });
+      select(answer.createdIds);
     },
     convertIconLayer: async (id) => {
       const answer = await ask((folder, canvasId, revision) => {
@@ -279,13 +285,13 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       const index = { front: last, back: 0, forward: Math.min(last, from + 1), backward: Math.max(0, from - 1) }[where];
       if (index !== from) applyEdits([{ layerId: id, reorder: { index } }]);
     },
-    commitDraftText: (cancel = false) => {
+    commitDraftText: () => {
       const { draftText: draft, lockedTool } = state();
       if (!draft) return;
       const content = readDraftText(live.stage);
       store.setState({ draftText: undefined });
-      if (cancel || !content.trim()) {
-        if (cancel || lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
+      if (!content.trim()) {
+        if (lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
         return;
       }
       const { targetFrameId, x, y, width, color } = draft;
@@ -381,25 +387,9 @@ function iconPath({ store, elements }: CanvasParts, layerId: string): IconToPath
   };
 }
 
-/** Where layers are drawn in their container; the shell can only estimate it. */
-function measuredBounds({ store, elements, live }: CanvasParts, ids: readonly string[]): Record<string, Box> {
-  const { doc } = store.getState();
-  const bounds: Record<string, Box> = {};
-  for (const id of ids) {
-    const location = doc && findItemInDoc(doc, id);
-    const element = elements.layerElement(id);
-    if (!location || isFrameLocation(location)) continue;
-    const { frame, parent, layer } = location;
-    const container = parent ? elements.layerElement(parent.layer.id) : frame && elements.frameContent(frame.id);
-    if (element && container) bounds[id] = { ...localRect(element, container, live.shown.zoom), ...sizeOf(element) };
-    else if (!frame && !parent) bounds[id] = { ...getLayerNumericBounds(layer), ...(element && sizeOf(element)) };
-  }
-  return bounds;
-}
-
-/** Before transforms, which the layer keeps. */
-function sizeOf(element: Element): Partial<Pick<Box, 'width' | 'height'>> {
-  const { width, height } = getComputedStyle(element);
-  const [across, down] = [Number.parseFloat(width), Number.parseFloat(height)];
-  return { ...(across >= 0 && { width: across }), ...(down >= 0 && { height: down }) };
+/** Where layers lie in their container; the shell can only estimate it. */
+function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<string, Box> {
+  const { doc } = parts.store.getState();
+  const locations = ids.flatMap((id) => (doc && findLayerInDoc(doc, id)) ?? []);
+  return Object.fromEntries(locations.map((location) => [location.layer.id, boxInContainer(parts, location)]));
 }

@@ -21,7 +21,7 @@ export interface DocumentSync {
 }
 
 export function createDocumentSync(
-  { store, props, isBusy }: CanvasParts,
+  { store, props, live, isBusy }: CanvasParts,
   { showNotice, fitView }: Pick<CanvasCommands, 'showNotice' | 'fitView'>,
 ): DocumentSync {
   let queue: OptimisticEditQueue | undefined;
@@ -43,7 +43,8 @@ export function createDocumentSync(
     itemCount = total;
     if (total === 0 || !hasNew) return;
     hasFitted = true;
-    requestAnimationFrame(() => !isBusy() && fitView());
+    const before = live.current;
+    requestAnimationFrame(() => !isBusy() && live.current === before && fitView());
   };
 
   const open = () => {

@@ -68,6 +68,11 @@ export class OptimisticEditQueue {
     void this.#drain();
   }
 
+  /** Something is on its way to the shell. */
+  get isSaving(): boolean {
+    return this.#draining;
+  }
+
   /** Until nothing is on its way any more. */
   async whenIdle(): Promise<void> {
     while (this.#draining || this.#pending.length > 0) await new Promise<void>((resume) => this.#waiting.push(resume));

@@ -4,7 +4,6 @@ import { desktop } from '@varnok/shell/bridge';
 import { openLayer } from '../gestures/gestures';
 import { parentSelectionTarget } from '../stage/click-targets';
 import { isLayerHidden, isLayerLocked, nameOf } from '../stage/tree-queries';
-import { clampZoom } from '../stage/viewport';
 import type { Canvas, CanvasTool } from './canvas-state';
 import { nudge } from './nudge';
 
@@ -44,8 +43,11 @@ export function followKeys(canvas: Canvas): () => void {
   };
 }
 
-function isEditable(element: Element | undefined): boolean {
-  if (!element) return false;
+const CHOICES = 'select, input[type="color"]';
+
+/** Whether the keys belong to what is typed in. A list of choices has no use for chords. */
+function isEditable(element: Element | undefined, command: boolean): boolean {
+  if (!element || (command && element.matches(CHOICES))) return false;
   return (element instanceof HTMLElement && element.isContentEditable) || element.matches('input, textarea, select');
 }
 
@@ -55,9 +57,10 @@ function press(canvas: Canvas, event: KeyboardEvent): boolean {
   if (store.getState().pathTargetId !== undefined || document.querySelector('dialog[open], [aria-modal="true"]')) {
     return false;
   }
+  const command = event.ctrlKey || event.metaKey;
   const [target] = event.composedPath();
   const element = target instanceof Element ? target : undefined;
-  if (event.defaultPrevented || event.isComposing || isEditable(element)) return false;
+  if (event.defaultPrevented || event.isComposing || isEditable(element, command)) return false;
 
   const { activeElement, body } = document;
   const isInside = Boolean(live.stage?.closest('.cv-root')?.contains(activeElement));
@@ -65,7 +68,6 @@ function press(canvas: Canvas, event: KeyboardEvent): boolean {
   const isBehind = document.querySelector('[data-canvas-chat-open]') !== null;
   if (isBehind && (!isInside || event.key === 'Escape')) return false;
   const isOurs = !activeElement || activeElement === body || isInside;
-  const command = event.ctrlKey || event.metaKey;
   // Elsewhere a key belongs to what has the focus.
   if (!command && !isOurs) return false;
   if (!command && CONTROL_KEYS.has(event.key) && element?.matches(CONTROLS)) return false;
@@ -146,8 +148,7 @@ function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): bo
     shortcut(event, desktop.platform === 'darwin') as string
   ];
   if (zoom !== undefined) {
-    live.set({ ...live.current, zoom: clampZoom(live.current.zoom * zoom) });
-    live.settleZoom(live.current.zoom);
+    canvas.zoomBy(zoom);
     return true;
   }
   return reorder(canvas, event, true);

@@ -1,5 +1,5 @@
 import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
-import { localPlace } from '../gestures/moving';
+import { boxInContainer, movableItems } from '../stage/measured-box';
 import { isLayerLocked, isPositioned } from '../stage/tree-queries';
 import type { CanvasParts } from './canvas-state';
 
@@ -24,19 +24,17 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
     const to = Math.min(list.length - 1, Math.max(0, index + way[0] + way[1]));
     return to === index || isLayerLocked(doc, layer.id) ? [] : [{ layerId: layer.id, reorder: { index: to } }];
   }
-  return selection.flatMap((id): LayerPatch[] => {
-    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
-    if (!item) return [];
+  return movableItems(doc, selection).flatMap((item): LayerPatch[] => {
     if (isFrameLocation(item)) {
-      const { x, y } = item.frame;
+      const { id, x, y } = item.frame;
       return [{ layerId: id, move: { x: Math.round(x + dx), y: Math.round(y + dy) } }];
     }
     if (!isPositioned(item)) return [];
-    const { style } = item.layer;
+    const { id, style } = item.layer;
     const { x, y } =
       typeof style?.x === 'number' && typeof style.y === 'number'
         ? (style as { x: number; y: number })
-        : localPlace(parts, item);
+        : boxInContainer(parts, item);
     const to = { x: Math.round(x + dx), y: Math.round(y + dy) };
     if (!item.frame && !item.parent) return [{ layerId: id, move: to }];
     return [{ layerId: id, setStyle: { ...to, left: null, top: null, right: null, bottom: null, inset: null } }];

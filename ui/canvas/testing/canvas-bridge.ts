@@ -48,9 +48,9 @@ export function canvasBridge(doc: CanvasDocument) {
       run('editLayers', () => ({ changedIds: [...engine.editLayers(patches, meta(base)).changedIds] })),
     deleteLayers: (_f, _id, ids, base) =>
       run('deleteLayers', () => ({ deletedIds: [...engine.deleteLayers(ids, meta(base)).data.deletedIds] })),
-    duplicateLayers: (_f, _id, ids, offset, base, drop) =>
+    duplicateLayers: (_f, _id, ids, offset, base, drops) =>
       run('duplicateLayers', () => ({
-        createdIds: [...engine.duplicateLayers({ ids, offset, drop }, meta(base)).data.createdIds],
+        createdIds: [...engine.duplicateLayers({ ids, offset, drops }, meta(base)).data.createdIds],
       })),
     pasteLayers: (_f, _id, items, base) =>
       run('pasteLayers', () => ({ createdIds: [...engine.pasteLayers({ items }, meta(base)).data.createdIds] })),

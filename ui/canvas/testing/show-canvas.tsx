@@ -9,7 +9,11 @@ import { canvasBridge } from './canvas-bridge';
 const ARTBOARD = { id: 'menu', name: 'menu', x: 0, y: 0, width: 300, height: 400, revision: 0 };
 
 /** A canvas with the artboard "menu", in a view of its own. */
-export async function showCanvas(children: readonly LayerNode[], layers: readonly LayerNode[] = []) {
+export async function showCanvas(
+  children: readonly LayerNode[],
+  layers: readonly LayerNode[] = [],
+  wantedIds?: readonly string[],
+) {
   const doc = {
     id: 'cvs_1',
     name: 'Menu',
@@ -34,6 +38,7 @@ export async function showCanvas(children: readonly LayerNode[], layers: readonl
       sessionId={undefined}
       agents={[]}
       expanded={false}
+      wantedIds={wantedIds}
       onRenameTab={() => undefined}
     />,
   );

@@ -2,8 +2,8 @@ import type { ChatUpload } from '@varnok/desktop/shared/service-records';
 import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { Icon } from '@varnok/shell/kit/icon';
+import { documentKindOf } from '@varnok/shell/lib/upload-file';
 import { isImage } from '../conversation/model-fit';
-import {} from './creation-options';
 import { DocumentThumbnail } from './document-thumbnail';
 import { ScrollingFileName } from './scrolling-name';
 import '@varnok/shell/composer/attached-files.css';
@@ -29,30 +29,42 @@ export function ChatAttachmentCards(props: AttachmentCardsProps) {
   if (files.length === 0 && incoming.length === 0) return null;
   const card = (file: ChatUpload) => <AttachmentCard key={file.id} {...{ file, open, remove, locked }} />;
   const others = files.slice(SHOWN);
+  // Those on their way already stand as they will, so that nothing moves when they are there.
+  const room = Math.max(0, SHOWN - files.length);
+  const waiting = incoming.map((name, at) => <IncomingCard key={at} name={name} />);
+  const more = others.length + waiting.slice(room).length;
   return (
     <div className="attached-cards" role="group" aria-label="Attached files">
       {files.slice(0, SHOWN).map(card)}
-      {others.length > 0 && (
+      {waiting.slice(0, room)}
+      {more > 0 && (
         <details key={resetKey}>
           <summary>
-            +{others.length} {others.length === 1 ? 'file' : 'files'}
+            +{more} {more === 1 ? 'file' : 'files'}
           </summary>
           {others.map(card)}
+          {waiting.slice(room)}
         </details>
       )}
-      {incoming.map((name, at) => (
-        <div key={at} className="attached-card" role="status">
-          <div>
-            <span className="attached-page">
-              <span className="spinner" />
-            </span>
-            <span className="attached-name">
-              <small>Uploading…</small>
-              <b className="cut">{name || 'Pasted image'}</b>
-            </span>
-          </div>
+    </div>
+  );
+}
+
+function IncomingCard({ name }: { name: string }) {
+  const spinner = <span className="spinner" />;
+  return (
+    <div className="attached-card" role="status" aria-label={`Uploading ${name || 'Pasted image'}`}>
+      {documentKindOf(name) ? (
+        <div>
+          <span className="attached-page">{spinner}</span>
+          <span className="attached-name">
+            <small>Uploading…</small>
+            <b className="cut">{name}</b>
+          </span>
         </div>
-      ))}
+      ) : (
+        <div className="attached-picture">{spinner}</div>
+      )}
     </div>
   );
 }

@@ -150,6 +150,22 @@ test('a request for a picture stands where the caret was, with the pictures that
   await expect.poll(told).toEqual(['<oven>', '<roof>', 'hi ', '{image oven,roof}', ' therehi  there']);
 });
 
+test('nothing moves when files on their way are there', async () => {
+  let arrive = () => {};
+  const isThere = new Promise<void>((resolve) => (arrive = resolve));
+  const files = ['one.png', 'two.png', 'three.png', 'four.png'];
+  await page.viewport(600, 600);
+  await show(<Frame upload={(given) => isThere.then(() => given.map(({ name }) => picture(name)))} />);
+  const height = () => document.querySelector('form')?.offsetHeight ?? 0;
+  const empty = height();
+  await drop(...files);
+  const waiting = height();
+  expect(waiting).toBeGreaterThan(empty);
+  arrive();
+  await expect.poll(told).toEqual(files.map((name) => `<${name}>`));
+  expect(height()).toBe(waiting);
+});
+
 test('the mode of a video follows the number of its pictures', async () => {
   await show(<Frame />);
   await choose('Create video');

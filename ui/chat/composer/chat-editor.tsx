@@ -20,6 +20,7 @@ import {
   CONTROLLED_TEXT_INSERTION_COMMAND,
   FORMAT_TEXT_COMMAND,
   KEY_DOWN_COMMAND,
+  KEY_ESCAPE_COMMAND,
   type LexicalEditor,
   mergeRegister,
   PASTE_COMMAND,
@@ -130,6 +131,8 @@ function listen(editor: LexicalEditor, owner: () => Callbacks) {
     editor.registerNodeTransform(ImageActionNode, (node) => {
       if ($nodesOfType(ImageActionNode).length > 1) node.remove();
     }),
+    // The editor would give up the focus.
+    editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, COMMAND_PRIORITY_HIGH),
     editor.registerCommand(
       SELECTION_CHANGE_COMMAND,
       () => {

@@ -1,4 +1,5 @@
 import { useDictation } from '@varnok/shell/dictation/use-dictation';
+import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
@@ -16,6 +17,7 @@ export function ChatFooter({ docked }: { docked: boolean }) {
   return (
     <>
       <div className="chat-notices">
+        <DamagedChatsNotice />
         {connection && (
           <div className="alert" role="status">
             <span className="spinner" />
@@ -35,7 +37,7 @@ export function ChatFooter({ docked }: { docked: boolean }) {
         )}
       </div>
       {docked && <DockedFile />}
-      <Composer />
+      <Composer docked={docked} />
     </>
   );
 }
@@ -59,7 +61,7 @@ function DockedFile() {
 
 const isImageFile = ({ reference, record }: OpenFile) => reference.kind === 'generated' || record?.kind === 'image';
 
-function Composer() {
+function Composer({ docked }: { docked: boolean }) {
   const chat = useChat();
   const layout = useApplicationLayout();
   const editor = useRef<HTMLElement>(null);
@@ -87,7 +89,7 @@ function Composer() {
   const { id, composer, file, ...values } = state;
 
   useLayoutEffect(() => {
-    chat.surroundings = { layout, dictation, editor: () => editor.current };
+    chat.surroundings = { layout, dictation, editor: () => editor.current, docked };
   });
   const isDictating = dictation.phase !== 'idle';
   const wasDictating = useRef(isDictating);

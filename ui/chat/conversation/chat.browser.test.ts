@@ -1,5 +1,6 @@
 import type { ChatConversation, ChatMessage, ChatSendRequest } from '@varnok/desktop/shared/service-records';
 import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Chat } from './chat';
 import { createDelivery } from './deliver-dictation';
@@ -11,6 +12,8 @@ const service = {
   asked: [] as string[],
   /** Requests that begin so wait until it completes. */
   held: new Map<string, Promise<void>>(),
+  /** Status of the next messages, in place of taking them. */
+  refusals: [] as number[],
 };
 const conversation = (id: string, more: Partial<ChatConversation> = {}): ChatConversation => ({
   id,
@@ -52,11 +55,14 @@ beforeEach(() => {
   localStorage.clear();
   service.chats.clear();
   service.held.clear();
+  service.refusals = [];
   service.asked = [];
   vi.stubGlobal('fetch', async (address: string, { method = 'GET', body }: RequestInit = {}) => {
     const request = `${method} ${address}`;
     service.asked.push(request);
     for (const [start, wait] of service.held) if (request.startsWith(start)) await wait;
+    const refusal = address.endsWith('/messages') && service.refusals.shift();
+    if (refusal) return Response.json({ error: 'Not now.' }, { status: refusal });
     const found = answer(request, typeof body === 'string' ? body : null);
     return Response.json(found ?? { error: 'This chat no longer exists.' }, { status: found ? 200 : 404 });
   });
@@ -92,6 +98,53 @@ test('a message that is still on its way when the user leaves arrives in a chat 
   expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
 });
 
+test('what was written for a new chat is found again after a look at its attachment, another chat and a restart', async () => {
+  add('other');
+  await open(null);
+  chat.drafts.know({ id: 'menu', name: 'menu.png' });
+  chat.drafts.setParts([...partsOfText('Shorter, please'), { type: 'file', id: 'menu' }]);
+  await chat.files.openChatFile({ id: 'menu', kind: 'attachment' });
+  chat.files.closeFileViewer();
+  await open('other');
+  await chat.conversations.openConversation(null);
+  expect(typed()).toBe('Shorter, please');
+
+  await open('other');
+  sessionStorage.clear();
+  chat = new Chat('ada');
+  await chat.conversations.openConversation(null);
+  expect(typed()).toBe('Shorter, please');
+
+  // Nothing is left but the file that was looked at.
+  write('');
+  await chat.conversations.openConversation(null);
+  expect(chat.store.getState().id).toBeNull();
+});
+
+test('a first message that was refused or not confirmed waits under "New chat", and arrives once', async () => {
+  add('other');
+  for (const status of [400, 503]) {
+    await open(null);
+    write('Hello');
+    service.refusals.push(status);
+    await chat.sending.sendChatMessage();
+    await open('other');
+    await chat.conversations.openConversation(null);
+    expect([typed(), chat.store.getState().composer.pending !== null]).toEqual(['Hello', status === 503]);
+    if (status === 503) {
+      const { id } = chat.store.getState();
+      // Nothing can be written here until it has arrived.
+      await chat.conversations.openConversation(null);
+      expect([typed(), chat.store.getState().id]).toEqual(['', null]);
+      await open(id);
+    }
+    await chat.sending.sendChatMessage();
+    await chat.conversations.openConversation(null);
+    expect([typed(), chat.store.getState().id]).toEqual(['', null]);
+  }
+  expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
+});
+
 test('of two quick choices the last one is shown, whichever answer comes first', async () => {
   add('slow');
   add('quick');
@@ -105,6 +158,45 @@ test('of two quick choices the last one is shown, whichever answer comes first',
     loading: false,
     snapshot: { conversation: { id: 'quick' } },
   });
+});
+
+test('the end of an answer is told to whoever isn’t looking at it, once', async () => {
+  const answer = { role: 'assistant' as const, parent_id: null, text: '', attachments: [], sources: [] };
+  const streams = new Map<string, Stream>();
+  class Stream {
+    declare onmessage?: (event: { data: string }) => void;
+    close = () => {};
+    constructor(address: string) {
+      streams.set(address.split('/').at(-2) ?? '', this);
+    }
+  }
+  vi.stubGlobal('EventSource', Stream);
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  const told: string[] = [];
+  const hear = onWindowEvent('varnok-response-settled', (detail) => told.push(detail?.conversation ?? ''));
+  const layout = { visible: true, leaving: false, navigate: vi.fn(), switchProduct: vi.fn(), created: vi.fn() };
+  const editor = document.body.appendChild(document.createElement('div'));
+  chat.surroundings = { layout, dictation: { leave: vi.fn() } as never, editor: () => editor, docked: false };
+  const stop = chat.start();
+  const settle = async (id: string) => {
+    const messages = [{ ...answer, id: 'a', state: 'completed' as const }];
+    streams.get(id)?.onmessage?.({ data: JSON.stringify({ ...service.chats.get(id), messages }) });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  };
+  for (const id of ['seen', 'left', 'code']) {
+    add(id);
+    service.chats.get(id)?.messages.push({ ...answer, id: 'a', state: 'responding' });
+    await open(id);
+    if (id === 'seen') await settle('seen');
+  }
+  // On to Code
+  stop();
+  layout.visible = false;
+  await settle('left');
+  await settle('code');
+  expect(told).toEqual(['left', 'code']);
+  hear();
+  editor.remove();
 });
 
 test('what was said goes into the chat it was said for, and only once', async () => {

@@ -4,13 +4,15 @@ import type { Following } from '@varnok/shell/thread/following';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createFiles } from '../files/file-context';
+import { followNextVersion } from '../files/next-version';
 import { askUntilAnswered } from './ask-again';
+import { createBegunChats } from './begun-chats';
 import { requestFailure } from './chat-requests';
 import { type ChatState, createChatStore } from './chat-state';
 import { createComposerDrafts } from './composer-drafts';
 import { createConversations } from './conversations';
 import { createHistory } from './history';
-import { followLiveUpdates } from './live-updates';
+import { createLiveUpdates } from './live-updates';
 import { createSending } from './send-message';
 import { createTemporaryChats } from './temporary-chat';
 
@@ -20,6 +22,8 @@ interface Surroundings {
   dictation: ReturnType<typeof useDictation>;
   /** The message input. */
   editor: () => HTMLElement | null;
+  /** The open file stands beside the conversation. */
+  docked: boolean;
 }
 
 /**
@@ -31,11 +35,13 @@ export class Chat {
   /** Whether the thread stays at its end. */
   readonly following: Following = { current: true, top: 0 };
   readonly drafts = createComposerDrafts(this);
+  readonly begun = createBegunChats(this);
   readonly conversations = createConversations(this);
   readonly history = createHistory(this);
   readonly temporary = createTemporaryChats(this);
   readonly sending = createSending(this);
   readonly files = createFiles(this);
+  readonly followLiveUpdates = createLiveUpdates(this);
   surroundings: Surroundings | undefined;
 
   constructor(
@@ -50,6 +56,9 @@ export class Chat {
     const layout = this.surroundings?.layout;
     return layout !== undefined && layout.visible && !layout.leaving;
   };
+
+  /** While Code is shown there is no composer. */
+  readonly isOnScreen = (): boolean => this.isActive() && this.surroundings?.editor() != null;
 
   readonly focusComposer = () => {
     // The editor may just be given back to the user.
@@ -70,7 +79,7 @@ export class Chat {
   start(): () => void {
     const { conversations, history, temporary } = this;
     let isOver = false;
-    const stops = [temporary.start(), followLiveUpdates(this)];
+    const stops = [temporary.start(), this.followLiveUpdates(), followNextVersion(this)];
     for (const load of [history.loadConversations, history.loadModels]) {
       askUntilAnswered(
         this,

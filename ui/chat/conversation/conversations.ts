@@ -66,7 +66,8 @@ export function createConversations(chat: Chat) {
     else if (currentRoute() !== route) clientRouter.push(route);
   };
 
-  const openConversation = async (target: string | null, mode: OpenMode = 'push'): Promise<void> => {
+  const openConversation = async (chosen: string | null, mode: OpenMode = 'push'): Promise<void> => {
+    const target = chosen ?? (mode === 'push' ? chat.begun.placeOfNew() : null);
     const before = store.getState();
     chat.temporary.leaveFor(target, mode);
     moves += 1;
@@ -112,8 +113,10 @@ export function createConversations(chat: Chat) {
   const refused = (id: string, error: unknown) => {
     if (isGone(error)) return chat.temporary.endTemporaryChat(id);
     // Deleted, perhaps on another device: there is nothing left to write to.
-    if (error instanceof RequestError && error.status === 404) void openConversation(null, 'replace');
-    else store.setState({ loading: false });
+    if (error instanceof RequestError && error.status === 404) {
+      chat.begun.remove(id);
+      void openConversation(null, 'replace');
+    } else store.setState({ loading: false });
     chat.showError(requestFailure(error));
   };
 
@@ -121,6 +124,7 @@ export function createConversations(chat: Chat) {
   const show = (read: ChatSnapshot) => {
     const { conversation, messages } = read;
     if (!chat.temporary.admit(conversation)) return;
+    if (messages.length > 0) chat.begun.remove(conversation.id);
     showSnapshot(read);
     store.setState({
       loading: false,
@@ -148,6 +152,7 @@ export function createConversations(chat: Chat) {
     if (!isWanted()) return undefined;
     const { id } = conversation;
     drafts.moveRecord(null, id);
+    chat.begun.add(id);
     if (store.getState().id === null) {
       store.setState({ id, snapshot: { conversation, messages: [] } });
       chat.surroundings?.layout.created(id);
@@ -170,7 +175,7 @@ export function createConversations(chat: Chat) {
     runExclusive(async () => {
       const { id } = store.getState();
       if (id) await changeConversation(id, 'cancel');
-    });
+    }).finally(() => chat.focusComposer());
 
   return {
     stay,

@@ -140,6 +140,12 @@ export function withDraft(record: DraftRecord, draft: ChatDraft, context: FileRe
   };
 }
 
+/** The record after the open file got another version: what is written about it goes along. */
+export function withNextVersion(record: DraftRecord, from: FileReference, to: FileReference): DraftRecord {
+  const { [fileContextKey(from)]: draft = emptyDraft, ...others } = record.fileDrafts;
+  return { ...record, fileDrafts: { ...others, [fileContextKey(to)]: draft }, activeFile: to };
+}
+
 const withoutUploads = (draft: ChatDraft, ids: readonly string[]): ChatDraft => ({
   ...draft,
   attachments: draft.attachments.filter(({ id }) => !ids.includes(id)),
@@ -169,5 +175,9 @@ export function withoutPending(record: DraftRecord, key: string): DraftRecord {
 const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
   send !== null || attachments.length > 0 || text.trim() !== '' || parts.some(({ type }) => type !== 'text');
 
+/** The draft about an attached file begins with that file in it, which alone is nothing yet. */
 export const hasAnyContent = (record: DraftRecord) =>
-  hasContent(record) || Object.values(record.fileDrafts).some(hasContent);
+  hasContent(record) ||
+  Object.entries(record.fileDrafts).some(([key, draft]) =>
+    hasContent(withoutUploads(draft, [key.slice(key.indexOf(':') + 1)])),
+  );

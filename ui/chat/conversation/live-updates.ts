@@ -1,45 +1,69 @@
+import type { ChatSnapshot } from '@varnok/desktop/shared/service-records';
 import { watch } from '@varnok/shell/lib/watch';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { pauseBefore } from './ask-again';
 import type { Chat } from './chat';
 import { eventsUrl, isRefused, isSnapshot, readConversation } from './chat-requests';
-import { isUnsettled } from './chat-state';
+import { isRunning, isUnsettled } from './chat-state';
 
-/** Shows answers while they grow. Answers the function that ends it. */
-export function followLiveUpdates(chat: Chat): () => void {
+/**
+ * Shows answers while they grow. A conversation that is left in the middle of one keeps its
+ * stream until the answer is there, so that the user hears of it. Answers what begins it.
+ */
+export function createLiveUpdates(chat: Chat): () => () => void {
   const { store } = chat;
+  const streams = new Map<string, ReturnType<typeof openStream>>();
   /** The open conversation, as long as the service has more to tell about it. */
   const awaited = () => {
     const { id, snapshot } = store.getState();
     return isUnsettled(snapshot) ? id : null;
   };
-  let close = () => {};
   const follow = (id: string | null) => {
-    close();
-    close = id ? openStream(chat, id) : () => {};
+    for (const [other, stream] of streams) if (other !== id && !stream.answers()) stream.close();
+    if (id && !streams.has(id))
+      streams.set(
+        id,
+        openStream(chat, id, () => streams.delete(id)),
+      );
   };
-  follow(awaited());
-  const stop = watch(store, awaited, follow);
   return () => {
-    stop();
-    close();
+    follow(awaited());
+    const stop = watch(store, awaited, follow);
+    return () => {
+      stop();
+      follow(null);
+    };
   };
 }
 
-function openStream(chat: Chat, id: string): () => void {
+function openStream(chat: Chat, id: string, closed: () => void) {
   const { store, conversations } = chat;
   let source: EventSource;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
   let isClosed = false;
+  let isAnswering = isRunning(store.getState().snapshot);
+  const isOpen = () => store.getState().id === id && !store.getState().loading;
 
+  const close = () => {
+    isClosed = true;
+    clearTimeout(timer);
+    source.close();
+    if (isOpen()) store.setState({ connection: '' });
+    closed();
+  };
   const show = (data: string) => {
     const snapshot: unknown = JSON.parse(data);
     if (isClosed || !isSnapshot(snapshot)) return;
     failures = 0;
-    if (store.getState().connection) store.setState({ connection: '' });
-    conversations.showSnapshot(snapshot);
-    if (!isUnsettled(snapshot)) settled(snapshot.conversation.title);
+    isAnswering ||= isRunning(snapshot);
+    const isSettled = !isUnsettled(snapshot);
+    if (isSettled) close();
+    if (isOpen()) {
+      if (store.getState().connection) store.setState({ connection: '' });
+      conversations.showSnapshot(snapshot);
+    }
+    if (isSettled) settled(snapshot);
   };
   const newest = newestOfFrame(show);
 
@@ -51,25 +75,30 @@ function openStream(chat: Chat, id: string): () => void {
       source.close();
       failures += 1;
       timer = setTimeout(open, pauseBefore(failures));
-      store.setState({ connection: 'Connection interrupted. Reconnecting to the saved response…' });
-      void chat.history.loadUsage();
+      if (isOpen()) {
+        store.setState({ connection: 'Connection interrupted. Reconnecting to the saved response…' });
+        void chat.history.loadUsage();
+      }
       readConversation(id).catch((error) => {
-        if (!isClosed && isRefused(error)) conversations.refused(id, error);
+        if (isClosed || !isRefused(error)) return;
+        if (isOpen()) conversations.refused(id, error);
+        else close();
       });
     };
   };
-  const settled = (title: string) => {
+  const settled = ({ conversation, messages }: ChatSnapshot) => {
     void chat.history.reloadConversations();
     void chat.history.loadUsage();
-    sendWindowEvent('varnok-response-settled', { conversation: id, title });
+    const isSeen = isOpen() && chat.isOnScreen() && document.hasFocus();
+    if (isSeen || messages.at(-1)?.state === 'cancelled') return;
+    sendWindowEvent('varnok-response-settled', { conversation: id, title: conversation.title });
   };
 
   open();
-  return () => {
-    isClosed = true;
-    clearTimeout(timer);
-    source.close();
-    if (store.getState().id === id) store.setState({ connection: '' });
+  return {
+    close,
+    /** Somebody waits for its answer, wherever they are. */
+    answers: () => isAnswering && !chat.temporary.isFinished(id),
   };
 }
 

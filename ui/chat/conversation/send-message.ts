@@ -25,9 +25,14 @@ export function createSending(chat: Chat) {
 
   /** The service has it: nothing of it stays in any draft. */
   const settle = (conversation: string, request: ChatSendRequest) => {
+    chat.begun.remove(conversation);
     if (request.retry !== undefined) return dropPending(conversation, request);
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
-    if (isShown(request)) conversations.showMainDraft();
+    if (!isShown(request)) return;
+    const { file } = store.getState();
+    // Beside the conversation it is in nobody's way, and the next question is about it too.
+    if (file && chat.surroundings?.docked) chat.files.keepFileContext(file.reference);
+    else conversations.showMainDraft();
   };
 
   /** `retry`: the message that gets another answer, in place of sending what the composer holds. */
@@ -77,9 +82,10 @@ export function createSending(chat: Chat) {
 
 /** Nothing when there is nothing to send, or nobody could answer it. */
 function newRequest(state: ChatState, retry: string | undefined): ChatSendRequest | undefined {
-  const { selection, composer, searchAvailable } = state;
+  const { selection, composer, snapshot, searchAvailable } = state;
   const { text, parts, attachments, context } = composer;
-  const makesMedia = parts.some(({ type }) => type === 'image' || type === 'video');
+  const asked = retry === undefined ? parts : (snapshot?.messages.find(({ id }) => id === retry)?.parts ?? []);
+  const makesMedia = asked.some(({ type }) => type === 'image' || type === 'video');
   if (isIncompatible(state) || (selection.search && !searchAvailable && !makesMedia)) return undefined;
   const key = crypto.randomUUID();
   if (retry !== undefined) return { key, text: '', attachments: [], selection, retry };

@@ -100,6 +100,7 @@ export function createTemporaryChats(chat: Chat) {
       store.setState({ id, snapshot: { conversation, messages: [] } });
       chat.surroundings?.layout.created(id);
     });
+    chat.focusComposer();
   };
 
   /** Tells the service that somebody is at work in the open temporary chat. */
@@ -147,6 +148,7 @@ export function createTemporaryChats(chat: Chat) {
       }
       await chat.history.loadConversations();
     });
+    chat.focusComposer();
   };
 
   /** Before the first message: back to an ordinary new chat, with everything typed and chosen. */
@@ -160,6 +162,7 @@ export function createTemporaryChats(chat: Chat) {
       await chat.conversations.openConversation(null, 'replace');
       store.setState({ selection });
     });
+    chat.focusComposer();
   };
 
   /** Answers the function that ends it. */

@@ -11,6 +11,8 @@ interface ChatFiles {
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
   /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
+  /** After a message about the open file: the composer is empty, and the next one is about it too. */
+  keepFileContext: (reference: FileReference) => void;
   closeFileViewer: () => void;
 }
 
@@ -37,6 +39,12 @@ export function createFiles(chat: Chat): ChatFiles {
     store.setState({ file: { reference, wantsDock: file?.wantsDock ?? false } });
   };
 
+  const keepFileContext = (reference: FileReference) => {
+    const { id } = store.getState();
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
+    drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
+  };
+
   const openChatFile = async (reference: FileReference, control?: HTMLElement): Promise<void> => {
     if (store.getState().composer.pending) {
       chat.showError('Resolve the pending message before changing its file context.');
@@ -54,7 +62,8 @@ export function createFiles(chat: Chat): ChatFiles {
       });
       if (!isMade || !isHere()) return;
     }
-    opener = asked;
+    // Whoever only clicked wants to go on writing afterwards.
+    opener = asked?.matches(':focus-visible') ? asked : null;
     selectFileContext(reference);
   };
 
@@ -67,11 +76,13 @@ export function createFiles(chat: Chat): ChatFiles {
     }
     drafts.changeRecord(store.getState().id, (record) => ({ ...record, activeFile: undefined }));
     conversations.showMainDraft();
+    const isWriting = document.activeElement === chat.surroundings?.editor();
     requestAnimationFrame(() => {
-      if (opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      if (!isWriting && opener instanceof HTMLElement && opener.isConnected && chat.isActive()) opener.focus();
+      else chat.focusComposer();
       opener = null;
     });
   };
 
-  return { uploadChatFiles, openChatFile, selectFileContext, closeFileViewer };
+  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, closeFileViewer };
 }

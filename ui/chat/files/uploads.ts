@@ -9,7 +9,7 @@ import {
   withReferences,
 } from '../composer/creation-options';
 import type { Chat } from '../conversation/chat';
-import { requestFailure } from '../conversation/chat-requests';
+import { isRefused, requestFailure } from '../conversation/chat-requests';
 import type { DraftPlace } from '../conversation/composer-drafts';
 import { type ChatDraft, draftOf } from '../conversation/drafts';
 import { isImage } from '../conversation/model-fit';
@@ -17,22 +17,32 @@ import { isImage } from '../conversation/model-fit';
 /** A message takes no more. */
 export const mostAttachments = 4;
 
-/** Uploads one file after another; what is there before one fails, stays. */
+/** Uploads one file after another. One that is refused keeps no other back; any other failure ends it. */
 export function createUploads(chat: Chat) {
   const { store, drafts } = chat;
   let running: Promise<unknown> = Promise.resolve();
 
   const uploadAll = async (files: readonly File[], conversation: string | undefined): Promise<ChatUpload[]> => {
     const uploads: ChatUpload[] = [];
-    try {
-      for (const file of files) {
-        const problem = sizeProblem(file);
-        if (problem) throw new Error(problem);
-        uploads.push(await uploadFile(file, { conversation }));
+    const problems: string[] = [];
+    for (const file of files) {
+      const problem = sizeProblem(file);
+      if (problem) {
+        problems.push(`${file.name || 'Pasted image'} can’t be attached. ${problem}`);
+        continue;
       }
-    } catch (error) {
-      chat.showError(requestFailure(error));
+      try {
+        uploads.push(await uploadFile(file, { conversation }));
+      } catch (error) {
+        if (!isRefused(error) || error.status === 401) {
+          problems.push(requestFailure(error));
+          break;
+        }
+        // It begins with the file's name.
+        problems.push(error.message);
+      }
     }
+    if (problems.length > 0) chat.showError(problems.join(' '));
     return uploads;
   };
 

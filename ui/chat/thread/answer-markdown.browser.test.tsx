@@ -20,10 +20,16 @@ test.each([
     '<a> b c d',
   ],
   [
-    'no markup and no pictures',
+    'markup as it is written, and no pictures',
     'a <b>bold</b> ![A cat](https://x.example/cat.png) ![](x.png)',
     [],
-    'a bold [Image: A cat] [Image]',
+    'a <b>bold</b> [Image: A cat] [Image]',
+  ],
+  [
+    'every word in angle brackets',
+    'Run git clone <url> <dir>, not List<String>.\n\n<div>\n  A sentence\n</div>',
+    [],
+    'Run git clone <url> <dir>, not List<String>.<div>\n  A sentence\n</div>',
   ],
 ])('an answer has %s', async (_, text, from, expected) => {
   const place = await show(<AnswerMarkdown text={text} sources={from} onSource={() => {}} />);

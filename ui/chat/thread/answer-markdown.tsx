@@ -38,7 +38,7 @@ export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdown
 
   return (
     <div className="answer markdown">
-      <Markdown text={text} components={components} plugins={plugins} skipHtml />
+      <Markdown text={text} components={components} plugins={plugins} />
     </div>
   );
 });

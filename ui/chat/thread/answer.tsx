@@ -1,9 +1,7 @@
 import type { ChatGeneratedFile, ChatMessage } from '@varnok/desktop/shared/service-records';
-import { isPendingState } from '@varnok/desktop/shared/service-records';
 import { GenerationStatus } from '@varnok/shell/activity/generation-status';
 import { classifyChatError } from '@varnok/shell/errors/classify';
-import { chatErrorText } from '@varnok/shell/errors/error-kinds';
-import { errorDetailsMenu } from '@varnok/shell/errors/error-menu';
+import { FailureCard } from '@varnok/shell/errors/failure-card';
 import { Icon } from '@varnok/shell/kit/icon';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
@@ -12,7 +10,7 @@ import { type CSSProperties, memo, useCallback, useMemo } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { AnswerMarkdown } from './answer-markdown';
 import { InlineVideo } from './inline-video';
-import { ResponseActions, type Versions } from './response-actions';
+import { ResponseActions, useRetry, type Versions } from './response-actions';
 
 interface AnswerProps {
   message: ChatMessage;
@@ -48,8 +46,8 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
       {generated && <GeneratedImage message={message} />}
       {video?.result && <AnswerVideo file={video.result} />}
       <GenerationStatus {...message} />
-      {error && <ChatErrorLine text={error} />}
-      <ResponseActions message={message} pending={isPendingState(state)} versions={versions} />
+      {error && <AnswerFailure message={message} text={error} />}
+      <ResponseActions message={message} failed={Boolean(error)} versions={versions} />
     </article>
   );
 });
@@ -81,7 +79,7 @@ function GeneratedFiles({ files }: { files: readonly ChatGeneratedFile[] }) {
           <span className="cut">
             <b className="cut">{name}</b>
             <small>
-              {kind.toUpperCase()} · {kibibytes().format(bytes / 1024)} KiB
+              {kind.toUpperCase()} · {kibibytes().format(bytes && Math.max(0.1, bytes / 1024))} KiB
             </small>
           </span>
         </button>
@@ -131,13 +129,9 @@ function AnswerVideo({ file }: Pick<Parameters<typeof InlineVideo>[0], 'file'>) 
 }
 
 /** Why an answer broke off. */
-function ChatErrorLine({ text }: { text: string }) {
+function AnswerFailure({ message, text }: { message: ChatMessage; text: string }) {
+  const retry = useRetry(message);
   const error = classifyChatError(text);
   const isPlain = error.kind === 'unknown' || (error.kind === 'quota' && !error.reset);
-  return (
-    <div className="alert failed chat-error" onContextMenu={errorDetailsMenu(error)}>
-      <Icon name="circle-alert" />
-      <p>{isPlain ? text : chatErrorText(error)}</p>
-    </div>
-  );
+  return <FailureCard error={error} text={isPlain ? text : undefined} retry={retry} />;
 }

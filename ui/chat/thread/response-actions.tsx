@@ -1,9 +1,11 @@
-import type { ChatMessage } from '@varnok/desktop/shared/service-records';
+import { type ChatMessage, isPendingState } from '@varnok/desktop/shared/service-records';
+import type { Retry } from '@varnok/shell/errors/failure-card';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { mayAct } from '../conversation/chat-state';
+import { withSourceAddresses } from './citations';
 
 /** All answers to one message, and which of them is shown. */
 export interface Versions {
@@ -14,17 +16,28 @@ export interface Versions {
 
 interface ResponseActionsProps {
   message: ChatMessage;
-  pending: boolean;
+  /** Then the way to another answer stands on the card that tells why. */
+  failed: boolean;
   versions: Versions;
 }
 
-/** Under an answer: its sources, copy, retry, and the way to its other versions. */
-export function ResponseActions({ message, pending, versions }: ResponseActionsProps) {
+/** Another answer to the same message; none while this one is on its way, nor of a picture or clip that is there. */
+export function useRetry({ state, parent_id, image, generated, video }: ChatMessage): Retry | undefined {
   const chat = useChat();
   const disabled = !useChatState(mayAct);
-  const { text, image, video, parent_id, sources } = message;
-  const mayRetry = !image && !video && !pending && parent_id !== null;
-  if (!text && !mayRetry && sources.length === 0 && versions.ids.length < 2) return null;
+  const isMade = (image && generated) || video?.result;
+  if (isPendingState(state) || parent_id === null || isMade) return undefined;
+  return { name: 'Retry response', disabled, run: () => chat.sending.sendChatMessage(parent_id) };
+}
+
+/** Under an answer: its sources, copy, retry, and the way to its other versions. */
+export function ResponseActions({ message, failed, versions }: ResponseActionsProps) {
+  const chat = useChat();
+  const disabled = !useChatState(mayAct);
+  const again = useRetry(message);
+  const retry = failed ? undefined : again;
+  const { text, sources } = message;
+  if (!text && !retry && sources.length === 0 && versions.ids.length < 2) return null;
   return (
     <footer className="answer-end">
       {sources.length > 0 && (
@@ -36,15 +49,23 @@ export function ResponseActions({ message, pending, versions }: ResponseActionsP
           Sources <small>{sources.length}</small>
         </button>
       )}
-      {text && <CopyResponseButton text={text} onError={chat.showError} />}
-      {mayRetry && (
+      {text && (
+        <CopyResponseButton
+          text={withSourceAddresses(
+            text,
+            sources.map(({ url }) => url),
+          )}
+          onError={chat.showError}
+        />
+      )}
+      {retry && (
         <button
           type="button"
           className="icon-button"
-          aria-label="Retry response"
-          data-tooltip="Retry response"
-          disabled={disabled}
-          onClick={() => void chat.sending.sendChatMessage(parent_id)}
+          aria-label={retry.name}
+          data-tooltip={retry.name}
+          disabled={retry.disabled}
+          onClick={() => void retry.run()}
         >
           <Icon name="rotate-ccw" size={14} />
         </button>

@@ -69,6 +69,22 @@ test('the end is followed until the user scrolls up, and the place is found agai
   expect(thread().scrollTop).toBe(top);
 });
 
+const picture = { model: 'ambrel', aspectRatio: '1:1', resolution: '1K', quality: 'medium' } as const;
+const image = { ...picture, transparent: false, references: [] };
+test.each<[string, Partial<ChatMessage>, string[]]>([
+  ['a text that broke off', { state: 'failed', error: 'The disk is full.' }, ['Copy response', 'Retry response']],
+  ['a picture that failed', { state: 'failed', text: '', image, error: 'No.' }, ['Retry response']],
+  ['a clip that was stopped', { state: 'cancelled', text: '', video: {} }, ['Retry response']],
+  ['a picture that is there', { text: '', image, generated: { id: 'g', width: 1, height: 1 } }, []],
+])('%s is had again from one button', async (_, answer, expected) => {
+  const { chat, place } = await showThread([message(0, 'One'), message(1, 'Two', answer)]);
+  const buttons = [...place.querySelectorAll<HTMLElement>('[data-role=assistant] :is(.alert, footer) button')];
+  expect(buttons.map(({ ariaLabel }) => ariaLabel).toSorted()).toEqual(expected);
+  const send = vi.spyOn(chat.sending, 'sendChatMessage').mockResolvedValue();
+  buttons.find(({ ariaLabel }) => ariaLabel === 'Retry response')?.click();
+  expect(send.mock.calls).toEqual(expected.includes('Retry response') ? [['m0']] : []);
+});
+
 test('a message on its way stands at the end until the conversation has it', async () => {
   const { chat, place } = await showThread([message(0, 'One'), message(1, 'Two')]);
   const { composer, selection } = chat.store.getState();

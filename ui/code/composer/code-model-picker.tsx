@@ -91,6 +91,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages }: CodeMo
         type="button"
         className="chip"
         aria-label="Choose model"
+        aria-description={tuning ? `${label} ${effortLabel(tuning.value)}` : label}
         aria-haspopup="dialog"
         aria-expanded={view !== undefined}
         data-tooltip={label}

@@ -9,6 +9,7 @@ import { draftOf } from '../drafts/drafts';
 import { readSessionView } from '../records/session-view';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
+import { valueToPayload } from './value/payload';
 
 const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;
@@ -20,11 +21,16 @@ let answers: Record<string, unknown>;
 let props: ComposerDockProps;
 const notify = vi.fn();
 const send = vi.fn<SendMessage>();
+/** What a message says, by its place among those that were sent. */
+const sent = (at: number) => {
+  const value = send.mock.calls[at]?.[0].value;
+  return value && valueToPayload(value);
+};
 
 beforeEach(() => {
   localStorage.clear();
   calls = [];
-  answers = { 'project.execution': { blocked: false }, 'session.goal': null };
+  answers = { 'session.goal': null };
   bridge.code.call = async (method, params) => {
     calls.push([method, params]);
     return answers[method];
@@ -78,7 +84,8 @@ afterEach(() => {
 async function show(change: Partial<ComposerDockProps> = {}) {
   props = { ...props, ...change };
   root.render(<ComposerDock key={props.draftDirectory} {...props} />);
-  if (!props.live?.view.permissions.length) await expect.element(field).toBeVisible();
+  const { permissions: asked = [], forms = [] } = props.live?.view ?? {};
+  if (asked.length + forms.length === 0) await expect.element(field).toBeVisible();
 }
 
 async function write(keys: string) {
@@ -119,13 +126,6 @@ function paste(files: readonly File[], texts: Readonly<Record<string, string>> =
   field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }
 
-/** The folder turns out to be free when the test says so. */
-function heldCheck() {
-  let settle = () => {};
-  answers['project.execution'] = new Promise((resolve) => (settle = () => resolve({ blocked: false })));
-  return () => settle();
-}
-
 test('a file is a few keys away and goes out as a mention', async () => {
   answers['files.find'] = [{ path: 'src/order.ts', uri: 'file:///work/shop/src/order.ts' }];
   await show();
@@ -133,12 +133,11 @@ test('a file is a few keys away and goes out as a mention', async () => {
   await expect.element(page.getByRole('option', { name: 'order.ts' })).toBeVisible();
   await userEvent.keyboard('{Enter}please{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(1);
-  const [payload, choice, , mode, id] = send.mock.calls[0] ?? [];
-  expect(payload).toMatchObject({
+  expect(sent(0)).toMatchObject({
     text: 'Fix @src/order.ts please',
     files: [{ name: 'src/order.ts', mention: { start: 4, end: 17, text: '@src/order.ts' } }],
   });
-  expect([choice, mode, id]).toEqual([auto, 'normal', expect.stringMatching(/^msg_[\da-f]{32}$/)]);
+  expect(send.mock.calls[0]?.[0]).toMatchObject({ choice: auto, id: expect.stringMatching(/^msg_[\da-f]{32}$/) });
   await expect.element(field).toHaveTextContent('');
 });
 
@@ -154,7 +153,7 @@ test('Enter right after a mention waits for the files that fit it', async () => 
   await userEvent.keyboard('-m{Enter}');
   await expect.element(page.getByRole('option')).not.toBeInTheDocument();
   await userEvent.keyboard('for @nobody{Enter}');
-  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('Fix @cart-model.ts for @nobody');
+  await expect.poll(() => sent(0)?.text).toBe('Fix @cart-model.ts for @nobody');
 });
 
 test('commands run instead of being sent, chosen or typed', async () => {
@@ -163,7 +162,7 @@ test('commands run instead of being sent, chosen or typed', async () => {
   await write('/REVIEW the tests{Enter}');
   await write('/nothing{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(1);
-  expect(send.mock.calls[0]?.[0].text).toBe('/nothing');
+  expect(sent(0)?.text).toBe('/nothing');
   expect(calls).toContainEqual(['session.compact', { directory: '/work/shop', session: 'ses_1' }]);
   expect(calls).toContainEqual([
     'session.command',
@@ -177,7 +176,7 @@ test('a new conversation without a project tells when it has commands, and takes
   const commands = page.getByRole('listbox', { name: 'Commands' });
   await expect.element(commands).toHaveTextContent('Available in a project or after the first message');
   await userEvent.keyboard('etc{Enter}');
-  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('/etc');
+  await expect.poll(() => sent(0)?.text).toBe('/etc');
   await expect.element(commands).not.toBeInTheDocument();
 });
 
@@ -194,7 +193,7 @@ test('a refused message comes back in front of what was typed since, with its to
   await expect.poll(() => field.element().textContent).toBe('Run testing nowand then');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(2);
-  expect(send.mock.calls[1]?.[0]).toMatchObject({ text: 'Run $testing now\nand then', skills: [{ id: 't' }] });
+  expect(sent(1)).toMatchObject({ text: 'Run $testing now\nand then', skills: [{ id: 't' }] });
 });
 
 test('only an unchanged message is sent again under its id', async () => {
@@ -208,7 +207,7 @@ test('only an unchanged message is sent again under its id', async () => {
   await expect.element(field).toHaveTextContent('go');
   await userEvent.keyboard('!{Backspace}{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(3);
-  const [first, second, third] = send.mock.calls.map((call) => call[4]);
+  const [first, second, third] = send.mock.calls.map(([{ id }]) => id);
   expect(second).toBe(first);
   expect(third).not.toBe(first);
 });
@@ -268,36 +267,13 @@ test('what is typed during the first message follows the new conversation', asyn
   await expect.poll(() => localStorage.getItem(`varnok-code-draft:${old}`)).toBe('{"text":"","blocks":[]}');
 });
 
-test('what is typed while the folder is checked is the next message', async () => {
-  const settle = heldCheck();
-  await show();
-  await write('first{Enter}second');
-  settle();
-  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('first');
-  await expect.element(field).toHaveTextContent(/^second$/);
-});
-
-test('a message never follows the user into another conversation', async () => {
-  const settle = heldCheck();
-  localStorage.setItem('varnok-code-draft:another', 'for the second');
-  await show();
-  await write('for the first one{Enter}');
-  const key = props.draftDirectory;
-  await show({ draftDirectory: 'another', session: 'ses_2' });
-  await expect.element(field).toHaveTextContent('for the second');
-  settle();
-  await show({ draftDirectory: key, session: 'ses_1' });
-  await expect.element(field).toHaveTextContent('for the first one');
-  expect(send).not.toHaveBeenCalled();
-});
-
 test('a busy folder asks how the message shall run', async () => {
-  answers['project.execution'] = { blocked: true, worktree: true };
+  send.mockResolvedValueOnce({ worktree: true });
   await show();
   await write('go{Enter}');
   await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
-  await expect.poll(() => send.mock.calls[0]?.[0].text).toBe('go');
-  expect(send.mock.calls[0]?.[3]).toBe('worktree');
+  await expect.poll(() => sent(1)?.text).toBe('go');
+  expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, 'worktree']);
 });
 
 test('pictures stay with their tokens, eight at the most, also after a reload', async () => {
@@ -321,7 +297,7 @@ test('pictures stay with their tokens, eight at the most, also after a reload', 
   await expect.poll(() => openPicture.elements().length).toBe(8);
   await userEvent.click(page.getByRole('button', { name: 'Send' }));
   await expect.element(field).toHaveFocus();
-  await expect.poll(() => send.mock.calls[0]?.[2].images.length).toBe(8);
+  await expect.poll(() => send.mock.calls[0]?.[0].images.length).toBe(8);
 });
 
 test('a message that is taken back comes with all it carried', async () => {
@@ -346,15 +322,29 @@ test('a message that is taken back comes with all it carried', async () => {
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => send.mock.calls.length).toBe(1);
-  const [payload, , taken] = send.mock.calls[0] ?? [];
-  expect(payload).toMatchObject({
+  expect(sent(0)).toMatchObject({
     kind: 'goal',
     text: 'See a.png and b.pdf with $testing',
     skills: [{ id: 't' }],
     imageMentions: { 'image-at-4': { start: 4 } },
     documents: [{ path: '/b.pdf', mention: { start: 14 } }],
   });
-  expect(taken?.images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
+  expect(send.mock.calls[0]?.[0].images.map(({ name }) => name)).toEqual(['a.png', 'c.png']);
+});
+
+test('words of ours come in front of what is being written, once', async () => {
+  await show();
+  await write('fix it ');
+  paste([picture('mine')]);
+  await expect.element(openPicture).toBeVisible();
+  for (const n of [1, 2]) {
+    const onRestore = vi.fn();
+    await show({ restore: { n, onRestore, text: '[@Linear](varnok://app/linear) ', isAdded: true } });
+    await expect.poll(() => onRestore.mock.calls.length).toBe(1);
+  }
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => sent(0)?.text).toBe('[@Linear](varnok://app/linear) fix it mine.png');
+  expect(send.mock.calls[0]?.[0].images).toHaveLength(1);
 });
 
 test('an undo gives back the draft that a rewind replaced, with its picture', async () => {
@@ -367,7 +357,7 @@ test('an undo gives back the draft that a rewind replaced, with its picture', as
   await expect.poll(() => onRestore.mock.calls.length).toBe(1);
   await expect.element(openPicture).not.toBeInTheDocument();
   await userEvent.keyboard('{Control>}z{/Control}{Enter}');
-  await expect.poll(() => send.mock.calls[0]?.[2].images.map(({ name }) => name)).toEqual(['mine.png']);
+  await expect.poll(() => send.mock.calls[0]?.[0].images.map(({ name }) => name)).toEqual(['mine.png']);
 });
 
 test('a text that wraps gets a row of its own for as long as it is there', async () => {
@@ -388,17 +378,19 @@ test('a paste too long to edit becomes a file', async () => {
   await expect.element(page.getByRole('button', { name: 'Open Pasted text.txt' })).toBeVisible();
   await userEvent.keyboard('why?{Enter}');
   await expect
-    .poll(() => send.mock.calls[0]?.[0])
+    .poll(() => sent(0))
     .toMatchObject({
       text: 'Pasted text.txt why?',
       documents: [{ path: '/attachments/Pasted text.txt', size: 5_120_000 }],
     });
 });
 
+/** A command that waits for the user. */
+const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
+const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
+const allow = page.getByRole('button', { name: 'Allow once' });
+
 test('a question leaves the keyboard to the message that is being written, until it is asked for', async () => {
-  const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
-  const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
-  const allow = page.getByRole('button', { name: 'Allow once' });
   await show();
   await write('one');
   await show({ live: asks('p1') });
@@ -427,6 +419,66 @@ test('a question leaves the keyboard to the message that is being written, until
   await show({ live: asks('p3') });
   await expect.element(allow).toHaveFocus();
   await expect.element(field).not.toBeInTheDocument();
+});
+
+test.each(['please do not run this', '3 tests fail', '/btw why', '@'])(
+  'words typed on a question in the composer’s place are a message: %s',
+  async (words) => {
+    await show();
+    await pause(2100);
+    await show({ live: asks('p1') });
+    await expect.element(allow).toHaveFocus();
+    await userEvent.keyboard(words);
+    await expect.element(field).toHaveTextContent(words);
+    await expect.element(field).toHaveFocus();
+    expect(replies()).toEqual([]);
+  },
+);
+
+test('a form keeps the letters of its fields, and no others', async () => {
+  const options = ['Yes', 'No'].map((label) => ({ label, value: label }));
+  const form = (field: object) =>
+    live({ forms: [{ id: crypto.randomUUID(), title: 'Sure?', fields: [field] }] as never });
+  await show();
+  await pause(2100);
+  await show({ live: form({ key: 'why', type: 'string', title: 'Why' }) });
+  const why = page.getByRole('textbox', { name: 'Why' });
+  await expect.element(why).toHaveFocus();
+  await userEvent.keyboard('no need');
+  await expect.element(why).toHaveValue('no need');
+  await show({ live: form({ key: 'sure', type: 'string', options }) });
+  await expect.element(page.getByRole('radio', { name: 'Yes' })).toHaveFocus();
+  await userEvent.keyboard('not yet');
+  await expect.element(field).toHaveTextContent('not yet');
+});
+
+test('a click allows one command, not also the next one', async () => {
+  await show();
+  await pause(2100);
+  await show({ live: asks('p1') });
+  await userEvent.keyboard(' 1{Enter}');
+  await userEvent.click(allow);
+  expect(replies()).toEqual([]);
+  await pause(450);
+  await userEvent.click(allow);
+  await show({ live: asks('p2') });
+  await userEvent.click(allow);
+  expect(replies()).toEqual(['once']);
+  await pause(450);
+  await userEvent.click(page.getByRole('button', { name: 'Always allow' }));
+  expect(replies()).toEqual(['once', 'always']);
+  // What is typed before the answer has arrived isn't lost.
+  await userEvent.keyboard('next');
+  await expect.element(field).toHaveTextContent('next');
+});
+
+test('Escape on a question stops the work', async () => {
+  await show();
+  await pause(2100);
+  await show({ working: true, live: asks('p1') });
+  await expect.element(allow).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(calls).toContainEqual(['session.interrupt', { directory: '/work/shop', session: 'ses_1' }]);
 });
 
 test('an open menu goes away before Escape stops the work', async () => {

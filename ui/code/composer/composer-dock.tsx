@@ -9,7 +9,7 @@ import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { createPortal, flushSync } from 'react-dom';
 import { type ShownDraft, useDraft } from '../drafts/use-draft';
 import { viewInbox } from '../records/messages';
 import { isCovered } from '../side-panel/covering';
@@ -53,6 +53,8 @@ export type PendingRestore = RestoreDraft & {
   onRestore: () => void;
   /** Only while the composer still holds this. */
   instead?: RestoreDraft;
+  /** It stands in front of what is there. */
+  isAdded?: boolean;
 };
 
 export interface ComposerDockProps {
@@ -168,12 +170,6 @@ export function ComposerDock(props: ComposerDockProps) {
   );
 
   const submitting = useNewest({
-    folder,
-    canvasFolder: props.canvasFolder,
-    session,
-    hasProject: !standaloneDraft,
-    working,
-    canvasAtSend: props.canvasAtSend,
     choice,
     commands,
     draft,
@@ -215,14 +211,20 @@ export function ComposerDock(props: ComposerDockProps) {
 
   const isEmpty = facts.isBlank && !hasAttachments;
   useDraftEvents({ ...props, draft, mode, isInFlight, isEmpty });
-  useTypingWatch();
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
 
   const question = pendingQuestion(live?.view, folder);
-  const isBeside = useIsBeside(question, () => !facts.isBlank || isTyping());
+  const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping());
   const isCoveredByQuestion = question !== undefined && !isBeside;
+  useTypingWatch((card) => {
+    if (isCovered() && !questionSlot.current?.contains(card)) return;
+    flushSync(bringComposer);
+    editor()?.focus();
+  });
 
+  // Over a canvas Escape leads back there, where the agent may be drawing.
+  const mayStop = working && props.canvasAtSend === undefined;
   const stop = () => {
     if (session) void run(() => code.call('session.interrupt', { directory: folder, session }));
   };
@@ -240,8 +242,7 @@ export function ComposerDock(props: ComposerDockProps) {
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
     else if (event.key === 'Tab' && question) focusQuestion(questionSlot.current?.querySelector('section, form'));
-    // Over a canvas it leads back there, where the agent may be drawing.
-    else if (event.key === 'Escape' && working && props.canvasAtSend === undefined) stop();
+    else if (event.key === 'Escape' && mayStop) stop();
     else return;
     event.preventDefault();
   };
@@ -297,7 +298,15 @@ export function ComposerDock(props: ComposerDockProps) {
   return (
     <div className="composer-dock" inert={opening}>
       {question && (
-        <div ref={questionSlot}>
+        <div
+          ref={questionSlot}
+          onKeyDown={(event) => {
+            // From a form it would take the answers along.
+            if (event.key !== 'Escape' || !question.prompt || !mayStop) return;
+            event.preventDefault();
+            stop();
+          }}
+        >
           <PendingQuestion {...{ question, folder, session, isBeside, decide }} />
         </div>
       )}

@@ -40,6 +40,19 @@ export function focusQuestion(card: HTMLElement | null | undefined) {
   (first ?? card)?.focus({ preventScroll: true });
 }
 
+/**
+ * Keeps the keyboard on a card whose buttons go out of use, or the next words would be lost
+ * until the card is gone. Answers the function that gives it back.
+ */
+export function keepKeyboard(card: HTMLElement | null): () => void {
+  const focused = document.activeElement;
+  if (!card || !(focused instanceof HTMLElement) || !card.contains(focused)) return () => undefined;
+  card.focus({ preventScroll: true });
+  return () => {
+    if (document.activeElement === card) focused.focus({ preventScroll: true });
+  };
+}
+
 /** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
 export function isWritingElsewhere(): boolean {
   if (isCovered()) return true;

@@ -22,15 +22,16 @@ export function pendingQuestion(view: SessionView | undefined, folder: string): 
 }
 
 /**
- * Whether a question leaves the composer where it is. Decided when it comes:
- * later it would move under somebody's hands.
+ * Whether a question leaves the composer where it is. Decided when it comes: later it would
+ * move under somebody's hands. With a function that brings the composer for a message.
  */
-export function useIsBeside(question: Question | undefined, isWriting: () => boolean): boolean {
+export function useIsBeside(question: Question | undefined, isWriting: () => boolean): [boolean, () => void] {
   const [place, setPlace] = useState<{ id: string; isBeside: boolean }>();
-  if (question?.id === place?.id) return place?.isBeside === true;
+  const bring = () => setPlace((shown) => shown && { ...shown, isBeside: true });
+  if (question?.id === place?.id) return [place?.isBeside === true, bring];
   const next = question && { id: question.id, isBeside: isWriting() };
   setPlace(next);
-  return next?.isBeside === true;
+  return [next?.isBeside === true, bring];
 }
 
 interface PendingQuestionProps {

@@ -1,41 +1,44 @@
+import { PERMISSION_KINDS, permissionKind } from '@varnok/desktop/shared/permission-kinds';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { AppMark } from '../apps/app-mark';
 import type { PermissionPrompt } from '../turns/permission-prompt';
-import { focusQuestion, isWritingElsewhere } from './dock-place';
-import { isStrayKey } from './stray-keys';
+import { focusQuestion, isWritingElsewhere, keepKeyboard } from './dock-place';
+import { useAnswerGuard } from './stray-keys';
 import './forms/ask-card.css';
 
-export type PermissionDecision = 'once' | 'reject';
+export type PermissionDecision = 'once' | 'always' | 'reject';
 
 interface PermissionCardProps {
   prompt: PermissionPrompt;
   /** The keyboard stays with the message that is being written. */
-  isBeside: boolean;
+  isBeside?: boolean;
+  /** A subagent asks, from within the thread. */
+  isInThread?: boolean;
   /** Answers whether the decision arrived. */
   decide: (decision: PermissionDecision) => Promise<boolean>;
 }
 
 /** The first pending permission. Mount it anew for each request. */
-export function PermissionCard({ prompt, isBeside, decide }: PermissionCardProps) {
+export function PermissionCard({ prompt, isBeside = false, isInThread = false, decide }: PermissionCardProps) {
   const { action, title, detail, message, app, account, target } = prompt;
   const [busy, setBusy] = useState(false);
   const card = useRef<HTMLElement>(null);
+  const guard = useAnswerGuard();
 
   useEffect(() => {
-    if (!isBeside && !isWritingElsewhere()) focusQuestion(card.current);
-  }, [isBeside]);
+    if (!isBeside && !isInThread && !isWritingElsewhere()) focusQuestion(card.current);
+  }, [isBeside, isInThread]);
 
   const answer = async (decision: PermissionDecision) => {
+    const giveBack = keepKeyboard(card.current);
     setBusy(true);
-    if (!(await decide(decision))) setBusy(false);
+    if (await decide(decision)) return;
+    flushSync(() => setBusy(false));
+    giveBack();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isStrayKey(event.nativeEvent)) {
-      event.preventDefault();
-      event.stopPropagation();
-      return;
-    }
     if (busy || event.ctrlKey || event.metaKey || event.altKey || (event.key !== '1' && event.key !== '2')) return;
     event.preventDefault();
     void answer(event.key === '1' ? 'once' : 'reject');
@@ -45,10 +48,13 @@ export function PermissionCard({ prompt, isBeside, decide }: PermissionCardProps
     <section
       ref={card}
       className="card-ask"
-      role="alertdialog"
+      role={isInThread ? undefined : 'alertdialog'}
       aria-label="Permission request"
       data-beside={isBeside ? '' : undefined}
-      onKeyDownCapture={onKeyDown}
+      data-keys="12"
+      tabIndex={-1}
+      {...guard}
+      onKeyDown={onKeyDown}
     >
       <header>
         {app ? (
@@ -61,6 +67,12 @@ export function PermissionCard({ prompt, isBeside, decide }: PermissionCardProps
           <button type="button" className="button low" disabled={busy} onClick={() => void answer('reject')}>
             Deny <kbd>2</kbd>
           </button>
+          {/* Of an app's action only its name would be kept, and any content allowed. */}
+          {!app && PERMISSION_KINDS.has(permissionKind(action)) && (
+            <button type="button" className="button low" disabled={busy} onClick={() => void answer('always')}>
+              Always allow
+            </button>
+          )}
           <button
             data-first=""
             type="button"

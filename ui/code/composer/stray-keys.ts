@@ -1,4 +1,6 @@
-import { useEffect } from 'react';
+import { desktop } from '@varnok/shell/bridge';
+import { useNewest } from '@varnok/shell/lib/newest';
+import { type KeyboardEvent as KeyPress, type MouseEvent, useEffect, useLayoutEffect, useRef } from 'react';
 
 /** Milliseconds. A key this soon after another belongs to the same typing, and doesn't answer a question. */
 const PAUSE = 400;
@@ -11,19 +13,74 @@ export function isTyping(): boolean {
   return performance.now() - lastTyped < THINKING;
 }
 
-/** Follows the typing in the whole page, except for answers themselves. */
-export function useTypingWatch() {
+/**
+ * Follows the typing in the whole page, except for answers themselves. Signs typed on a card
+ * that asks are for the message: `write` brings the composer under the keyboard.
+ */
+export function useTypingWatch(write: (card: Element) => void) {
+  const newest = useNewest(write);
   useEffect(() => {
-    const typed = ({ target, timeStamp }: KeyboardEvent) => {
-      if (target instanceof Element && !target.closest('.card-ask')) lastTyped = timeStamp;
+    const typed = (event: KeyboardEvent) => {
+      const { target, timeStamp } = event;
+      const card = target instanceof Element ? target.closest('.card-ask') : null;
+      if (card && !isForMessage(event)) return;
+      lastTyped = timeStamp;
+      if (!card) return;
+      // The sign goes where the keyboard is at the end of this event.
+      event.stopPropagation();
+      newest()(card);
     };
     window.addEventListener('keydown', typed, true);
     return () => window.removeEventListener('keydown', typed, true);
+  }, [newest]);
+}
+
+/** A sign that no part of the card itself takes. */
+function isForMessage(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  // A dead key has its sign with the next one.
+  if ((key.length !== 1 && key !== 'Dead') || answers(event) || isField(event.target)) return false;
+  // Some signs need Alt, or Ctrl and Alt together.
+  if (event.getModifierState('AltGraph')) return true;
+  return !ctrlKey && !metaKey && (!altKey || desktop.platform === 'darwin');
+}
+
+/** Enter and Space answer a question, and the keys that its card names. */
+function answers({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
+  if (key === 'Enter') return true;
+  if (isField(target) || !(target instanceof Element)) return false;
+  return key === ' ' || target.closest<HTMLElement>('.card-ask')?.dataset.keys?.includes(key) === true;
+}
+
+function isField(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches('input:not([type="radio"], [type="checkbox"])');
+}
+
+/** For the element of a card that asks: a key or a click that was meant for what stood there before answers nothing. */
+export function useAnswerGuard() {
+  const shownAt = useRef(Number.POSITIVE_INFINITY);
+  useLayoutEffect(() => {
+    shownAt.current = performance.now();
   }, []);
+  const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt.current < PAUSE;
+  const refuse = (event: KeyPress | MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return {
+    onClickCapture(event: MouseEvent) {
+      if (isEarly(event.nativeEvent)) refuse(event);
+    },
+    onKeyDownCapture(event: KeyPress) {
+      const { nativeEvent } = event;
+      if (!answers(nativeEvent)) return;
+      if (nativeEvent.isComposing || isStrayKey(nativeEvent) || isEarly(nativeEvent)) refuse(event);
+    },
+  };
 }
 
 /** True for a held key and for one that belongs to the typing before it. */
-export function isStrayKey({ repeat, timeStamp }: Pick<KeyboardEvent, 'timeStamp' | 'repeat'>): boolean {
+function isStrayKey({ repeat, timeStamp }: KeyboardEvent): boolean {
   if (!repeat && timeStamp - lastTyped >= PAUSE) return false;
   lastTyped = timeStamp;
   return true;

@@ -1,24 +1,19 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
-import { isPlainObject } from '@varnok/desktop/shared/values';
-import { code, desktop, failure } from '@varnok/shell/bridge';
-import type { Attachments } from '../drafts/draft-state';
+import type { DraftContents } from '../drafts/draft-state';
 import type { ShownDraft } from '../drafts/use-draft';
 import { type SlashCommand, typedCommand } from './slash-commands';
-import { injectCanvasBlocks } from './value/canvas-blocks';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE } from './value/composer-value';
-import { type SendPayload, valueToPayload } from './value/payload';
+import { type ComposerValue, EMPTY_COMPOSER_VALUE, startsWithGoal } from './value/composer-value';
 
 /** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
-export type SendMode = 'normal' | 'wait' | 'worktree';
+export type SendMode = 'wait' | 'worktree';
 
-/** Answers whether the message was accepted; the sender tells the user why not. */
-export type SendMessage = (
-  payload: SendPayload,
-  choice: ModelChoice,
-  taken: Attachments,
-  mode: SendMode,
-  id: string,
-) => Promise<boolean>;
+/** A message that has left its draft. */
+export interface Outgoing extends DraftContents {
+  id: string;
+  choice: ModelChoice;
+  /** Absent until the user was asked how it runs beside another task. */
+  mode?: SendMode;
+}
 
 /** Another task uses the folder of the conversation. */
 export interface BusyFolder {
@@ -26,17 +21,17 @@ export interface BusyFolder {
   worktree: boolean;
 }
 
+/**
+ * Sends to the conversation that is open now, wherever the user goes next. Answers whether the
+ * message was accepted, or that its folder is busy; the sender tells the user of anything else.
+ */
+export type SendMessage = (message: Outgoing) => Promise<boolean | BusyFolder>;
+
 /** The dock as it is at the moment of a submit. */
 interface SubmittingDock {
-  folder: string;
-  canvasFolder: string;
-  session: string | undefined;
-  hasProject: boolean;
-  working: boolean;
-  canvasAtSend: string | undefined;
   choice: ModelChoice;
   commands: readonly SlashCommand[];
-  draft: Pick<ShownDraft, 'editor' | 'read' | 'set' | 'send' | 'arrived' | 'refused' | 'documents'>;
+  draft: Pick<ShownDraft, 'read' | 'set' | 'send' | 'arrived' | 'refused' | 'documents'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;
   notify: (text: string) => void;
@@ -52,21 +47,19 @@ export function createSubmit(dock: () => SubmittingDock) {
   let inFlight = false;
 
   const send = async (value: ComposerValue, mode: SendMode | undefined) => {
-    const { draft, notify, setBusyFolder, goalSent } = dock();
+    const { draft, choice, notify, setBusyFolder, goalSent, send: sendMessage } = dock();
     const named = value.blocks.filter(({ kind }) => kind === 'file');
     if (named.length + draft.documents.length > MAX_FILES) {
       notify(`Attach up to ${MAX_FILES} files per message.`);
       return;
     }
+
     setBusyFolder(undefined);
-    const { id, ...taken } = draft.send();
-    const sent = await deliver(dock, { value, taken, mode, id }).catch((error: unknown) => {
-      notify(failure(error));
-      return undefined;
-    });
-    if (sent) draft.arrived();
+    const outcome = await sendMessage({ ...draft.send(), choice, mode });
+    if (outcome === true) draft.arrived();
     else draft.refused();
-    if (sent?.kind === 'goal') goalSent();
+    if (typeof outcome === 'object') setBusyFolder(outcome);
+    else if (outcome && startsWithGoal(value)) goalSent();
   };
 
   const submit = async (mode?: SendMode) => {
@@ -87,34 +80,4 @@ export function createSubmit(dock: () => SubmittingDock) {
     }
   };
   return { submit, isInFlight: () => inFlight };
-}
-
-interface Outgoing {
-  value: ComposerValue;
-  taken: Attachments;
-  mode: SendMode | undefined;
-  id: string;
-}
-
-/** Checks the folder, pins the canvases and sends. Answers what has arrived, if it has. */
-async function deliver(
-  dock: () => SubmittingDock,
-  { value, taken, mode, id }: Outgoing,
-): Promise<SendPayload | undefined> {
-  const { folder, canvasFolder, session, hasProject, working, canvasAtSend, choice, setBusyFolder } = dock();
-  if (!mode && !working && hasProject) {
-    const answer: unknown = await code.call('project.execution', { directory: folder, session });
-    if (isPlainObject(answer) && answer.blocked === true) {
-      setBusyFolder({ worktree: answer.worktree === true });
-      return undefined;
-    }
-  }
-  const pinned = await injectCanvasBlocks(value, canvasAtSend, (canvasId, layerIds) =>
-    desktop.canvas.captureReference(canvasFolder, canvasId, layerIds),
-  );
-  const { draft, send } = dock();
-  // Messages go to the open conversation, and by now that is another one.
-  if (!draft.editor()) return undefined;
-  const payload = valueToPayload(pinned);
-  return (await send(payload, choice, taken, mode ?? 'normal', id)) ? payload : undefined;
 }

@@ -1,7 +1,7 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
-import { holdsRestored } from '../drafts/restored-draft';
+import { holdsRestored, restoredValue } from '../drafts/restored-draft';
 import type { ShownDraft } from '../drafts/use-draft';
 import type { ComposerDockProps } from './composer-dock';
 import { canvasSelectionBlocks } from './value/canvas-blocks';
@@ -46,9 +46,10 @@ export function useDraftEvents(events: DraftEvents) {
   useEffect(() => {
     const { restore: draftToRestore, draft: shown } = newest();
     if (stamp === undefined || !draftToRestore) return;
-    const { instead, onRestore } = draftToRestore;
+    const { instead, isAdded, onRestore } = draftToRestore;
     if (!instead || holdsRestored(instead, shown.read(), shown)) {
-      shown.restore(draftToRestore);
+      if (isAdded) shown.prepend(restoredValue(draftToRestore));
+      else shown.restore(draftToRestore);
       shown.editor()?.focus();
     }
     onRestore();

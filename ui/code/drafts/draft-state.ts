@@ -37,9 +37,13 @@ export interface Receiver {
   attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number) => void;
 }
 
-/** A message that has left the draft. */
-interface OnItsWay extends DraftContents {
+/** All that is there for the next message, with the id that this message will have. */
+interface Written extends DraftContents {
   id: string;
+}
+
+/** A message that has left the draft. */
+interface OnItsWay extends Written {
   /** The draft shows these words, too: it was opened again meanwhile, or the message was refused. */
   isShown: boolean;
   /** False after a reload or a failure: nobody hears whether it arrived. */
@@ -62,6 +66,10 @@ export const NOTHING: DraftContents = {
   comments: [],
 };
 
+export function newMessageId(): string {
+  return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
+}
+
 /** The contents of one draft, stored at every change. */
 export function createDraftState(key: string) {
   /** Of the time since it was loaded; nothing before. */
@@ -71,7 +79,7 @@ export function createDraftState(key: string) {
   const storeText = () => {
     const { held, sent } = state;
     const value = sent && !sent.isShown ? joinValues(sent.value, held.value) : held.value;
-    if (storeDraft(key, value, sent && storedSend(sent))) return;
+    if (storeDraft(key, held.id, value, sent && storedSend(sent))) return;
     if (!isFailureKnown) state.notify('Could not save this draft for reopening.');
     isFailureKnown = true;
   };
@@ -82,27 +90,25 @@ export function createDraftState(key: string) {
   };
 
   const state = {
-    held: NOTHING,
+    held: { ...NOTHING, id: newMessageId() } as Written,
     sent: undefined as OnItsWay | undefined,
-    /** What was sent last: unchanged, it is sent again under the same id, so that it can't arrive twice. */
-    last: undefined as { id: string; value: ComposerValue } | undefined,
     /** Nothing while no composer shows the draft. */
     editor: null as ComposerEditorHandle | null,
     /** Attached, but their tokens are not in the text yet. */
     arriving: new Set<string>(),
     /** Files that are being read, and who gets them. */
     readings: new Set<{ into: Receiver }>(),
-    /** The text as it was stored, while nobody has changed it. */
-    found: undefined as { value: ComposerValue; at: number } | undefined,
     /** An earlier message stands here now, and stored pictures that are still being read don't belong to it. */
     isRestored: false,
     outline: createStore<DraftOutline>(() => outlineOf(NOTHING, false)),
     notify: (_text: string) => {},
 
-    hold(change: Partial<DraftContents>) {
-      if (change.value && change.value !== state.held.value) state.found = undefined;
-      state.held = { ...state.held, ...change };
-      if (change.value) storeText();
+    hold(change: Partial<Written>) {
+      const { held, sent } = state;
+      // A message that may have arrived goes again under its id, or it could arrive twice; changed, it is another one.
+      const id = sent?.id === held.id ? newMessageId() : held.id;
+      state.held = { ...held, id, ...change };
+      if (change.value || state.held.id !== held.id) storeText();
       const before = state.outline.getState();
       const next = shareEqual(before, outlineOf(state.held, state.sent?.isAwaited === true)) as DraftOutline;
       if (next === before) return;
@@ -111,7 +117,7 @@ export function createDraftState(key: string) {
       saveImages();
     },
     /** Also in the editor. */
-    write(value: ComposerValue, more: Partial<Attachments> = {}) {
+    write(value: ComposerValue, more: Partial<Written> = {}) {
       state.hold({ ...more, value });
       state.editor?.setValue(value);
     },
@@ -121,23 +127,20 @@ export function createDraftState(key: string) {
       const loading = createSavedImages(key, () => state.notify('Could not save these draft images for reopening.'));
       saved = loading;
       state.isRestored = false;
-      const { value, at, sending } = readStoredDraft(key);
+      const { id = newMessageId(), value, sending } = readStoredDraft(key);
       const text = withoutBlocks(value, 'computer');
-      if (sending) {
-        state.sent = { ...NOTHING, ...sending, images: [], isShown: true, isAwaited: false };
-        if (sameValue(text, sending.value)) state.last = { id: sending.id, value: text };
-      }
-      state.held = { ...state.held, value: text };
-      state.found = at !== undefined && !sending ? { value: text, at } : undefined;
-      state.hold({});
+      if (sending) state.sent = { ...NOTHING, ...sending, images: [], isShown: true, isAwaited: false };
+      const isUnchanged = sending && sameValue(text, sending.value);
+      state.held = { ...state.held, id: isUnchanged ? sending.id : id, value: text };
+      state.hold({ id: state.held.id });
       void loading.read().then((found) => {
         if (saved !== loading) return;
         const isTheirs = ({ id }: DraftImage) => sending?.images.includes(id) === true;
         const isSettled = sending && state.sent?.id !== sending.id;
         if (sending && state.sent?.id === sending.id) state.sent.images = found.filter(isTheirs);
-        const { images } = state.held;
+        const { id: current, images } = state.held;
         const left = state.isRestored ? [] : found.filter((image) => !isSettled || !isTheirs(image));
-        state.hold({ images: [...left.slice(0, Math.max(0, MAX_IMAGES - images.length)), ...images] });
+        state.hold({ id: current, images: [...left.slice(0, Math.max(0, MAX_IMAGES - images.length)), ...images] });
         saveImages();
       });
     },

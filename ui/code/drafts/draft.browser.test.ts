@@ -1,7 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { persistent } from '@varnok/shell/lib/storage';
+import { expect, test } from 'vitest';
 import type { ComposerValue } from '../composer/value/composer-value';
 import { createDraft, type Draft } from './draft';
 import { readDraftImages, writeDraftImages } from './image-drafts';
+import { DRAFT_KEY } from './stored-draft';
 
 const text = (words: string): ComposerValue => ({ text: words, blocks: [] });
 const comment = (id: string) => ({
@@ -76,20 +78,24 @@ test('after a reload during a send the message leaves its draft once a conversat
   expect(shown(draft)).toEqual(['Fix it\nand test', ['sent'], [], false]);
   draft.settle(() => false);
   expect(draft.read().text).toBe('Fix it\nand test');
-  draft.settle((lost) => 'id' in lost && lost.id === id);
+  draft.settle((message) => message === id);
   expect(shown(draft)).toEqual(['and test', [], [], false]);
   await expect.poll(async () => (await readDraftImages(key)).length).toBe(0);
 
   // A kill may also take the moment of sending from the storage.
   const late = await begun(key);
-  const lost = vi.fn((_: object) => true);
   late.set(text('and more'));
-  late.settle(lost);
-  expect(lost).not.toHaveBeenCalled();
+  const stored = persistent.read(DRAFT_KEY + key) ?? '';
+  const last = late.send();
+  persistent.write(DRAFT_KEY + key, stored);
   const again = await begun(key);
-  again.settle(lost);
-  expect(lost).toHaveBeenCalledWith({ text: 'and more', since: expect.any(Number) });
+  expect(again.read().text).toBe('and more');
+  again.settle((message) => message === last.id);
   expect(again.read().text).toBe('');
+  // The same words anew are the next message.
+  again.set(text('and more'));
+  again.settle((message) => message === last.id);
+  expect(again.read().text).toBe('and more');
 });
 
 test('more words draw nothing anew', async () => {

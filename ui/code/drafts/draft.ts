@@ -10,25 +10,17 @@ import {
   sameValue,
   withoutSent,
 } from '../composer/value/composer-value';
-import { valueToPayload } from '../composer/value/payload';
 import type { ImageMarks } from '../images/marks-record';
 import type { BrowserComment } from '../send/comment-text';
 import { hasLostMarks, restoredImage } from './attached-files';
 import { createAttaching } from './attaching';
-import { createDraftState, type DraftContents, NOTHING, type Receiver, release } from './draft-state';
+import { createDraftState, type DraftContents, NOTHING, newMessageId, type Receiver, release } from './draft-state';
 import type { DraftImage } from './image-drafts';
 import { restoredValue } from './restored-draft';
 
 /** A draft keeps the newest of each. */
 const MOST_SHOTS = 4;
 const MOST_COMMENTS = 8;
-
-/** A message that may be in a conversation, by its id or by words that were sent after a moment. */
-export type LostMessage = { id: string } | { text: string; since: number };
-
-export function newMessageId(): string {
-  return `msg_${crypto.randomUUID().replaceAll('-', '')}`;
-}
 
 /**
  * All that the user has written and gathered for one message. It outlives the composer
@@ -40,12 +32,12 @@ export function createDraft(key: string) {
   const attaching = createAttaching(state);
 
   /** Takes out what is there, but for pictures whose token is gone. */
-  const takeAll = (): DraftContents => {
-    const { value } = state.held;
+  const takeAll = () => {
+    const { id, value } = state.held;
     const { images } = outline.getState();
     const taken = { ...state.held, images };
-    const ids = new Set(images.map(({ id }) => id));
-    state.held = { ...NOTHING, value, images: state.held.images.filter(({ id }) => !ids.has(id)) };
+    const ids = new Set(images.map((image) => image.id));
+    state.held = { ...NOTHING, id, value, images: state.held.images.filter((image) => !ids.has(image.id)) };
     return taken;
   };
   /** In front of what is there. */
@@ -94,12 +86,9 @@ export function createDraft(key: string) {
 
     /** Takes the message out. It stays stored until it has arrived; whatever is written from now on is the next one. */
     send() {
-      const { value } = state.held;
-      const id = state.last?.value === value ? state.last.id : newMessageId();
-      state.last = { id, value };
-      const message = { ...takeAll(), id };
+      const message = takeAll();
       state.sent = { ...message, isShown: false, isAwaited: true };
-      write(EMPTY_COMPOSER_VALUE);
+      write(EMPTY_COMPOSER_VALUE, { id: newMessageId() });
       return message;
     },
     arrived() {
@@ -107,9 +96,9 @@ export function createDraft(key: string) {
       if (!sent) return;
       const ids = sent.images.map((image) => image.id);
       state.sent = undefined;
-      state.last = undefined;
       sent.images.forEach(release);
       const left = {
+        id: held.id === sent.id ? newMessageId() : held.id,
         images: held.images.filter(({ id }) => !ids.includes(id)),
         documents: held.documents.filter((file) => !sent.documents.includes(file)),
         shots: held.shots.filter((shot) => !sent.shots.includes(shot)),
@@ -128,19 +117,21 @@ export function createDraft(key: string) {
       if (!sent) return;
       // The host may have died after it had taken the message; then a conversation will show it.
       state.sent = { ...sent, isShown: true, isAwaited: false };
-      if (sent.isShown) hold({ ...putBack({ ...sent, images: [] }), value: held.value });
-      else write(joinValues(sent.value, held.value), putBack(sent));
+      const value = sent.isShown ? held.value : joinValues(sent.value, held.value);
+      const id = sameValue(value, sent.value) ? sent.id : held.id;
+      if (sent.isShown) hold({ ...putBack({ ...sent, images: [] }), id, value });
+      else write(value, { ...putBack(sent), id });
       rest();
     },
     /** Nobody hears of a message that was sent before a reload or a kill: it has arrived once a conversation holds it. */
-    settle(isThere: (message: LostMessage) => boolean) {
-      const { sent, found } = state;
-      if (sent && !sent.isAwaited && isThere({ id: sent.id })) draft.arrived();
-      if (!found || found.value.text === '') return;
-      // Its last moment was not stored: the text from before it was sent is back.
-      if (!isThere({ text: valueToPayload(found.value).text, since: found.at })) return;
-      state.sent = { ...state.held, id: newMessageId(), isShown: true, isAwaited: false };
-      draft.arrived();
+    settle(isThere: (message: string) => boolean) {
+      const { sent, held } = state;
+      if (sent && !sent.isAwaited && isThere(sent.id)) draft.arrived();
+      else if (held.value.text !== '' && isThere(held.id)) {
+        // Its last moment was not stored: the text from before it was sent is back.
+        state.sent = { ...held, isShown: true, isAwaited: false };
+        draft.arrived();
+      }
     },
     /** Its first message gave the conversation a draft of its own: what was written since follows it there. */
     moveTo(target: Receiver & { receive: (contents: DraftContents) => void }) {
@@ -157,6 +148,11 @@ export function createDraft(key: string) {
       write(joinValues(contents.value, state.held.value, ''), putBack(contents));
     },
 
+    /** Puts words of ours in front of the user's, once. */
+    prepend(words: ComposerValue) {
+      const { value } = state.held;
+      if (!value.text.startsWith(words.text)) write(joinValues(words, value, words.text.endsWith(' ') ? '' : '\n'));
+    },
     /** What a sent message carried, put back by an undo, a rewind or a fork. */
     restore(message: RestoreDraft) {
       const back = (message.images ?? []).flatMap(restoredImage);
@@ -165,6 +161,7 @@ export function createDraft(key: string) {
       state.held.images.filter((image) => !isKept(image)).forEach(release);
       state.isRestored = true;
       write(restoredValue(message), {
+        id: newMessageId(),
         images: [...back, ...state.held.images.filter(isKept)],
         documents: (message.attached ?? []).flatMap(({ path, name, size, mention }) =>
           mention ? [] : [{ path, name, size }],

@@ -1,4 +1,4 @@
-import { createDraft, type Draft, type LostMessage } from './draft';
+import { createDraft, type Draft } from './draft';
 
 /** For as long as the page lives: a message may be on its way while Code isn't shown. */
 const drafts = new Map<string, Draft>();
@@ -13,6 +13,6 @@ export function draftOf(key: string): Draft {
 }
 
 /** Messages that are in a conversation leave the drafts that show them since a reload. */
-export function settleDrafts(isThere: (message: LostMessage) => boolean) {
+export function settleDrafts(isThere: (message: string) => boolean) {
   for (const draft of drafts.values()) draft.settle(isThere);
 }

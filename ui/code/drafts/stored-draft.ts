@@ -1,4 +1,4 @@
-import { isPlainObject } from '@varnok/desktop/shared/values';
+import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
 import { type ComposerValue, readStoredValue, sameValue, sliceComposerValue } from '../composer/value/composer-value';
 import { type DraftImage, readDraftImages, writeDraftImages, writeDraftMarks } from './image-drafts';
@@ -15,19 +15,20 @@ export interface StoredSend {
 }
 
 interface StoredDraft {
+  /** Of the message that it becomes. The oldest drafts have none. */
+  id?: string;
   value: ComposerValue;
-  /** When it was written, in milliseconds since 1970. */
-  at?: number;
   sending?: StoredSend;
 }
 
 export function readStoredDraft(key: string): StoredDraft {
   const stored = readStored(DRAFT_KEY + key);
   const value = readStoredValue(stored);
-  const at = isPlainObject(stored) && typeof stored.at === 'number' ? stored.at : undefined;
+  const own = isPlainObject(stored) ? optionalString(stored.id) : undefined;
   const { id, length, images } = isPlainObject(stored) && isPlainObject(stored.sending) ? stored.sending : {};
-  if (typeof id !== 'string' || typeof length !== 'number' || !Array.isArray(images)) return { value, at };
-  return { value, at, sending: { id, value: sliceComposerValue(value, 0, length), images: images.map(String) } };
+  if (typeof id !== 'string' || typeof length !== 'number' || !Array.isArray(images)) return { id: own, value };
+  const sending = { id, value: sliceComposerValue(value, 0, length), images: images.map(String) };
+  return { id: own, value, sending };
 }
 
 function readStored(key: string): unknown {
@@ -41,12 +42,12 @@ function readStored(key: string): unknown {
 }
 
 /** Answers whether it is stored. */
-export function storeDraft(key: string, value: ComposerValue, sending?: StoredSend): boolean {
+export function storeDraft(key: string, id: string, value: ComposerValue, sending?: StoredSend): boolean {
   const length = sending?.value.text.length ?? 0;
   const isInFront = sending && sameValue(sliceComposerValue(value, 0, length), sending.value);
   return persistent.writeJson(DRAFT_KEY + key, {
     ...value,
-    ...(value.text !== '' && { at: Date.now() }),
+    ...(value.text !== '' && { id }),
     ...(isInFront && { sending: { id: sending.id, length, images: sending.images } }),
   });
 }

@@ -1,6 +1,6 @@
 import { ChangeSet, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { applyEdits, changeSetBetween, editorText, textChanges } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, shareLine, textChanges } from './edited-text';
 
 const change = (from: number, to: number, insert = '') => ({ from, to, insert });
 
@@ -44,4 +44,16 @@ test('any two texts become each other', () => {
     const made = changeSetBetween(before, after).apply(Text.of(before.split('\n')));
     expect(made.toString()).toBe(after);
   }
+});
+
+test.each([
+  ['other lines', 'One\ntwo\nthree', 'one\ntwo\nthree!', false],
+  ['lines next to each other', 'one!\ntwo\nthree', 'one\ntwo!\nthree', false],
+  ['the same line', 'One\ntwo\nthree', 'one!\ntwo\nthree', true],
+  ['a line that the other side took away', 'one\ntwo!\nthree', 'one\nthree', true],
+  ['lines that the other side joined', 'one\ntwo!\nthree', 'onetwo\nthree', true],
+])('two sides that change %s', (_, mine, theirs, expected) => {
+  const before = 'one\ntwo\nthree';
+  const [one, other] = [changeSetBetween(before, mine), changeSetBetween(before, theirs)];
+  expect([shareLine(before, one, other), shareLine(before, other, one)]).toEqual([expected, expected]);
 });

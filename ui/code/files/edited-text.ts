@@ -165,3 +165,18 @@ export function changeSetBetween(before: string, after: string): ChangeSet {
   }));
   return ChangeSet.of(changes, before.length);
 }
+
+/** Whether two sides changed the same line of a text, or took away the line end between theirs. */
+export function shareLine(text: string, one: ChangeSet, other: ChangeSet): boolean {
+  const ranges: { side: 0 | 1; from: number; to: number }[] = [];
+  one.iterChangedRanges((from, to) => void ranges.push({ side: 0, from, to }), true);
+  other.iterChangedRanges((from, to) => void ranges.push({ side: 1, from, to }), true);
+  const ends: [number?, number?] = [];
+  return ranges
+    .toSorted((a, b) => a.from - b.from)
+    .some(({ side, from, to }) => {
+      const before = ends[1 - side];
+      ends[side] = to;
+      return before !== undefined && !text.slice(before, from).includes('\n');
+    });
+}

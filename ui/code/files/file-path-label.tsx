@@ -5,7 +5,7 @@ import './file-path-label.css';
  * the row around it then tells it whole in its tooltip.
  */
 export function FilePathLabel({ file }: { file: string }) {
-  const [, outer = '', inner = '', name = file] = /^(.*[\\/])??([^\\/]*[\\/])?([^\\/]*)$/.exec(file) ?? [];
+  const [, outer = '', inner = '', name = file] = /^(.*?[\\/])??([^\\/]*[\\/])?([^\\/]*)$/.exec(file) ?? [];
   return (
     <span className="file-path">
       {[outer, inner, name].map(

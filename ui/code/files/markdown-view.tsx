@@ -87,9 +87,17 @@ function componentsFor(file: string, openURL: (url: string) => void): MarkdownCo
         );
       }
       const path = source.startsWith('data:') ? undefined : linkedFile(file, source);
-      return <img src={path === undefined ? source : localFileUrl(path)} alt={alt} />;
+      return path === undefined ? <img src={source} alt={alt} /> : <LocalPicture key={path} path={path} alt={alt} />;
     },
   };
+}
+
+/** Shown anew whenever it changes. */
+function LocalPicture({ path, alt }: { path: string; alt: string }) {
+  // The page would take an earlier picture of the same address out of its memory.
+  const [read, setRead] = useState(Date.now);
+  useEffect(() => desktop.files.watch(path, () => setRead(Date.now())), [path]);
+  return <img src={localFileUrl(path, read)} alt={alt} />;
 }
 
 interface TreeNode {

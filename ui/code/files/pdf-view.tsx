@@ -223,6 +223,7 @@ const Paper = memo(function Paper(props: PaperProps) {
           find={{ query, current }}
           onFind={showFind}
           mostPixels={MOST_PIXELS}
+          failure="This page could not be displayed. Open the file with another app."
         />
       )}
     </div>

@@ -1,5 +1,5 @@
 import { indentWithTab } from '@codemirror/commands';
-import { LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { Annotation, Compartment, EditorState, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
@@ -10,6 +10,7 @@ import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useRef, useState } from 'react';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
+import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
@@ -21,6 +22,9 @@ interface TextFileEditorProps {
   active: boolean;
   /** The file lies in an archive: what is typed would be lost with the copy. */
   readOnly?: boolean;
+  /** To be shown, counted from 1. */
+  wantedLine?: number;
+  onLineShown?: () => void;
   /** The tab closes, and the text could not be saved; it is kept. */
   onUnsaved: (name: string) => void;
 }
@@ -29,7 +33,8 @@ interface TextFileEditorProps {
 const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
-export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved }: TextFileEditorProps) {
+export function TextFileEditor(props: TextFileEditorProps) {
+  const { file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const [sync, setSync] = useState<TextSync>();
@@ -75,6 +80,15 @@ export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved
     if (active && sync) editor.current?.focus();
   }, [active, sync]);
 
+  useEffect(() => {
+    const view = editor.current;
+    if (!active || !sync || !view || wantedLine === undefined) return;
+    const { doc } = view.state;
+    const { from } = doc.line(Math.min(Math.max(1, wantedLine), doc.lines));
+    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+    onLineShown?.();
+  }, [active, sync, wantedLine, onLineShown]);
+
   const isLoading = !sync && error === undefined;
   return (
     <div className="text-editor">
@@ -93,6 +107,7 @@ export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved
 
 function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnly: boolean): EditorView {
   const language = new Compartment();
+  const unit = indentUnitOf(name, sync.text);
   const view = new EditorView({
     parent,
     doc: sync.text,
@@ -101,6 +116,7 @@ function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnl
       keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
       basicSetup,
       keymap.of([indentWithTab]),
+      unit === undefined ? [] : indentUnit.of(unit),
       findPanel,
       EditorState.allowMultipleSelections.of(true),
       EditorState.readOnly.of(readOnly),

@@ -2,7 +2,7 @@ import type { ChangeSet } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyEdits, changeSetBetween, editorText } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, shareLine } from './edited-text';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
 /** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */
@@ -31,6 +31,8 @@ interface DiskText {
 }
 
 const PAUSE_MS = 500;
+/** Characters that are kept while somebody types. More would hold up the typing and crowd out the drafts of messages. */
+const MOST_KEPT = 1_000_000;
 
 /** Keeps an editor's text and its file the same, and neither writes over what the other side did. */
 export interface TextSync {
@@ -73,6 +75,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   let error: string | undefined;
   let isHeld = held !== undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let holding: ReturnType<typeof setTimeout> | undefined;
 
   const show = () => {
     const canLoad = question?.theirs?.text !== undefined;
@@ -93,6 +96,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     question = undefined;
     error = undefined;
     if (!unsaved()) release();
+    // What is kept belongs to the file as it is now.
+    else if (isHeld) hold();
   };
   const release = () => {
     if (isHeld) releaseText(file);
@@ -153,6 +158,14 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     clearTimeout(timer);
     timer = setTimeout(() => void sync.save(), PAUSE_MS);
   };
+  /** Whoever types on and on has no pause in which it is saved. */
+  const holdMeanwhile = () => {
+    if (disk.text.length > MOST_KEPT) return;
+    holding ??= setTimeout(() => {
+      holding = undefined;
+      hold();
+    }, PAUSE_MS);
+  };
 
   /** What became of the file, and what follows from it. */
   const compare = async () => {
@@ -189,7 +202,16 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       if (!changes.empty) change(changes, { canUndo: false });
       return settle();
     }
-    ask('changed', theirs);
+    const before = editorText(disk.text);
+    const changes = changeSetBetween(before, editorText(text));
+    if (!edits || shareLine(before, edits, changes)) return ask('changed', theirs);
+    // Both stay: each side changed other lines.
+    const own = edits;
+    disk = { text, modified };
+    edits = own.map(changes);
+    change(changes.map(own, true), { canUndo: false });
+    settle();
+    saveSoon();
   };
 
   try {
@@ -209,6 +231,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     edited(changes) {
       edits = edits ? edits.compose(changes) : changes;
       saveSoon();
+      holdMeanwhile();
     },
     save: () => inTurn(saveNow),
     look: () => inTurn(compare),
@@ -241,6 +264,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     hasUnsaved: () => unsaved() !== undefined || isHeld,
     async close() {
       await sync.save();
+      clearTimeout(holding);
       openTexts().delete(sync);
       return !sync.hasUnsaved();
     },

@@ -241,6 +241,9 @@ test.runIf(drawsChoices)('keys in an open list of choices are not meant for the 
 test('keys, wheel and drags move through pictures and around in one', async () => {
   await open([{}, { name: 'b.png' }]);
   expect(zoom()).toBe('100 %');
+  // What was opened with the mouse has the focus on a button, and doesn't show it.
+  await userEvent.keyboard('0 ');
+  await expect.element(page.getByRole('dialog')).toBeVisible();
   const { left, width } = box();
   await cdp().send('Input.dispatchMouseEvent', {
     type: 'mouseWheel',
@@ -276,6 +279,12 @@ test('keys, wheel and drags move through pictures and around in one', async () =
   expect([page.getByRole('dialog').element().ariaLabel, zoom()]).toEqual(['b.png', '100 %']);
   await userEvent.keyboard('{ArrowLeft}');
   expect(page.getByRole('dialog').element().ariaLabel).toBe('0.png');
+});
+
+test('the space bar presses the button that the keyboard has led to', async () => {
+  await open();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab} ');
+  await expect.element(button('Open')).toHaveFocus();
 });
 
 test('a click beside the picture closes the viewer, a stroke from there does not', async () => {

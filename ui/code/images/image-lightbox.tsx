@@ -66,6 +66,8 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
   const frame = useMemo(() => ({ natural: size, viewport: viewportOf(stageSize) }), [size, stageSize]);
   const dialog = useRef<HTMLDialogElement>(null);
   const closeButton = useRef<HTMLButtonElement>(null);
+  /** The keyboard led to what has the focus. Later the browser would show it with the first key for the picture. */
+  const [showsFocus, setShowsFocus] = useState(false);
   useModal(dialog, closeButton);
 
   const editing = useMarkEditing(item, size, updateMarks ?? ignore);
@@ -95,7 +97,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
       isDrawing: tool === 'draw',
       isTyping: focused.matches('input:not([type="range"], [type="checkbox"], [type="color"]), textarea'),
       isChoosing: focused.matches('input, select'),
-      isOnButton: focused.closest('button, a, select, input') !== null,
+      isOnButton: focused.closest(showsFocus ? 'button, a, select, input' : 'select, input') !== null,
     });
     if (!action) return;
     event.preventDefault();
@@ -140,6 +142,8 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
         close();
       }}
       onKeyDown={press}
+      data-keyboard={showsFocus ? '' : undefined}
+      onFocus={({ target }) => setShowsFocus(target.matches(':focus-visible'))}
       onBlur={({ currentTarget, relatedTarget }) =>
         !currentTarget.contains(relatedTarget) && update({ isHolding: false })
       }

@@ -265,6 +265,7 @@ export function LightboxStage(props: LightboxStageProps) {
           type="button"
           className="chip number"
           aria-label="Actual size"
+          aria-description={`${Math.round(zoom * 100)} %`}
           data-tooltip="Actual size"
           data-tooltip-shortcut="0"
           onClick={() => update({ view: { zoom: 1, x: 0, y: 0 } })}

@@ -8,7 +8,8 @@ import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { stubHost, userMessage } from '../testing/stub-host';
-import CodeApp from '../workspace/code-app';
+import { WorkspaceScreen } from '../workspace/code-app';
+import { createWorkspace } from '../workspace/workspace';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/projects/shop', title: 'Design the order screens' },
@@ -68,7 +69,7 @@ async function open(active: object, canvas = true) {
   const tab = { id: 'tab_1', kind: 'canvas', canvasId: 'cvs_1', name: 'Orders' };
   if (canvas) perWindow.writeJson('varnok-code-panels-v1', { [folder]: { open: true, tabs: [tab], active: 'tab_1' } });
   persistent.writeJson('varnok-code-active', active);
-  const place = await show(<CodeApp user={{ name: 'Ines Falk', image: null }} />);
+  const place = await show(<WorkspaceScreen workspace={createWorkspace()} user={{ name: 'Ines Falk', image: null }} />);
   place.style.height = '100vh';
   await expect.element(composer).toBeVisible();
   if (canvas) await expect.poll(() => document.querySelector('.cv-frame-wrap')).not.toBeNull();

@@ -61,7 +61,7 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
 
 /** The composer with all that it asks of the workspace. */
 function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot: HTMLDivElement | null }) {
-  const { store, models, history, sending, panels, canvas, conversations, projects } = useWorkspace();
+  const { store, models, history, sending, panels, conversations, projects } = useWorkspace();
   const { folder = '', key, draftKey, isLoose, live, turns, viewSession, opening, composerSession } = session;
   const active = useWorkspaceState((state) => state.active);
   const creating = useWorkspaceState((state) => state.creating);
@@ -89,7 +89,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   if (!opening && !hasOpened) setOpenDraft(draftKey);
   // After a reload the draft may show a message whose view came first.
   const rows = useWorkspaceState((state) => state.conversations);
-  useEffect(() => sending.settle(), [sending, draftKey, rows]);
+  const queued = useWorkspaceState((state) => state.queued);
+  useEffect(() => sending.settle(), [sending, draftKey, rows, queued]);
   return (
     <ComposerDock
       key={draftKey}
@@ -111,10 +112,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       openFiles={openFiles}
       restore={restore}
       taskSlot={taskSlot}
-      send={(...message) => {
-        canvas.closeChat();
-        return sending.send(...message);
-      }}
+      send={sending.send}
       run={store.run}
       notify={store.notify}
       openProject={projects.openProject}

@@ -3,10 +3,13 @@ import { persistent, perWindow } from '@varnok/shell/lib/storage';
 import { MenuHost } from '@varnok/shell/menu/menu-host';
 import { show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { stubHost, userMessage } from '../testing/stub-host';
-import CodeApp from '../workspace/code-app';
+import CodeApp, { WorkspaceScreen } from '../workspace/code-app';
+import { createWorkspace } from '../workspace/workspace';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/work/shop', title: 'Keep orders', activityAt: Date.now() - 3 * 3_600_000 },
@@ -31,7 +34,7 @@ async function open(active: object = { folder: '/work/shop', session: 'a' }, fol
   persistent.writeJson('varnok-code-active', active);
   const place = await show(
     <>
-      <CodeApp user={{ name: 'Ines Falk', image: null }} />
+      <WorkspaceScreen workspace={createWorkspace()} user={{ name: 'Ines Falk', image: null }} />
       <MenuHost />
     </>,
   );
@@ -63,6 +66,30 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
     .click();
   await expect.poll(() => host.asked('session.open').at(-1)).toEqual({ directory: '/work/menu', id: 'b' });
   await expect.element(page.getByRole('heading', { name: 'Allergen icons' })).toBeVisible();
+});
+
+test('who comes back from another product finds at once what was there', async () => {
+  const host = stubHost({ folders: ['/work/shop', '/work/menu'], rows });
+  persistent.writeJson('varnok-code-active', { folder: '/work/shop', session: 'a' });
+  const visit = () => {
+    const root = createRoot(place);
+    flushSync(() => root.render(<CodeApp user={{ name: 'Ines Falk', image: null }} />));
+    return root;
+  };
+  const place = document.body.appendChild(document.createElement('div'));
+  const first = visit();
+  await expect.element(composer).toBeVisible();
+  host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
+  await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
+  first.unmount();
+
+  for (const method of ['conversations.list', 'project.open']) host.answers[method] = new Promise(() => {});
+  const second = visit();
+  for (const text of ['Keep them through a restart', 'Allergen icons', 'menu']) {
+    expect(place.textContent).toContain(text);
+  }
+  second.unmount();
+  place.remove();
 });
 
 test('a title that is too long keeps its first words, also in a script that reads from the right', async () => {
@@ -200,8 +227,9 @@ test('files that an agent links to open beside the conversation', async () => {
     head: [],
   } as const;
   bridge.files.info = async () => ({ ...info, head: [] });
-  bridge.files.readText = async () => ({ text: 'let cart;', modified: 1 });
-  const text = 'See [the cart](src/cart.ts)';
+  const lines = Array.from({ length: 2000 }, (_, at) => `let cart${at + 1};`);
+  bridge.files.readText = async () => ({ text: lines.join('\n'), modified: 1 });
+  const text = 'See [the cart](src/cart.ts), [the total](src/cart.ts:1047) and [the tax](src/cart.ts#L212-L220)';
   host.show('a', '/work/shop', {
     messages: [
       { type: 'assistant', id: 'x', content: [{ type: 'text', id: 't', text }], time: { completed: 2 } },
@@ -210,7 +238,19 @@ test('files that an agent links to open beside the conversation', async () => {
   });
   await page.getByRole('link', { name: 'the cart' }).click();
   await expect.element(page.getByRole('tab', { name: 'cart.ts' })).toBeVisible();
-  await expect.element(page.getByRole('textbox', { name: 'cart.ts' })).toHaveTextContent('let cart;');
+  const editor = page.getByRole('textbox', { name: 'cart.ts' });
+  await expect.element(editor).toHaveTextContent('let cart1;');
+  // Each in the middle, also where the file is open.
+  for (const [link, line] of [
+    ['the total', 'let cart1047;'],
+    ['the tax', 'let cart212;'],
+    ['the total', 'let cart1047;'],
+  ] as const) {
+    await page.getByRole('link', { name: link }).click();
+    const place = editor.getByText(line, { exact: true });
+    await expect.element(place).toBeVisible();
+    await expect.poll(() => Math.abs(place.element().getBoundingClientRect().top - 420)).toBeLessThan(100);
+  }
 });
 
 test('nobody writes behind a side panel that covers the conversation', async () => {

@@ -26,10 +26,10 @@ export function AppDetail(props: AppDetailProps) {
       <AppHero app={app} capabilities={capabilities} isWaiting={pending?.app === app.id}>
         <AppState {...props} />
       </AppHero>
-      {actionError !== undefined && (
+      {actionError && (actionError.app ?? app.id) === app.id && (
         <div className="alert" role="alert">
           <Icon name="triangle-alert" />
-          <p>{actionError}</p>
+          <p>{actionError.text}</p>
         </div>
       )}
       {catalogError !== undefined && <Retry text={catalogError} retry={() => void load()} />}

@@ -34,8 +34,9 @@ interface AppsTabProps {
 export function AppsTab(props: AppsTabProps) {
   const { folder, query, detail, setDetail, startSession, reconnects, onReconnectStarted } = props;
   const connection = useAppConnection(folder, setDetail);
-  const { apps, isIdle, connect, pending, catalogError } = connection;
+  const { apps, isIdle, connect, pending, catalogError, clearActionError } = connection;
   const opened = detail && apps?.find(({ id }) => id === detail.id);
+  useEffect(clearActionError, [detail?.id, clearActionError]);
 
   const isTakenUp = useRef(false);
   useEffect(() => {

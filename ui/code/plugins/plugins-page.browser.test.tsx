@@ -73,6 +73,43 @@ test('a catalogue that is away for a moment stays on screen, and nothing in it c
   await expect.element(page.getByRole('button', { name: 'App 3', exact: true })).toBeDisabled();
 });
 
+test('what failed for one app is not said of another', async () => {
+  await open(
+    { 'apps.catalog': () => apps.map((app) => ({ ...app, status: 'connected' })) },
+    { startAppSession: async () => Promise.reject(new Error('The session could not be started.')) },
+  );
+  await page.getByRole('button', { name: 'Manage Tides' }).click();
+  await page.getByRole('button', { name: 'Use in a new session' }).click();
+  await expect.element(page.getByText('The session could not be started.')).toBeVisible();
+  await page.getByRole('button', { name: 'Apps', exact: true }).click();
+  await page.getByRole('button', { name: 'Manage App 3', exact: true }).click();
+  await expect.element(page.getByRole('heading', { name: 'App 3' })).toBeVisible();
+  expect(page.getByText('The session could not be started.').query()).toBeNull();
+});
+
+test('changed instructions of a skill wait until they are saved or cancelled', async () => {
+  const skill = { id: 'tides', name: 'Tides', path: '/s/tides', source: 'You', scope: 'personal', managed: true };
+  const call = await open({ 'skills.list': () => [skill], 'skills.read': () => 'Look at the sea.' });
+  const skillButton = page.getByRole('button', { name: 'Tides No description' });
+  const field = page.getByRole('textbox', { name: 'SKILL.md' });
+  await page.getByRole('tab', { name: 'Skills' }).click();
+  await skillButton.click();
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await field.fill('Look at the moon.');
+  await page.getByRole('button', { name: 'Skills' }).click();
+  await skillButton.click();
+  await expect.element(field).toHaveValue('Look at the moon.');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect.element(page.getByText('Look at the moon.')).toBeVisible();
+  expect(call).toHaveBeenCalledWith(
+    'skills.edit',
+    expect.objectContaining({ previous: 'Look at the sea.', next: 'Look at the moon.' }),
+  );
+  await page.getByRole('button', { name: 'Skills' }).click();
+  await skillButton.click();
+  await expect.element(page.getByRole('button', { name: 'Edit' })).toBeVisible();
+});
+
 test('a skill with warnings is installed only after a second word, for whom one chose', async () => {
   const hit = { source: 'acme/skills', skill: 'charts', name: 'Charts that read well', summary: 'Picks the chart' };
   const installed: object[] = [];

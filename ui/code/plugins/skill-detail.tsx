@@ -5,6 +5,7 @@ import { Skeleton } from '@varnok/shell/kit/loading';
 import { type ReactNode, useEffect, useState } from 'react';
 import { readSkillDetails, readText } from './plugin-records';
 import { SkillMark } from './skill-card';
+import { keepSkillEdit, keptSkillEdit, type SkillEdit } from './skill-edits';
 import { SkillScopeChoice } from './skill-import';
 import { findInstalledSkill, INCLUDED } from './skill-lists';
 import { Retry } from './skill-rows';
@@ -220,16 +221,21 @@ interface InstructionsProps {
 
 /** The text that agents get. Skills that Varnok keeps can be edited. */
 function Instructions({ folder, skill, text, saved, problem, loadError, retry }: InstructionsProps) {
-  const [edited, setEdited] = useState<string>();
+  const [edit, setEdit] = useState(() => skill && keptSkillEdit(folder, skill));
   const [isSaving, setSaving] = useState(false);
+  const change = (next: SkillEdit | undefined) => {
+    setEdit(next);
+    if (skill) keepSkillEdit(folder, skill, next);
+  };
   const save = async () => {
-    if (!skill || skill.scope === 'other' || edited === undefined) return;
+    if (!skill || skill.scope === 'other' || !edit) return;
     const { id, disabled, scope } = skill;
+    const { text: next, previous } = edit;
     setSaving(true);
     try {
-      await code.call('skills.edit', { directory: folder, id, disabled, previous: text ?? '', next: edited, scope });
-      saved(edited);
-      setEdited(undefined);
+      await code.call('skills.edit', { directory: folder, id, disabled, previous, next, scope });
+      saved(next);
+      change(undefined);
       problem(undefined);
     } catch (error) {
       problem(failure(error));
@@ -237,7 +243,7 @@ function Instructions({ folder, skill, text, saved, problem, loadError, retry }:
     setSaving(false);
   };
 
-  if (edited !== undefined) {
+  if (edit) {
     return (
       <form
         aria-label={`Edit ${skill?.name}`}
@@ -253,14 +259,14 @@ function Instructions({ folder, skill, text, saved, problem, loadError, retry }:
           aria-label="SKILL.md"
           spellCheck={false}
           autoFocus
-          value={edited}
-          onChange={({ target }) => setEdited(target.value)}
+          value={edit.text}
+          onChange={({ target }) => change({ ...edit, text: target.value })}
         />
         <p className="buttons end">
-          <button type="button" className="button" onClick={() => setEdited(undefined)}>
+          <button type="button" className="button" onClick={() => change(undefined)}>
             Cancel
           </button>
-          <button type="submit" className="button primary" disabled={edited === text || isSaving}>
+          <button type="submit" className="button primary" disabled={edit.text === text || isSaving}>
             Save
           </button>
         </p>
@@ -272,7 +278,7 @@ function Instructions({ folder, skill, text, saved, problem, loadError, retry }:
       <header>
         <h2>Instructions</h2>
         {skill?.managed && text !== undefined && (
-          <button type="button" className="chip" onClick={() => setEdited(text)}>
+          <button type="button" className="chip" onClick={() => setEdit({ text, previous: text })}>
             <Icon name="pencil" size={14} />
             Edit
           </button>

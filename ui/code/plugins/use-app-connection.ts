@@ -24,7 +24,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
   const [pending, setPending] = useState<{ app: string; link: AppSignInLink }>();
   const [outcome, setOutcome] = useState<Outcome>();
   const [catalogError, setCatalogError] = useState<string>();
-  const [actionError, setActionError] = useState<string>();
+  const [actionError, setActionError] = useState<{ text: string; app?: string }>();
   const [isLoading, setLoading] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const isWorking = useRef(false);
@@ -47,6 +47,8 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
   }, [folder, beginLoad]);
   useEffect(() => void load(), [load]);
 
+  const clearActionError = useCallback(() => setActionError(undefined), []);
+
   /** One thing at a time: a click meanwhile does nothing. */
   const run = async (work: () => Promise<unknown>) => {
     if (isWorking.current) return;
@@ -56,7 +58,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
     try {
       await work();
     } catch (error) {
-      setActionError(failure(error));
+      setActionError({ text: failure(error) });
     }
     isWorking.current = false;
     setBusy(false);
@@ -86,7 +88,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
       } catch (error) {
         if (isOver) return;
         if (Date.now() >= link.expires) return end(app, 'error');
-        setActionError(failure(error));
+        setActionError({ text: failure(error), app });
         pause = POLL.afterFailure;
       }
       timer = setTimeout(() => void poll(), pause);
@@ -103,6 +105,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
     pending,
     outcome,
     catalogError,
+    /** Of this app, else of the page on which it happened. */
     actionError,
     isLoading,
     isBusy,
@@ -110,7 +113,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
     load,
     run,
     clearOutcome: () => setOutcome(undefined),
-    clearActionError: () => setActionError(undefined),
+    clearActionError,
     connect: (id: string, reconnect = false) =>
       run(async () => {
         show({ id });

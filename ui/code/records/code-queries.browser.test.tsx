@@ -3,14 +3,14 @@ import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { useFileSearch, useSessionDiff } from './code-queries';
+import { useFileAnswer, useSessionDiff } from './code-queries';
 
 let type: (query: string) => void = () => undefined;
 
 function Search() {
   const [query, setQuery] = useState<string>();
   type = setQuery;
-  return <p>{useFileSearch('/work', query).map(({ path }) => `${path} `)}</p>;
+  return <p>{useFileAnswer('/work', query).matches.map(({ path }) => `${path} `)}</p>;
 }
 
 test('asks for files once the typing pauses and shows twelve', async () => {

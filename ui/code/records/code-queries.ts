@@ -45,10 +45,6 @@ export function useFileAnswer(directory: string | undefined, query: string | und
   return answer;
 }
 
-export function useFileSearch(directory: string | undefined, query: string | undefined): readonly FileMatch[] {
-  return useFileAnswer(directory, query).matches;
-}
-
 function readFileMatches(value: unknown): FileMatch[] {
   if (!Array.isArray(value)) return [];
   return value

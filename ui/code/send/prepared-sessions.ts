@@ -31,7 +31,8 @@ export function createPreparedSessions({ store, conversations, history }: Prepar
       session: null,
       ...(isProject && project !== undefined && { project }),
     });
-    history.restoreDraft(folder, draft);
+    // Somebody may be writing there already.
+    history.restoreDraft(folder, draft, { isAdded: true });
     store.setState({ notice: undefined, page: undefined });
   };
 

@@ -1,21 +1,22 @@
-import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import { expect, test } from 'vitest';
-import type { SendPayload } from '../composer/value/payload';
-import { startWorkspace } from '../testing/start-workspace';
+import type { Outgoing } from '../composer/submit';
+import { segmentsToValue, type TokenBlock } from '../composer/value/composer-value';
+import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 
-const auto: ModelChoice = { kind: 'auto', profile: 'balanced' };
-const nothing = { images: [], documents: [], shots: [], comments: [] };
-const payload = (text: string, more: Partial<SendPayload> = {}): SendPayload => ({
-  kind: 'message',
-  text,
-  skills: [],
-  files: [],
-  imageMentions: {},
+const message = (text: string, more: Partial<Outgoing> = {}): Outgoing => ({
+  id: 'msg_1',
+  value: { text, blocks: [] },
+  images: [],
   documents: [],
-  computer: false,
+  shots: [],
+  comments: [],
+  choice: { kind: 'auto', profile: 'balanced' },
   ...more,
 });
+/** The text behind its tokens. */
+const withTokens = (text: string, ...blocks: TokenBlock[]) =>
+  segmentsToValue([...blocks.map((block) => ({ kind: 'block' as const, block })), { kind: 'text', text: ` ${text}` }]);
 const shot = (id: string, app: string) => ({
   id,
   app,
@@ -33,7 +34,7 @@ test('a first message shows at once and becomes the first turn of its session', 
   const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
-  const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
+  const sent = sending.send(message('Fix it'));
   await expect.poll(() => store.getState().pending.get('draft:/shop')).toEqual({ id: 'msg_1', text: 'Fix it' });
   slow.give({ session: 'new' });
   expect(await sent).toBe(true);
@@ -52,7 +53,7 @@ test('a message that fails leaves the thread and says why', async () => {
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
-  const sent = sending.send(payload(''), auto, { ...nothing, shots: [shot('1', 'Mail')] }, 'normal', 'msg_1');
+  const sent = sending.send(message('', { shots: [shot('1', 'Mail')] }));
   await expect.poll(() => store.getState().pending.get('a')?.text).toBe('Mail');
   slow.give(new Error('The worker has left.'));
   expect(await sent).toBe(false);
@@ -61,45 +62,87 @@ test('a message that fails leaves the thread and says why', async () => {
 
   // Failures of a known kind read like everywhere else.
   host.answers['session.send'] = new Error('fetch failed');
-  await sending.send(payload('Again'), auto, nothing, 'normal', 'msg_1');
+  await sending.send(message('Again'));
   expect(store.getState().notice).toBe('Couldn’t connect to Varnok. Try again shortly.');
+});
+
+test('a message goes to the conversation it was written in, however soon that is left', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const check = heldAnswer();
+  host.answers['project.execution'] = check.answer;
+  host.answers['session.send'] = { session: 'a' };
+  const sent = sending.send(message('Fix it'));
+  expect(store.getState().pending.get('a')).toEqual({ id: 'msg_1', text: 'Fix it' });
+  conversations.setActive({ folder: '/shop', session: 'b' });
+  check.give({ blocked: false });
+  expect(await sent).toBe(true);
+  expect(host.asked('session.send')).toMatchObject([{ session: 'a', text: 'Fix it' }]);
+  expect(store.getState().active.session).toBe('b');
+});
+
+test('beside another task a message shows once its folder is found free', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
+  host.show('a', '/shop', {}, { working: true });
+  const check = heldAnswer();
+  const slow = heldAnswer();
+  Object.assign(host.answers, { 'project.execution': check.answer, 'session.send': slow.answer });
+  const sent = sending.send(message('Fix it'));
+  expect(store.getState().pending.size).toBe(0);
+  check.give({ blocked: false });
+  await expect.poll(() => store.getState().pending.get('draft:/shop')?.text).toBe('Fix it');
+  slow.give({ session: 'b' });
+  expect(await sent).toBe(true);
 });
 
 test('whoever has left the conversation hears that the message did not go', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
-  const slow = heldAnswer();
-  host.answers['session.send'] = slow.answer;
-  const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
-  await conversations.create('/shop');
-  slow.give(new Error('The disk is full.'));
-  expect(await sent).toBe(false);
-  expect(store.getState().notice).toBe('The disk is full.');
-});
-
-test('a message goes although its conversation is left while its pictures are made ready', async () => {
-  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
-  host.answers['session.send'] = { session: 'a' };
-  const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
-  const sent = sending.send(payload('Fix it'), auto, nothing, 'normal', 'msg_1');
-  conversations.setActive({ folder: '/shop', session: 'b' });
-  expect(await sent).toBe(true);
-  expect(host.asked('session.send')).toMatchObject([{ session: 'a', text: 'Fix it' }]);
-  expect(store.getState().active.session).toBe('b');
+  const elsewhere = () => conversations.create('/shop');
+  const leave = async (method: string, answer: unknown, go: () => unknown = elsewhere) => {
+    conversations.setActive({ folder: '/shop', session: 'a' });
+    const slow = heldAnswer();
+    host.answers[method] = slow.answer;
+    const sent = sending.send(message('Fix it'));
+    await expect.poll(() => host.asked(method).length).toBeGreaterThan(0);
+    await go();
+    slow.give(answer);
+    const outcome = await sent;
+    host.answers['project.execution'] = { blocked: false };
+    return [outcome, store.getState().notice, store.getState().pending.size];
+  };
+  expect(await leave('project.execution', { blocked: true, worktree: true })).toEqual([
+    { worktree: true },
+    'Another task is using the folder. Your last message is back in its draft.',
+    0,
+  ]);
+  expect(await leave('session.send', { appIssue: { message: 'Linear wants you to sign in.' } })).toEqual([
+    false,
+    'Linear wants you to sign in. Your last message is back in its draft.',
+    0,
+  ]);
+  expect(await leave('session.send', new Error('The disk is full.'))).toEqual([false, 'The disk is full.', 0]);
+  // In another product, too: it is there on coming back.
+  const [, notice] = await leave('project.execution', { blocked: true }, endVisit);
+  expect(notice).toContain('Your last message is back in its draft.');
 });
 
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.answers['session.send'] = { session: 'a' };
-  const files = (count: number) => Array.from({ length: count }, (_, at) => ({ uri: `file:///${at}`, name: `${at}` }));
-  const taken = { ...nothing, shots: [shot('1', 'Mail'), shot('2', 'Notes')] };
-  expect(await sending.send(payload('See', { files: files(49) }), auto, taken, 'normal', 'msg_1')).toBe(false);
+  const see = (count: number) => {
+    const files = Array.from({ length: count }, (_, at) => ({ uri: `file:///${at}`, name: `${at}` }));
+    const value = withTokens('See', ...files.map((file) => ({ kind: 'file' as const, file })));
+    return message('', { value, shots: [shot('1', 'Mail'), shot('2', 'Notes')] });
+  };
+  expect(await sending.send(see(49))).toBe(false);
   expect([store.getState().notice, host.asked('session.send')]).toEqual([
     'Too many attachments. Remove a file or split the message.',
     [],
   ]);
-  expect(await sending.send(payload('See', { files: files(48) }), auto, taken, 'normal', 'msg_1')).toBe(true);
+  expect(await sending.send(see(48))).toBe(true);
   const [{ images, files: sentFiles } = {}] = host.asked('session.send');
   expect(images).toMatchObject([{ name: 'Mail.png' }, { name: 'Notes.png' }]);
   expect((sentFiles as { name: string }[]).slice(-2).map(({ name }) => name)).toEqual([
@@ -114,7 +157,7 @@ test('a message without a project gets a folder of its own, with the rights its 
   host.answers['project.open'] = { models: [], mode: 'plan', permissions: yolo, current: null };
   host.answers['session.send'] = new Error('No');
   const { store, sending } = await startWorkspace({ folder: null, session: null });
-  const send = () => sending.send(payload('Sort my photos'), auto, nothing, 'normal', 'msg_1');
+  const send = () => sending.send(message('Sort my photos'));
   expect(await send()).toBe(false);
   host.answers['session.send'] = { session: 'loose' };
   expect(await send()).toBe(true);
@@ -132,7 +175,7 @@ test('no two conversations without a project share a folder, also when the first
   const { sending, conversations } = await startWorkspace({ folder: null, session: null });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
-  const sent = sending.send(payload('Sort my photos'), auto, nothing, 'normal', 'msg_1');
+  const sent = sending.send(message('Sort my photos'));
   await expect.poll(() => host.asked('session.send').length).toBe(1);
   await conversations.open('/conversations/a', 'a');
   slow.give({ session: 'loose' });
@@ -140,7 +183,7 @@ test('no two conversations without a project share a folder, also when the first
 
   await conversations.archive('/conversations/a', 'a');
   host.answers['session.send'] = { session: 'other' };
-  await sending.send(payload('Plan my trip'), auto, nothing, 'normal', 'msg_2');
+  await sending.send(message('Plan my trip', { id: 'msg_2' }));
   expect(host.asked('conversations.create')).toHaveLength(2);
 });
 
@@ -148,9 +191,13 @@ test('a worktree takes the conversation along, and what fails there is told', as
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
   const moved = [{ uri: 'file:///worktrees/run-1/cart.ts', name: 'cart.ts' }];
-  host.answers['project.worktree'] = { directory: '/worktrees/run-1', project: '/shop', files: moved };
+  host.answers['project.worktree'] = () => {
+    // Making it takes seconds in a large project, and the message stands there already.
+    expect(store.getState().pending.get('draft:/shop')?.text).toBe('Fix');
+    return { directory: '/worktrees/run-1', project: '/shop', files: moved };
+  };
   host.answers['session.send'] = new Error('The disk is full.');
-  const send = () => sending.send(payload('Fix'), auto, nothing, 'worktree', 'msg_1');
+  const send = () => sending.send(message('Fix', { mode: 'worktree' }));
   expect(await send()).toBe(false);
   expect(store.getState()).toMatchObject({
     notice: 'The disk is full.',
@@ -163,15 +210,16 @@ test('while the agent works a message joins the queue, and an app can stop one',
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.show('a', '/shop', {}, { working: true });
-  expect(await sending.send(payload('Then this'), auto, nothing, 'normal', 'msg_1')).toBe(true);
+  expect(await sending.send(message('Then this'))).toBe(true);
   expect([host.asked('session.queue').length, store.getState().pending.size]).toEqual([1, 0]);
-  const computer = payload('Click there', { computer: true });
-  expect(await sending.send(computer, auto, nothing, 'normal', 'msg_2')).toBe(false);
+  const computer = message('', { value: withTokens('Click there', { kind: 'computer' }) });
+  expect(await sending.send(computer)).toBe(false);
   expect(store.getState().notice).toBe('Wait for the current response before using Computer.');
 
   host.show('a');
   host.answers['session.send'] = { appIssue: { message: 'Linear wants you to sign in.', app: 'linear' } };
-  expect(await sending.send(payload('Ask', { apps: ['linear'] }), auto, nothing, 'normal', 'msg_3')).toBe(false);
+  const linear = { kind: 'app' as const, app: { id: 'linear', name: 'Linear' } };
+  expect(await sending.send(message('', { value: withTokens('Ask', linear) }))).toBe(false);
   expect(host.asked('session.send').at(-1)).toMatchObject({ apps: ['linear'], app: 'linear' });
   expect(store.getState()).toMatchObject({ notice: undefined, appIssue: { app: 'linear', conversation: 'a' } });
 });

@@ -1,21 +1,22 @@
-import type { AppIssue } from '@varnok/desktop/shared/code-records';
+import type { AppIssue, ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { NamedApps } from '@varnok/desktop/shared/code-requests';
 import type { AttachedFile, CodeViewEvent, SkillRef } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
-import { code, failure } from '@varnok/shell/bridge';
+import { code, desktop, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import { chatErrorText } from '@varnok/shell/errors/error-kinds';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
-import type { SendMessage } from '../composer/submit';
+import type { BusyFolder, Outgoing, SendMessage } from '../composer/submit';
+import { injectCanvasBlocks } from '../composer/value/canvas-blocks';
 import { segmentsToText } from '../composer/value/composer-value';
-import type { SendPayload } from '../composer/value/payload';
+import { type SendPayload, valueToPayload } from '../composer/value/payload';
 import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
-import type { Attachments } from '../drafts/draft-state';
 import { draftOf, settleDrafts } from '../drafts/drafts';
 import { viewInbox } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
-import { type ActiveConversation, conversationKey, currentPlace } from '../workspace/current-session';
+import { type ActiveConversation, canvasFolder, conversationKey, currentPlace } from '../workspace/current-session';
+import { type ExpandedCanvas, expandedCanvas } from '../workspace/expanded-canvas';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
 import type { Projects } from '../workspace/projects';
@@ -29,10 +30,14 @@ interface SendingOptions {
   projects: Projects;
   conversations: Conversations;
   models: Pick<ModelChoices, 'remember'>;
+  canvas: Pick<ExpandedCanvas, 'closeChat'>;
+  /** False while another product is. */
+  isShown: () => boolean;
 }
 
-/** A message on its way, and where it goes. */
+/** A message on its way, and where it goes: the place that was open when the user sent it. */
 interface Delivery {
+  id: string;
   directory: string;
   session: string | null;
   /** Of the conversation, for what is shown of it meanwhile. */
@@ -50,15 +55,45 @@ interface Delivery {
 const PENDING_LIMIT = 15_000;
 
 /** From the composer to a running turn, or back into the composer. */
-export function createSending({ store, views, projects, conversations, models }: SendingOptions) {
+export function createSending(options: SendingOptions) {
+  const { store, views, projects, conversations, models, canvas, isShown } = options;
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
-  const dropPending = (key: string, id: string) => {
+  const dropPending = ({ key, id }: Delivery) => {
     if (store.getState().pending.get(key)?.id === id) setPending(key, undefined);
   };
+  /** The conversation has another key from now on, and takes along what it shows of the message. */
+  const changeKey = (delivery: Delivery, key: string) => {
+    const turn = store.getState().pending.get(delivery.key);
+    if (key !== delivery.key && turn?.id === delivery.id) {
+      setPending(key, turn);
+      setPending(delivery.key, undefined);
+    }
+    delivery.key = key;
+  };
+  /** A message to a task at work is read before its next step. */
+  const joinsQueue = ({ session, key }: Delivery) => {
+    const live = views.newest(key);
+    return session !== null && (live?.working || live?.busy) === true;
+  };
+  /** The thread has the message before any view holds it. */
+  const showPending = (delivery: Delivery, message: Outgoing) => {
+    const { key, id } = delivery;
+    if (message.mode === 'wait' || joinsQueue(delivery) || store.getState().pending.get(key)?.id === id) return;
+    setPending(key, { id, text: pendingText(message) });
+  };
+  const isAtWork = (folder: string) => {
+    const { conversations: rows, marks } = store.getState();
+    return rows.some(({ id, directory }) => directory === folder && marks.get(id)?.working);
+  };
+  /** Where a message waits for the user is seen in its own conversation alone. */
+  const tellOfReturn = ({ hasMovedOn }: Delivery, reason: string) => {
+    if (hasMovedOn() || !isShown()) store.notify(`${reason} Your last message is back in its draft.`);
+  };
   /** The app needs the user first; nothing was sent. */
-  const stoppedBy = (appIssue: AppIssue, { key }: Delivery) => {
-    store.setState({ notice: undefined, appIssue: { ...appIssue, conversation: key } });
+  const stoppedBy = (appIssue: AppIssue, delivery: Delivery) => {
+    store.setState({ notice: undefined, appIssue: { ...appIssue, conversation: delivery.key } });
+    tellOfReturn(delivery, appIssue.message);
     return false;
   };
 
@@ -70,7 +105,7 @@ export function createSending({ store, views, projects, conversations, models }:
     const worktree = readWorktree(answer);
     Object.assign(content, { files: worktree.files, skills: worktree.skills });
     delivery.directory = worktree.directory;
-    delivery.key = conversationKey(worktree.directory, session);
+    changeKey(delivery, conversationKey(worktree.directory, session));
     if (!hasMovedOn()) {
       const { directory: folder, project } = worktree;
       moveTo({ folder, session, project, ...(session === null && { draftFrom: draftKey }) });
@@ -99,8 +134,9 @@ export function createSending({ store, views, projects, conversations, models }:
   };
 
   /** The message was taken; a new conversation has its session now. */
-  const arrive = (delivery: Delivery, answered: string | undefined, choice: Parameters<SendMessage>[1]) => {
+  const arrive = (delivery: Delivery, answered: string | undefined, choice: ModelChoice) => {
     const { session, directory, draftKey, isLoose, hasMovedOn, moveTo } = delivery;
+    if (answered !== undefined) changeKey(delivery, answered);
     models.remember(answered, choice);
     if (answered !== undefined && conversations.madeFolder.get() === directory) conversations.madeFolder.set(undefined);
     const draft = draftOf(draftKey);
@@ -121,60 +157,69 @@ export function createSending({ store, views, projects, conversations, models }:
     return true;
   };
 
-  const sendMessage = async (
-    delivery: Delivery,
-    [payload, choice, taken, mode, id]: Parameters<SendMessage>,
-  ): Promise<boolean> => {
-    const content = await messageContent(payload, taken);
+  const request = async (delivery: Delivery, message: Outgoing, payload: SendPayload): Promise<boolean> => {
+    const { id, choice, mode } = message;
+    const content = await messageContent(payload, message);
     const apps: NamedApps = payload.apps?.length ? { apps: payload.apps, app: payload.apps[0] } : {};
     if (mode === 'worktree') await toWorktree(delivery, content);
     if (delivery.isLoose && !(await toOwnFolder(delivery, payload.text, apps))) return false;
 
-    const { directory, session, key } = delivery;
-    const request = { directory, session, choice, ...content, ...apps };
+    const { directory, session } = delivery;
+    const whole = { directory, session, id, choice, ...content, ...apps };
     if (mode === 'wait') {
-      const reply = readSendReply(await code.call('conversations.enqueue', { ...request, id }));
+      const reply = readSendReply(await code.call('conversations.enqueue', whole));
       return arrive(delivery, reply.session, choice);
     }
     if (payload.kind === 'goal') {
-      const { text: args, ...rest } = request;
+      const { text: args, ...rest } = whole;
       const reply = readSendReply(await code.call('session.command', { ...rest, name: 'goal', args }));
       return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
     }
-    const live = views.newest(key);
-    if (session && (live?.working || live?.busy)) {
+    if (session && joinsQueue(delivery)) {
       if (payload.computer) throw new Error('Wait for the current response before using Computer.');
       await code.call('session.queue', { directory, session, id, ...content });
       return true;
     }
-
-    setPending(key, { id, text: pendingText(payload, taken) });
-    try {
-      const reply = readSendReply(await code.call('session.send', { ...request, id }));
-      if (reply.appIssue) {
-        dropPending(key, id);
-        return stoppedBy(reply.appIssue, delivery);
-      }
-      const answered = reply.session ?? key;
-      const turn = store.getState().pending.get(key);
-      if (answered !== key && turn?.id === id) {
-        setPending(answered, turn);
-        setPending(key, undefined);
-      }
-      setTimeout(() => dropPending(answered, id), PENDING_LIMIT);
-      return arrive(delivery, reply.session, choice);
-    } catch (error) {
-      dropPending(key, id);
-      throw new Error(sendFailure(error), { cause: error });
-    }
+    const reply = readSendReply(
+      await code.call('session.send', whole).catch((error: unknown) => {
+        throw new Error(sendFailure(error), { cause: error });
+      }),
+    );
+    return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
   };
 
-  const send: SendMessage = async (...message) => {
+  /** Checks the folder, pins the canvases and sends. */
+  const deliver = async (delivery: Delivery, message: Outgoing): Promise<boolean | BusyFolder> => {
+    const { directory, session, key, isLoose, hasMovedOn } = delivery;
+    const state = store.getState();
+    const [shown, canvases] = [expandedCanvas(state), canvasFolder(directory, state)];
+    const isChecked = !message.mode && !isLoose && !views.newest(key)?.working;
+    // Beside another task it would come and go at once, for the question how it shall run.
+    if (!isChecked || !isAtWork(directory)) showPending(delivery, message);
+    if (isChecked) {
+      const answer: unknown = await code.call('project.execution', { directory, session });
+      if (isPlainObject(answer) && answer.blocked === true) {
+        tellOfReturn(delivery, 'Another task is using the folder.');
+        return { worktree: answer.worktree === true };
+      }
+    }
+    if (!hasMovedOn()) {
+      showPending(delivery, message);
+      canvas.closeChat();
+    }
+    const pinned = await injectCanvasBlocks(message.value, shown, (canvasId, layerIds) =>
+      desktop.canvas.captureReference(canvases, canvasId, layerIds),
+    );
+    return request(delivery, message, valueToPayload(pinned));
+  };
+
+  const send: SendMessage = async (message) => {
     const state = store.getState();
     const { folder, key, draftKey, isLoose } = currentPlace(state);
     if (!folder || state.creating || state.rewinding.has(key)) return false;
     let target = state.active;
     const delivery: Delivery = {
+      id: message.id,
       directory: folder,
       session: target.session,
       key,
@@ -188,18 +233,18 @@ export function createSending({ store, views, projects, conversations, models }:
     };
 
     store.setState({ notice: undefined, rewound: undefined, appIssue: undefined });
-    const accepted = await sendMessage(delivery, message).catch((error: unknown) => {
+    const outcome = await deliver(delivery, message).catch((error: unknown) => {
       // Also to somebody who has left the conversation: nothing there would tell that the message didn't go.
       store.notify(failure(error));
       return false;
     });
-    const [, , { shots }] = message;
-    if (accepted) shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
-    return accepted;
+    if (outcome === true) {
+      message.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
+      setTimeout(() => dropPending(delivery), PENDING_LIMIT);
+    } else dropPending(delivery);
+    return outcome;
   };
 
-  const holds = ({ view }: CodeViewEvent, id: string) =>
-    [...view.messages, ...viewInbox(view)].some((message) => message.id === id);
   /** A message that a view holds needs no copy of ours any more. */
   const settle = () => {
     const shown = views.store.getState();
@@ -207,12 +252,14 @@ export function createSending({ store, views, projects, conversations, models }:
       const live = shown.get(key);
       if (live && holds(live, id)) setPending(key, undefined);
     }
-    const { conversations: rows } = store.getState();
-    settleDrafts((lost) => {
-      // That of a new conversation may not be open yet.
-      if ('id' in lost && rows.some(({ lastMessage }) => lastMessage === lost.id)) return true;
-      return [...shown.values()].some((live) => ('id' in lost ? holds(live, lost.id) : holdsWords(live, lost)));
-    });
+    const { conversations: rows, queued } = store.getState();
+    settleDrafts(
+      (id) =>
+        // That of a new conversation may not be open yet.
+        rows.some(({ lastMessage }) => lastMessage === id) ||
+        queued.some((waiting) => waiting.id === id) ||
+        [...shown.values()].some((live) => holds(live, id)),
+    );
   };
 
   return { send, settle, followViews: () => views.store.subscribe(settle) };
@@ -220,18 +267,13 @@ export function createSending({ store, views, projects, conversations, models }:
 
 export type Sending = ReturnType<typeof createSending>;
 
-/** Messages come newest first, so the search ends with the first one from before. */
-function holdsWords({ view }: CodeViewEvent, { text, since }: { text: string; since: number }): boolean {
-  if (viewInbox(view).some((message) => message.text === text)) return true;
-  for (const message of view.messages) {
-    if ((message.time?.created ?? 0) <= since) return false;
-    if (message.type === 'user' && message.text === text) return true;
-  }
-  return false;
+function holds({ view }: CodeViewEvent, id: string): boolean {
+  return view.messages.some((message) => message.id === id) || viewInbox(view).some((message) => message.id === id);
 }
 
 /** What the thread shows of a message that no view holds yet. */
-function pendingText({ text, skills }: SendPayload, { shots, comments }: Attachments): string {
+function pendingText({ value, shots, comments }: Outgoing): string {
+  const { text, skills } = valueToPayload(value);
   return (
     segmentsToText(segmentMentions(text, messageBlocks(skills, undefined))) ||
     comments.map(({ comment }) => comment).join('\n') ||

@@ -49,5 +49,7 @@ export function followAppshots({ store, views, conversations, currentDraft }: Ap
       () => void take(),
     ),
   ];
+  // Some were taken while another product was shown.
+  void take();
   return () => stops.forEach((stop) => stop());
 }

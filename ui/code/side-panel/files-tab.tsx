@@ -2,31 +2,55 @@ import { folderName } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName } from '@varnok/shell/files/file-paths';
 import { SearchField } from '@varnok/shell/kit/search-field';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect, useRef, useState } from 'react';
 import { FilePathLabel } from '../files/file-path-label';
-import { type FileMatch, useFileSearch } from '../records/code-queries';
+import { type FileMatch, useFileAnswer } from '../records/code-queries';
 
 interface FileResultsProps {
   results: readonly FileMatch[];
   openFile: (uri: string) => void;
+  /** What Enter opens is marked. */
+  isEntered?: boolean;
 }
 
-export function FileResults({ results, openFile }: FileResultsProps) {
+export function FileResults({ results, openFile, isEntered = false }: FileResultsProps) {
   return results.map(({ path, uri }) => (
     <button
       key={path}
       type="button"
       className="row"
       role="option"
-      aria-selected={false}
+      aria-selected={isEntered}
       data-tooltip={`Open ${path}`}
       data-tooltip-overflow=""
       onClick={() => openFile(uri)}
     >
       <FileIcon name={baseName(path)} />
       <FilePathLabel file={path} />
+      {isEntered && <kbd>Enter</kbd>}
     </button>
   ));
+}
+
+/** Files that fit what is typed, and what Enter does: it waits for them. Without words nothing is searched. */
+export function useFileEntry(folder: string, words: string | undefined, enter: (files: readonly FileMatch[]) => void) {
+  const { query, matches } = useFileAnswer(folder, words);
+  const isWaiting = words !== undefined && query !== words;
+  const newest = useNewest(enter);
+  const early = useRef<string>(undefined);
+  useEffect(() => {
+    const pressed = early.current;
+    if (pressed === undefined || (isWaiting && pressed === words)) return;
+    early.current = undefined;
+    // Whoever types on has changed their mind.
+    if (pressed === words) newest()(matches);
+  }, [isWaiting, words, matches, newest]);
+  const submit = () => {
+    if (isWaiting) early.current = words;
+    else enter(matches);
+  };
+  return { files: matches, submit };
 }
 
 interface PanelSearchProps {
@@ -74,7 +98,7 @@ interface FilesTabProps {
 export function FilesTab({ folder, openFile, active }: FilesTabProps) {
   const [query, setQuery] = useState('');
   const words = query.trim();
-  const results = useFileSearch(folder, words);
+  const { files: results, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
   return (
     <>
       <PanelSearch
@@ -82,7 +106,7 @@ export function FilesTab({ folder, openFile, active }: FilesTabProps) {
         label="Search files"
         query={query}
         setQuery={setQuery}
-        submit={() => results[0] && openFile(results[0].uri)}
+        submit={submit}
         active={active}
       />
       <div className="panel-scroll panel-list" role="listbox" aria-label="Files">

@@ -1,14 +1,15 @@
 import type { CanvasSummary } from '@varnok/desktop/shared/canvas-records';
 import { normalizeAddress } from '@varnok/desktop/shared/web-address';
 import { desktop } from '@varnok/shell/bridge';
+import { baseName } from '@varnok/shell/files/file-paths';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { CanvasMark } from '@varnok/shell/kit/token-marks';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { useFileSearch } from '../records/code-queries';
+import type { FileMatch } from '../records/code-queries';
 import { counted } from '../steps/step-texts';
-import { FileResults, PanelSearch } from './files-tab';
+import { FileResults, PanelSearch, useFileEntry } from './files-tab';
 import type { TabContent, TabKind } from './panel-tabs';
-import { displayUrl, recentBrowserPages } from './web-addresses';
+import { displayUrl, mayBeFileName, recentBrowserPages } from './web-addresses';
 import './launch-page.css';
 
 /** Something that runs or is open in the folder. */
@@ -50,7 +51,15 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
   const canvases = useCanvases(canvasFolder);
   const words = query.trim();
   const isUrl = normalizeAddress(words) !== undefined;
-  const files = useFileSearch(folder, words !== '' && !isUrl ? words : undefined);
+  const namesFiles = words !== '' && (!isUrl || mayBeFileName(words));
+  /** A file is meant rather than a web site of the same name. */
+  const meant = (found: readonly FileMatch[]) =>
+    found.find(({ path }) => !isUrl || baseName(path).toLowerCase() === words.toLowerCase());
+  const { files, submit } = useFileEntry(folder, namesFiles ? words : undefined, (found) => {
+    const file = meant(found);
+    if (file) openFile(file.uri);
+    else if (isUrl) openURL(words);
+  });
   const recent = useMemo(
     () =>
       recentBrowserPages()
@@ -60,10 +69,8 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
   );
   const running = background.filter((item) => item.running).length;
 
-  const submit = () => {
-    if (isUrl) openURL(words);
-    else if (files[0]) openFile(files[0].uri);
-  };
+  const named = isUrl ? meant(files) : undefined;
+  const others = files.filter((file) => file !== named);
   const createCanvas = () => {
     desktop.canvas.create(canvasFolder, 'Untitled canvas').then(
       ({ id, name }) => open({ kind: 'canvas', canvasId: id, name }),
@@ -85,13 +92,16 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
         <div className="panel-scroll panel-list" role="listbox" aria-label="Results">
           {isUrl ? (
             <>
-              <button type="button" className="row" role="option" aria-selected onClick={() => openURL(words)}>
+              {named && <FileResults results={[named]} openFile={openFile} isEntered />}
+              <button type="button" className="row" role="option" aria-selected={!named} onClick={() => openURL(words)}>
                 <Icon name="globe" />
                 <span className="cut">
                   Open <strong>{displayUrl(words)}</strong>
                 </span>
-                <kbd>Enter</kbd>
+                {!named && <kbd>Enter</kbd>}
               </button>
+              {others.length > 0 && <h3 className="heading">Files</h3>}
+              <FileResults results={others} openFile={openFile} />
               {recent.length > 0 && <h3 className="heading">Recent pages</h3>}
               {recent.map((url) => (
                 <button

@@ -17,9 +17,10 @@ export type TabContent =
   | { kind: 'side' }
   | { kind: 'files' }
   | { kind: 'source'; source: SessionSource }
-  /** Read-only: a copy out of an archive. */
-  | { kind: 'file'; path: string; readOnly?: boolean }
-  | { kind: 'canvas'; canvasId: string; name: string }
+  /** Read-only: a copy out of an archive. `wantedLine`, counted from 1, is to be shown first. */
+  | { kind: 'file'; path: string; readOnly?: boolean; wantedLine?: number }
+  /** `wantedIds` are the frames and layers to show first. */
+  | { kind: 'canvas'; canvasId: string; name: string; wantedIds?: readonly string[] }
   | { kind: 'browser'; url: string; state?: BrowserTabState };
 
 export type SidePanelTab = TabContent & { id: string };
@@ -58,14 +59,22 @@ function isSameTab(tab: SidePanelTab, wanted: TabContent): boolean {
   return false;
 }
 
+/** An open tab with what it is to show now. */
+function askedAgain(tab: SidePanelTab, wanted: TabContent): SidePanelTab {
+  if (tab.kind === 'changes') return { ...wanted, id: tab.id };
+  if (tab.kind === 'file' && wanted.kind === 'file' && wanted.wantedLine) {
+    return { ...tab, wantedLine: wanted.wantedLine };
+  }
+  const wantedIds = wanted.kind === 'canvas' ? wanted.wantedIds : undefined;
+  return tab.kind === 'canvas' && wantedIds ? { ...tab, wantedIds } : tab;
+}
+
 /** Shows the tab that already holds this, else a new one, which takes the place of an open launch page. */
 export function openSidePanelTab(state: SidePanelState, wanted: TabContent & { id?: string }): SidePanelState {
   const { tabs, active } = state;
   const known = tabs.find((tab) => isSameTab(tab, wanted));
   if (known) {
-    const changed: SidePanelTab = { ...wanted, id: known.id };
-    const kept = known.kind === 'changes' ? tabs.map((tab) => (tab === known ? changed : tab)) : tabs;
-    return { open: true, tabs: kept, active: known.id };
+    return { open: true, tabs: tabs.map((tab) => (tab === known ? askedAgain(tab, wanted) : tab)), active: known.id };
   }
   const tab: SidePanelTab = { ...wanted, id: wanted.id ?? newTabId() };
   const launch = tab.kind === 'new' ? undefined : tabs.find(({ id, kind }) => id === active && kind === 'new');
@@ -91,12 +100,11 @@ export function openFilePaths({ tabs, active }: SidePanelState): string[] {
   return files.toSorted((a, b) => Number(b.id === active) - Number(a.id === active)).map(({ path }) => path);
 }
 
-/** The terminals have ended with the host. Each tab begins anew under a new id, which starts another one. */
-export function restartTerminals(state: SidePanelState): SidePanelState {
-  if (!state.tabs.some(({ kind }) => kind === 'terminal')) return state;
-  const tabs = state.tabs.map(
-    (tab): SidePanelTab => (tab.kind === 'terminal' ? { id: newTabId(), kind: tab.kind } : tab),
-  );
+/** Tabs of terminals that have ended, all or one, begin anew under a new id, which starts another one. */
+export function restartTerminals(state: SidePanelState, only?: string): SidePanelState {
+  const isMeant = ({ kind, id }: SidePanelTab) => kind === 'terminal' && (only === undefined || id === only);
+  if (!state.tabs.some(isMeant)) return state;
+  const tabs = state.tabs.map((tab): SidePanelTab => (isMeant(tab) ? { id: newTabId(), kind: 'terminal' } : tab));
   return { ...state, tabs, active: tabs[state.tabs.findIndex(({ id }) => id === state.active)]?.id };
 }
 

@@ -15,6 +15,7 @@ import type { BackgroundItem } from './launch-page';
 import {
   closeSidePanelTab,
   openSidePanelTab,
+  restartTerminals,
   type SidePanelState,
   type SidePanelTab,
   type TabContent,
@@ -179,7 +180,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
                   active={isActive}
                   open={openTab}
                   change={(values) => change(tab.id, values)}
-                  close={close}
+                  restart={() => setState((last) => restartTerminals(last, tab.id))}
                 />
               </Boundary>
             </div>

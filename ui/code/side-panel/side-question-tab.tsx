@@ -66,6 +66,9 @@ export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) 
             ))}
           </div>
         )}
+        {items.length === 0 && (ideas === undefined || ideas.length === 0) && (
+          <p className="panel-note">Ask about the task without interrupting it.</p>
+        )}
         {items.map(({ question, answer, failed }, at) => (
           <section key={at}>
             <p className="side-asked">{question}</p>

@@ -27,16 +27,17 @@ interface TabPageProps {
   active: boolean;
   open: (tab: TabContent) => void;
   change: (change: Partial<SidePanelTab>) => void;
-  close: () => void;
+  /** Starts the tab's terminal again. */
+  restart: () => void;
 }
 
 /** Decided where all links are: a browser tab, or what there is without one. */
 const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 
 /** What a tab shows. Kinds that aren't built have no tabs. */
-export function TabPage({ tab, folder, session, active, open, change, close }: TabPageProps): ReactNode {
+export function TabPage({ tab, folder, session, active, open, change, restart }: TabPageProps): ReactNode {
   const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
-  const { store, currentDraft } = useWorkspace();
+  const { store, panels, currentDraft } = useWorkspace();
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
   const isExpanded = useWorkspaceState((state) => expandedCanvas(state) !== undefined);
   const openFile = (uri: string) => {
@@ -58,7 +59,14 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
     case 'terminal':
       return (
         <Suspense fallback={<p className="panel-note">Starting the terminal…</p>}>
-          <TerminalTab folder={folder} visible={active} toggle={close} started={(pty) => change({ pty })} />
+          <TerminalTab
+            folder={folder}
+            visible={active}
+            toggle={panels.toggleTerminal}
+            started={(pty) => change({ pty })}
+            hasEnded={tab.exited}
+            restart={restart}
+          />
         </Suspense>
       );
     case 'changes':
@@ -101,6 +109,8 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
             sessionId={changes.session}
             agents={canvasAgents}
             expanded={isExpanded && active}
+            wantedIds={tab.wantedIds}
+            onWantedShown={() => change({ wantedIds: undefined })}
             onRenameTab={(name) => name !== tab.name && change({ name })}
             onAddToComposer={(selection) => sendWindowEvent('varnok:attach-canvas', selection)}
           />
@@ -115,6 +125,8 @@ export function TabPage({ tab, folder, session, active, open, change, close }: T
           folder={folder}
           active={active}
           readOnly={tab.readOnly}
+          wantedLine={tab.wantedLine}
+          onLineShown={() => change({ wantedLine: undefined })}
           ask={({ path, name, size }) => sendWindowEvent('varnok:attach-file', { path, name, size })}
           openURL={openLink}
           openCopy={(path) => open({ kind: 'file', path, readOnly: true })}

@@ -29,10 +29,12 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
   useLayoutEffect(() => {
     const element = strip.current;
     if (!shown || !element) return;
-    const reveal = () => revealTab(element.querySelector('[aria-selected="true"]'));
-    reveal();
-    const sizes = new ResizeObserver(reveal);
+    const tab = element.querySelector('[aria-selected="true"]');
+    const sizes = new ResizeObserver(() => revealTab(tab));
+    revealTab(tab);
     sizes.observe(element);
+    // A page's tab grows once its title is known.
+    if (tab) sizes.observe(tab);
     return () => sizes.disconnect();
   }, [shown, active, tabs.length]);
 
@@ -99,7 +101,7 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
 }
 
 /** Scrolls the strip itself, and only as far as needed. */
-function revealTab(tab: Element | null | undefined) {
+function revealTab(tab: Element | null) {
   const strip = tab?.parentElement;
   if (!(tab instanceof HTMLElement) || !strip) return;
   const left = tab.offsetLeft - strip.offsetLeft;

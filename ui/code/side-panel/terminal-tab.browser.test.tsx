@@ -6,7 +6,8 @@ import { TerminalTab } from './terminal-tab';
 test('a terminal ends when the user signs out or the page is loaded anew', async () => {
   const host = stubHost();
   host.answers['terminal.open'] = { id: 'term_1' };
-  await show(<TerminalTab folder="/shop" visible toggle={() => undefined} started={() => undefined} />);
+  const nothing = () => undefined;
+  await show(<TerminalTab folder="/shop" visible toggle={nothing} started={nothing} restart={nothing} />);
   expect(host.asked('terminal.close')).toEqual([]);
   // Nothing is taken down then: the page is simply gone.
   window.dispatchEvent(new Event('pagehide'));

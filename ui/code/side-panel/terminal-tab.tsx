@@ -1,18 +1,20 @@
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { TerminalView } from '@varnok/shell/kit/terminal-view';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 interface TerminalTabProps {
   folder: string;
   visible: boolean;
-  /** Puts the panel away. */
+  /** What the terminal's key does everywhere. */
   toggle: () => void;
   started: (id: string) => void;
+  hasEnded?: boolean;
+  restart: () => void;
 }
 
 /** A shell in the project's folder; it lives as long as its tab. */
-export function TerminalTab({ folder, visible, toggle, started }: TerminalTabProps) {
+export function TerminalTab({ folder, visible, toggle, started, hasEnded = false, restart }: TerminalTabProps) {
   const [id, setId] = useState<string>();
   const [problem, setProblem] = useState<string>();
 
@@ -45,5 +47,26 @@ export function TerminalTab({ folder, visible, toggle, started }: TerminalTabPro
   }, [folder]);
 
   if (id === undefined) return <p className="panel-note">{problem ?? 'Starting the terminal…'}</p>;
-  return <TerminalView id={id} visible={visible} toggle={toggle} />;
+  return (
+    <>
+      {hasEnded && <Ended restart={restart} />}
+      <TerminalView id={id} visible={visible} toggle={toggle} />
+    </>
+  );
+}
+
+function Ended({ restart }: { restart: () => void }) {
+  const again = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // The terminal would go on taking every key, Tab too.
+    if (document.activeElement?.closest('.term-screen')) again.current?.focus();
+  }, []);
+  return (
+    <div className="alert file-decision" role="status">
+      <p>This terminal has ended.</p>
+      <button ref={again} type="button" className="button low" onClick={restart}>
+        Start again
+      </button>
+    </div>
+  );
 }

@@ -8,6 +8,11 @@ export function displayUrl(url: string): string {
   return url.replace(/^https?:\/\//, '').replace(/\/$/, '');
 }
 
+/** "package.json" may be a file as well as a web site: without scheme, port and path both are meant. */
+export function mayBeFileName(address: string): boolean {
+  return !/[:/]|^(?:localhost|127\.0\.0\.1)$/i.test(address);
+}
+
 /** Newest first. */
 export function recentBrowserPages(): string[] {
   const stored = persistent.readJson(RECENT_KEY);

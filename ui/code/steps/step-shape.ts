@@ -11,6 +11,8 @@ export interface StepShape {
   edits?: StepEdit[];
   command?: string;
   output?: string;
+  /** How a command ended that failed. */
+  failure?: string;
   url?: string;
 }
 
@@ -52,10 +54,10 @@ export function stepShape({ tool, input, metadata, output, diffs, folder, done, 
     case 'bash': {
       const command = cleanText(input.command);
       if (command === undefined) return {};
-      const exitedWell = typeof metadata.exit !== 'number' || metadata.exit === 0;
-      const shown = !failed && exitedWell ? readLikeCommandPath(command) : undefined;
+      const failure = commandFailure(metadata);
+      const shown = !failed && !failure ? readLikeCommandPath(command) : undefined;
       if (shown !== undefined) return { shape: 'read', path: folderRelative(shown, folder), command };
-      return { shape: 'shell', command, output: cleanOutput(output) || undefined };
+      return { shape: 'shell', command, output: cleanOutput(output) || undefined, failure };
     }
     case 'webfetch': {
       const url = cleanText(input.url);
@@ -66,6 +68,11 @@ export function stepShape({ tool, input, metadata, output, diffs, folder, done, 
     default:
       return {};
   }
+}
+
+function commandFailure({ exit, stoppedAfter }: Record<string, unknown>): string | undefined {
+  if (typeof stoppedAfter === 'number') return `stopped after ${stoppedAfter} s`;
+  return typeof exit === 'number' && exit !== 0 ? `exit ${exit}` : undefined;
 }
 
 function cleanText(value: unknown): string | undefined {

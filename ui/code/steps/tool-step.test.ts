@@ -42,7 +42,8 @@ it.each([
     { shape: 'shell', command: 'npm test', output: 'ok' },
   ],
   ['bash', done({ command: 'cat a' }, 'text', { exit: 0 }), { shape: 'read', path: 'a', command: 'cat a' }],
-  ['bash', done({ command: 'cat a' }, 'text', { exit: 1 }), { shape: 'shell', command: 'cat a' }],
+  ['bash', done({ command: 'cat a' }, 'text', { exit: 1 }), { shape: 'shell', command: 'cat a', failure: 'exit 1' }],
+  ['bash', done({ command: 'make' }, '', { exit: 1, stoppedAfter: 120 }), { failure: 'stopped after 120 s' }],
   [
     'grep',
     { status: 'failed', input: { pattern: 'x' }, error: { message: 'No\u0007 luck' } },

@@ -9,7 +9,13 @@ beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();
 });
-afterEach(() => stop?.());
+afterEach(endVisit);
+
+/** The user goes to another product. */
+export function endVisit() {
+  stop?.();
+  stop = undefined;
+}
 
 /** A workspace without its page, where the user left it; it ends with the test. */
 export async function startWorkspace(active?: ActiveConversation): Promise<Workspace> {

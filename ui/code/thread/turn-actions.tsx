@@ -42,7 +42,7 @@ export function RequestActions({ id, text, actions }: RequestActionsProps) {
       () => undefined,
     );
   return (
-    <nav aria-label="Message">
+    <div role="group" aria-label="Message">
       {text && (
         <ActionButton
           icon={isCopied ? 'check' : 'copy'}
@@ -63,11 +63,12 @@ export function RequestActions({ id, text, actions }: RequestActionsProps) {
         tooltip="Fork a new session from here"
         run={() => actions.fork(id)}
       />
-    </nav>
+    </div>
   );
 }
 
-const finishTimeFormat = onFirstUse(
+/** As all times in the thread are told. */
+export const clockTime = onFirstUse(
   () => new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', hour12: false }),
 );
 
@@ -88,12 +89,13 @@ export function ReplyActions({ answer, completed }: ReplyActionsProps) {
     );
   };
   const date = completed === undefined ? undefined : new Date(completed);
-  const time = date && !Number.isNaN(date.getTime()) ? finishTimeFormat().format(date) : undefined;
+  const time = date && !Number.isNaN(date.getTime()) ? clockTime().format(date) : undefined;
   return (
     <span className="reply-actions">
       <ActionButton icon={isCopied ? 'check' : 'copy'} label={isCopied ? 'Copied' : 'Copy response'} run={copy} />
       {date && time && (
-        <time dateTime={date.toISOString()} aria-label={`Finished at ${time}`}>
+        <time dateTime={date.toISOString()}>
+          <span className="unseen">Finished at </span>
           {time}
         </time>
       )}

@@ -1,7 +1,6 @@
 import { type ChatError, chatErrorText } from '@varnok/shell/errors/error-kinds';
-import { errorDetailsMenu } from '@varnok/shell/errors/error-menu';
-import { Icon } from '@varnok/shell/kit/icon';
-import { useState, useSyncExternalStore } from 'react';
+import { FailureCard } from '@varnok/shell/errors/failure-card';
+import { useSyncExternalStore } from 'react';
 
 interface TurnErrorProps {
   issue: ChatError;
@@ -9,28 +8,22 @@ interface TurnErrorProps {
   resume?: () => Promise<unknown> | void;
 }
 
+/** Such a model server needs no network. */
+const ON_THIS_COMPUTER = /\bat (localhost|127\.|\[::1\])/;
+
 /** Why a turn ended, with the way on. */
 export function TurnError({ issue, resume }: TurnErrorProps) {
-  const [busy, setBusy] = useState(false);
   const isOnline = useSyncExternalStore(watchNetwork, () => navigator.onLine);
-  const shown: ChatError = issue.kind === 'connection' && !isOnline ? { ...issue, kind: 'offline' } : issue;
-  const isRetryable = issue.kind !== 'interrupted';
-  const run = async () => {
-    setBusy(true);
-    await resume?.();
-    setBusy(false);
-  };
+  const isOffline = issue.kind === 'connection' && !isOnline && !ON_THIS_COMPUTER.test(issue.cause ?? '');
+  if (isOffline) return <FailureCard error={{ ...issue, kind: 'offline' }} text={chatErrorText({ kind: 'offline' })} />;
+  const isInterrupted = issue.kind === 'interrupted';
+  const isResumed = resume !== undefined && isInterrupted;
   return (
-    <div className="alert failed turn-error" role="alert" onContextMenu={errorDetailsMenu(shown)}>
-      <Icon name="circle-alert" />
-      <p>{chatErrorText(resume && !isRetryable ? { kind: 'recovery' } : shown)}</p>
-      {resume && shown.kind !== 'offline' && (
-        <button type="button" className="button low" disabled={busy} aria-busy={busy} onClick={() => void run()}>
-          <Icon name="rotate-cw" size={14} />
-          {isRetryable ? 'Retry' : 'Resume'}
-        </button>
-      )}
-    </div>
+    <FailureCard
+      error={issue}
+      text={issue.cause ?? chatErrorText(isResumed ? { kind: 'recovery' } : issue)}
+      retry={resume && { run: resume, label: isInterrupted ? 'Resume' : 'Retry' }}
+    />
   );
 }
 

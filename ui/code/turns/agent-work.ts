@@ -1,3 +1,4 @@
+import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { type CodePart, readMessagePart } from '../records/messages';
 import type { CanvasNames } from '../steps/canvas-names';
@@ -87,6 +88,8 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
   partsOf(raw).forEach((value, at) => {
     const part = readMessagePart(value);
     if (!isPlainObject(value) || (part?.type !== 'text' && part?.type !== 'tool')) return;
+    // It stands on the card of the failure.
+    if (part.id === NOTICE_PART && isPlainObject(raw.error)) return;
     const id = partKey(message, part, at);
     final = undefined;
     if (part.type === 'tool') {

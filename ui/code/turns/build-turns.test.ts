@@ -178,6 +178,13 @@ it('tells how a subagent ended, also when the news come later', () => {
   expect(outcome(turnsOf([...messages, ended]))).toBe('Stopped');
 });
 
+it('tells why it failed with the failure, and not as the agent’s words', () => {
+  const error = { code: 'varnok_unknown', message: 'The disk is full.' };
+  const notice = { type: 'text', id: 'notice', text: 'The disk is full.' };
+  const turn = last(turnsOf([user('Go'), agent([said('Half'), notice], { error }), idle('failed', { error })]));
+  expect([shape(turn), turn?.error]).toEqual([['Half'], { kind: 'unknown', cause: 'The disk is full.' }]);
+});
+
 it('collects at most six sources and none when an app failed', () => {
   const issues = Array.from({ length: 7 }, (_, at) => ({ title: `${at}`, url: `https://linear.app/a/issue/A-${at}` }));
   const search = (from: number) =>

@@ -2,6 +2,7 @@ import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import type { ErrorKind } from '@varnok/shell/errors/error-kinds';
 
+/** They pass by themselves, or once the user has put a key or an address right. */
 const PASSING: readonly ErrorKind[] = [
   'busy',
   'unavailable',
@@ -10,8 +11,16 @@ const PASSING: readonly ErrorKind[] = [
   'interrupted',
   'internal',
   'unknown',
+  'request',
+  'retired',
+  'signin',
 ];
-const RESUMABLE_TYPES = ['provider.transport', 'provider.invalid-output', 'provider.timeout'];
+const RESUMABLE_TYPES = [
+  'provider.transport',
+  'provider.invalid-output',
+  'provider.timeout',
+  'provider.invalid-request',
+];
 const MAX_BODY = 65_536;
 
 /** The agent's newest message when the Code host can go on where it failed. Messages come newest first. */
@@ -27,7 +36,9 @@ export function canResumeFailure(messages: readonly unknown[]): string | undefin
   const id = optionalString(newest.id);
   const { error } = newest;
   if (!id || !toolsFinished(newest.content) || !PASSING.includes(classifyChatError(error).kind)) return undefined;
-  return RESUMABLE_TYPES.includes(String(error.type)) || hostCanResume(error) ? id : undefined;
+  // A full disk, for one, has nothing to do with the model.
+  const isOutside = error.code === 'varnok_unknown';
+  return isOutside || RESUMABLE_TYPES.includes(String(error.type)) || hostCanResume(error) ? id : undefined;
 }
 
 function toolsFinished(content: unknown): boolean {

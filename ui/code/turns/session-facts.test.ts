@@ -103,6 +103,9 @@ it.each([
     failed({ code: 'varnok_busy', status: 429, response: { body: body('x'.repeat(70_000)) } }),
     undefined,
   ],
+  ['a refused key', failed({ type: 'provider.invalid-request', status: 401, response: { status: 401 } }), 'a'],
+  ['a full disk', failed({ code: 'varnok_unknown', message: 'The disk is full.' }), 'a'],
+  ['a full conversation', failed({ type: 'provider.context-overflow', status: 400 }), undefined],
   ['a later message', [{ type: 'user' }, ...failed({ type: 'provider.timeout', code: 'varnok_timeout' })], undefined],
 ])('offers to go on after %s: %s', (_, messages, id) => {
   expect(canResumeFailure(messages)).toBe(id);

@@ -1,3 +1,4 @@
+import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { classifyChatError } from '@varnok/shell/errors/classify';
@@ -13,7 +14,7 @@ export function turnEnd(work: readonly KeyedMessage[]): TurnEnd {
   const edited = new Set<string>();
   for (const { raw } of work) {
     const time = isPlainObject(raw.time) ? raw.time : {};
-    const error = isPlainObject(raw.error) ? classifyChatError(raw.error) : undefined;
+    const error = isPlainObject(raw.error) ? { ...classifyChatError(raw.error), ...causeIn(raw.content) } : undefined;
     if (raw.type === 'assistant') {
       if (typeof time.completed === 'number') end.finished = time.completed;
       for (const path of changedFiles(raw.snapshot)) edited.add(path);
@@ -27,10 +28,16 @@ export function turnEnd(work: readonly KeyedMessage[]): TurnEnd {
     end.outcome = outcome;
     if (typeof time.created === 'number') end.finished = time.created;
     if (outcome !== 'failed') end.error = undefined;
-    else if (!end.error || end.error.kind === 'unknown') end.error = error ?? end.error ?? { kind: 'unknown' };
+    else if (!end.error || end.error.kind === 'unknown') end.error = { kind: 'unknown', ...end.error, ...error };
   }
   if (edited.size > 0) end.edited = [...edited];
   return end;
+}
+
+/** The Code host writes it into the message that failed. */
+function causeIn(content: unknown): { cause?: string } {
+  const notice = Array.isArray(content) && content.find((part) => isPlainObject(part) && part.id === NOTICE_PART);
+  return notice && typeof notice.text === 'string' ? { cause: notice.text } : {};
 }
 
 function changedFiles(snapshot: unknown): string[] {

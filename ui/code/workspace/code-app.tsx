@@ -1,11 +1,22 @@
 import { useEffect, useState } from 'react';
 import { trackTokenSelection } from '../composer/editor/rendered-tokens';
 import { WorkspaceLayout } from '../layout/workspace-layout';
-import { createWorkspace, WorkspaceContext } from './workspace';
+import { createWorkspace, type Workspace, WorkspaceContext } from './workspace';
+
+interface CodeAppProps {
+  user: { name: string; image: string | null };
+}
+
+/** One for all visits: who comes back finds at once what was there. */
+let kept: Workspace | undefined;
 
 /** Varnok Code: agents at work on the user's projects. */
-export default function CodeApp({ user }: { user: { name: string; image: string | null } }) {
-  const [workspace] = useState(createWorkspace);
+export default function CodeApp({ user }: CodeAppProps) {
+  const [workspace] = useState(() => (kept ??= createWorkspace()));
+  return <WorkspaceScreen workspace={workspace} user={user} />;
+}
+
+export function WorkspaceScreen({ workspace, user }: CodeAppProps & { workspace: Workspace }) {
   useEffect(() => workspace.start(), [workspace]);
   useEffect(() => trackTokenSelection(document), []);
   return (

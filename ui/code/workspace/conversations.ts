@@ -1,6 +1,7 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { code, desktop } from '@varnok/shell/bridge';
-import { type ActiveConversation, currentPlace, NEW_CONVERSATION, placeOf } from './current-session';
+import { withEntry } from '@varnok/shell/lib/with-entry';
+import { type ActiveConversation, conversationKey, currentPlace, NEW_CONVERSATION, placeOf } from './current-session';
 import { readConversations } from './host-records';
 import type { Projects } from './projects';
 import type { ModelChoices } from './session-models';
@@ -85,6 +86,8 @@ export function createConversations({ store, projects, models, showViews, uncove
       await code.call('session.new', { directory: target });
       if (!keepDraft) madeFolder = undefined;
       if (!isLatest()) return;
+      // A message that is still on its way from here belongs to the conversation before.
+      store.setState(({ pending }) => ({ pending: withEntry(pending, conversationKey(target, null), undefined) }));
       const draftFrom = keepDraft ? currentPlace(store.getState()).draftKey || undefined : undefined;
       goTo({ folder: folder ?? null, session: null, ...(draftFrom && { draftFrom }) });
     } finally {

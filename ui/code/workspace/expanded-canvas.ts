@@ -46,3 +46,5 @@ export function createExpandedCanvas(store: WorkspaceStore) {
     },
   };
 }
+
+export type ExpandedCanvas = ReturnType<typeof createExpandedCanvas>;

@@ -2,6 +2,7 @@ import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { withEntry } from '@varnok/shell/lib/with-entry';
+import type { PendingRestore } from '../composer/composer-dock';
 import type { Conversations } from './conversations';
 import { conversationKey, currentPlace } from './current-session';
 import { readRestoreDraft } from './host-records';
@@ -40,8 +41,12 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     return { directory, session };
   };
 
-  /** Loads a draft into the composer; with `instead`, only while that one is still there unchanged. */
-  const restoreDraft = (draftKey: string, draft: RestoreDraft, instead?: RestoreDraft) => {
+  /** Loads a draft into the composer. */
+  const restoreDraft = (
+    draftKey: string,
+    draft: RestoreDraft,
+    how: Pick<PendingRestore, 'instead' | 'isAdded'> = {},
+  ) => {
     stamp += 1;
     const n = stamp;
     const onRestore = () => {
@@ -49,7 +54,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       if (isOurs) store.setState(({ restores }) => ({ restores: withEntry(restores, draftKey, undefined) }));
     };
     store.setState(({ restores }) => ({
-      restores: withEntry(restores, draftKey, { ...draft, n, onRestore, instead }),
+      restores: withEntry(restores, draftKey, { ...draft, n, onRestore, ...how }),
     }));
   };
 
@@ -84,7 +89,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       // Its message is in the thread again. What was typed since is the user's and stays.
       const back = takenBack.get(key);
       takenBack.delete(key);
-      if (back) restoreDraft(back.draftKey, { text: '' }, back.draft);
+      if (back) restoreDraft(back.draftKey, { text: '' }, { instead: back.draft });
     });
 
   return {

@@ -21,6 +21,8 @@ export interface SessionMark {
 }
 
 interface LiveViewsOptions {
+  /** The conversation on screen. */
+  isOpen: (key: string) => boolean;
   marked: (session: string, mark: SessionMark) => void;
   /** A session has ended its work. */
   rested: (session: string) => void;
@@ -31,9 +33,11 @@ const PAUSE = 40;
 /** The keys come first: while the user types, there is room for them between two pictures. */
 const PAUSE_WHILE_TYPING = 120;
 const TYPING = 500;
+/** Sessions at rest beside the open one. A view has all pictures of its session, and comes again when that is opened. */
+const KEPT_AT_REST = 6;
 
 /** Takes the Code host's views in at once and shows them a little later together, however many sessions stream. */
-export function createLiveViews({ marked, rested }: LiveViewsOptions) {
+export function createLiveViews({ isOpen, marked, rested }: LiveViewsOptions) {
   const store: StoreApi<LiveViewMap> = createStore<LiveViewMap>(() => new Map());
   /** The newest state, ahead of the store. */
   let views = new Map<string, CodeViewEvent>();
@@ -46,6 +50,8 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
     clearTimeout(timer);
     timer = undefined;
     shownAt = performance.now();
+    const resting = [...views].filter(([key, { working, busy }]) => !working && !busy && !isOpen(key));
+    for (const [key] of resting.slice(0, -KEPT_AT_REST)) views.delete(key);
     store.setState(new Map(views), true);
   };
   const showSoon = () => {
@@ -75,6 +81,8 @@ export function createLiveViews({ marked, rested }: LiveViewsOptions) {
       const last = views.get(key);
       const whole = isPart ? last && shareWork(last, applyViewPart(last, event)) : shareWork(last, event);
       if (whole) {
+        // The newest comes last.
+        views.delete(key);
         views.set(key, whole);
         showSoon();
       }

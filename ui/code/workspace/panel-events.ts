@@ -4,7 +4,7 @@ import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { watch } from '@varnok/shell/lib/watch';
-import { onWindowEvent, sendWindowEvent } from '@varnok/shell/lib/window-events';
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import {
   newTabId,
   openSidePanelTab,
@@ -30,14 +30,18 @@ interface PanelEventsOptions {
 export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
   const { browser, canvas, files } = desktop;
   const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
+  const startShells = () => {
+    for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
+  };
 
   const stops = [
-    onWindowEvent('varnok:open-file', (path) => {
+    onWindowEvent('varnok:open-file', (file) => {
       if (!hasFolder()) return;
+      const { path, line } = typeof file === 'string' ? { path: file, line: undefined } : file;
       void store.run(async () => {
         await files.grant(path);
         // What an agent names is shown where it lies, never opened.
-        panels.openTab({ kind: 'file', path });
+        panels.openTab({ kind: 'file', path, ...(line !== undefined && { wantedLine: line }) });
       });
     }),
     onWindowEvent('varnok:open-url', (url) => {
@@ -47,16 +51,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
     }),
     onWindowEvent('varnok:focus-canvas', ({ canvasId, canvasName, layerIds }) => {
       if (!canvasId) return;
-      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas' });
-      // The canvas is there in the next frame.
-      if (layerIds.length > 0) {
-        requestAnimationFrame(() => sendWindowEvent('varnok:canvas-select', { canvasId, layerIds }));
-      }
+      const wantedIds = layerIds.length > 0 ? layerIds : undefined;
+      panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
     }),
     code.onEvent((name, data) => {
-      if (name === 'stopped') {
-        for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
-      }
+      if (name === 'stopped') startShells();
       if (name !== 'terminal.exit' || !isPlainObject(data)) return;
       panels.changeTabs((tab) =>
         tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,
@@ -90,7 +89,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       });
     }),
   ];
-  return () => stops.forEach((stop) => stop());
+  return () => {
+    stops.forEach((stop) => stop());
+    // They end with the visit, and the next one shows the same tabs.
+    startShells();
+  };
 }
 
 /** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */

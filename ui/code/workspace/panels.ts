@@ -8,6 +8,7 @@ import {
   closeSidePanelTab,
   EMPTY_SIDE_PANEL,
   openSidePanelTab,
+  restartTerminals,
   type SidePanelState,
   type SidePanelTab,
   type TabContent,
@@ -104,10 +105,13 @@ export function createPanels(store: WorkspaceStore) {
     toggleTerminal: () => {
       const { folder, panel } = current();
       if (!folder) return;
-      const terminals = panel.tabs.filter(({ kind }) => kind === 'terminal');
-      if (panel.open && terminals.some(({ id }) => id === panel.active)) {
+      const terminals = panel.tabs.filter((tab) => tab.kind === 'terminal');
+      const running = terminals.filter(({ exited }) => !exited);
+      const ended = terminals.find(({ id }) => id === panel.active) ?? terminals[0];
+      if (panel.open && running.some(({ id }) => id === panel.active)) {
         update(folder, (last) => ({ ...last, open: false }));
-      } else if (terminals[0]) activate(terminals[0].id);
+      } else if (running[0]) activate(running[0].id);
+      else if (ended) update(folder, (last) => restartTerminals({ ...last, open: true, active: ended.id }, ended.id));
       else openTab({ kind: 'terminal' });
     },
     closeActiveTab: () => {

@@ -18,9 +18,13 @@ export function createProjects(store: WorkspaceStore) {
     return state;
   };
 
-  /** Has the host send the session's view. Opening a folder already shows the session it names. */
-  const show = async (folder: string, session: string | null) => {
-    const shown = store.getState().projects.has(folder) ? undefined : (await openProject(folder, session)).current;
+  /**
+   * Has the host send the session's view. Opening a folder already shows the session it names;
+   * with `anew` that happens also to one that is open.
+   */
+  const show = async (folder: string, session: string | null, anew = false) => {
+    const isOpen = !anew && store.getState().projects.has(folder);
+    const shown = isOpen ? undefined : (await openProject(folder, session)).current;
     if (session !== null && shown !== session) await code.call('session.open', { directory: folder, id: session });
   };
 

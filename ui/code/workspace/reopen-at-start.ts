@@ -1,5 +1,6 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import { code, failure } from '@varnok/shell/bridge';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 import type { Conversations } from './conversations';
 import { type ActiveConversation, NEW_CONVERSATION, placeOf } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
@@ -35,16 +36,20 @@ interface StartOptions {
   isOver: () => boolean;
 }
 
-/** Brings the workspace back to where it was left. Whatever fails, it becomes usable. */
+/**
+ * Brings the workspace back to where it was left, and what it still shows from then up to
+ * date. Whatever fails, it becomes usable.
+ */
 export async function reopenAtStart({ store, projects, conversations, isOver }: StartOptions) {
+  const { active: left, folders: before = [] } = store.getState();
   try {
     const folders = await code.projects().catch((error: unknown) => {
       store.notify(failure(error));
-      return [];
+      return before;
     });
     if (isOver()) return;
-    store.setState({ folders });
-    void addKnownProjects(store, isOver);
+    store.setState({ folders: [...new Set([...folders, ...before])] });
+    void addKnownProjects(store, folders, before, isOver);
 
     // Read anew: a notice that was clicked meanwhile names another conversation.
     const stored = readActiveConversation();
@@ -53,10 +58,15 @@ export async function reopenAtStart({ store, projects, conversations, isOver }: 
     const draftFolder = await conversations.draftFolder();
     const rows = await listing;
     if (isOver()) return;
-    const active = placeToReopen(stored, folders, rows);
-    store.setState({ active });
+    // What the user has opened since stays in front.
+    if (store.getState().active === left) {
+      store.setState({ active: shareEqual(left, placeToReopen(stored, folders, rows)) as ActiveConversation });
+    }
+    const { active } = store.getState();
     const folder = active.folder ?? draftFolder;
-    if (folder) await projects.show(folder, active.session);
+    if (folder) await projects.show(folder, active.session, true);
+    // The settings may offer other models now; each folder learns of it when it is opened.
+    store.setState(({ projects: open }) => ({ projects: new Map([...open].filter(([other]) => other === folder)) }));
   } catch (error) {
     if (!isOver()) store.notify(failure(error));
   } finally {
@@ -64,9 +74,17 @@ export async function reopenAtStart({ store, projects, conversations, isOver }: 
   }
 }
 
-async function addKnownProjects(store: WorkspaceStore, isOver: () => boolean) {
-  const known = readTexts(await code.knownProjects().catch(() => []));
-  const folders = store.getState().folders ?? [];
-  const added = known.filter((folder) => !folders.includes(folder));
-  if (!isOver() && added.length > 0) store.setState({ folders: [...folders, ...added] });
+/** Those of the host come behind the user's own; what neither knows any more goes. */
+async function addKnownProjects(
+  store: WorkspaceStore,
+  own: readonly string[],
+  before: readonly string[],
+  isOver: () => boolean,
+) {
+  const known = readTexts(await code.knownProjects().catch(() => before));
+  if (isOver()) return;
+  const gone = before.filter((folder) => !own.includes(folder) && !known.includes(folder));
+  store.setState(({ folders = [] }) => ({
+    folders: [...new Set([...folders, ...known])].filter((folder) => !gone.includes(folder)),
+  }));
 }

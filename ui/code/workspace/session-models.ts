@@ -55,13 +55,11 @@ export function createModelChoices(store: WorkspaceStore) {
         const choice = from === null ? undefined : sessionModels.get(from);
         return choice ? { sessionModels: withEntry(sessionModels, to, choice) } : {};
       }),
+    /** Keeps them for the next load of the page. */
     follow() {
-      const stops = [
-        watch(store, ({ model }) => model, storeModelChoice),
-        watch(store, ({ sessionModels }) => sessionModels, storeSessionModels),
-        watch(store, ({ lastProject }) => lastProject, storeLastProject),
-      ];
-      return () => stops.forEach((stop) => stop());
+      watch(store, ({ model }) => model, storeModelChoice);
+      watch(store, ({ sessionModels }) => sessionModels, storeSessionModels);
+      watch(store, ({ lastProject }) => lastProject, storeLastProject);
     },
   };
 }

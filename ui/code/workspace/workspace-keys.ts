@@ -24,6 +24,7 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   if (action === 'closeTab') {
     if (!keys.closeTab || event.repeat || hasModal()) return;
     event.preventDefault();
+    leaveField();
     keys.closeTab();
     return;
   }
@@ -51,6 +52,14 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   if (!act) return;
   event.preventDefault();
   act();
+}
+
+/** What is typed on a page of the side panel is taken when its field is left. */
+function leaveField() {
+  let focused = document.activeElement;
+  if (!focused?.closest('.side-panel-page')) return;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  if (focused instanceof HTMLElement) focused.blur();
 }
 
 function isSelectAll({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {

@@ -4,7 +4,7 @@ import { persistent } from '@varnok/shell/lib/storage';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
-import { startWorkspace } from '../testing/start-workspace';
+import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { conversationKey } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
@@ -31,6 +31,38 @@ test('it opens where it was left, and again when the host has ended', async () =
   expect([views.newest('a'), store.getState().marks.get('a')?.working]).toEqual([undefined, false]);
   expect(host.asked('conversations.visible')).toEqual([seen, seen]);
   expect(store.getState().active).toEqual({ folder: '/shop', session: 'a' });
+});
+
+test('what one opens on coming back stays in front, and news from meanwhile is there', async () => {
+  const host = stubHost({ rows });
+  const { store, conversations, start } = await startWorkspace({ folder: '/shop', session: 'a' });
+  endVisit();
+  host.show('a', '/shop', { messages: [userMessage('msg_1', 'Hello')] }, { working: true });
+  store.notify('The disk is full.');
+  const slow = heldAnswer();
+  host.answers['conversations.list'] = slow.answer;
+  const end = start();
+  expect(store.getState()).toMatchObject({ starting: false, notice: 'The disk is full.' });
+  expect(store.getState().marks.get('a')?.working).toBe(true);
+  const opened = host.asked('project.open').length;
+  await conversations.open('/shop', 'b');
+  slow.give(rows);
+  // The settings may have changed what the folder offers.
+  await expect.poll(() => host.asked('project.open').length).toBe(opened + 1);
+  expect(store.getState().active.session).toBe('b');
+  end();
+});
+
+test('six sessions at rest are kept beside the open one, and all that work', async () => {
+  const host = stubHost({ rows });
+  const { views } = await startWorkspace({ folder: '/shop', session: 'a' });
+  host.show('work', '/shop', {}, { working: true });
+  for (let at = 0; at < 8; at += 1) host.show(`s${at}`);
+  views.show();
+  expect([...views.store.getState().keys()]).toEqual(['a', 'work', 's2', 's3', 's4', 's5', 's6', 's7']);
+  host.show('work');
+  views.show();
+  expect([...views.store.getState().keys()]).toEqual(['a', 's3', 's4', 's5', 's6', 's7', 'work']);
 });
 
 test('a start that fails leaves a workspace to go on with', async () => {

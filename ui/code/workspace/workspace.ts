@@ -3,6 +3,7 @@ import { code } from '@varnok/shell/bridge';
 import { watch } from '@varnok/shell/lib/watch';
 import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
 import { withEntry } from '@varnok/shell/lib/with-entry';
+import { storedModelChoice } from '@varnok/shell/models/model-choice';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { draftOf } from '../drafts/drafts';
@@ -26,12 +27,19 @@ import { storeActiveConversation } from './workspace-storage';
 /** Others may have changed the list of conversations. */
 const REFRESH_EVERY = 15_000;
 
-/** The state of the Code workspace with all that changes it; lives as long as the workspace is shown. */
+/**
+ * The state of the Code workspace with all that changes it. It lives as long as the page and
+ * hears the host all the time, so that it is up to date whenever it is shown.
+ */
 export function createWorkspace() {
   const store = createWorkspaceStore(readStoredPanels());
+  /** The present visit; nothing while another product is shown. */
+  let visit: object | undefined;
   const views = createLiveViews({
+    isOpen: (key) => currentPlace(store.getState()).key === key,
     marked: (session, mark) => store.setState(({ marks }) => ({ marks: withEntry(marks, session, mark) })),
     rested() {
+      if (!visit) return;
       refreshUsage();
       conversations.refreshQuietly();
     },
@@ -49,7 +57,15 @@ export function createWorkspace() {
   });
   const currentDraft = () => draftOf(currentPlace(store.getState()).draftKey);
   const history = createHistoryActions({ store, views, conversations, models });
-  const sending = createSending({ store, views, projects, conversations, models });
+  const sending = createSending({
+    store,
+    views,
+    projects,
+    conversations,
+    models,
+    canvas,
+    isShown: () => visit !== undefined,
+  });
   const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {
@@ -86,33 +102,42 @@ export function createWorkspace() {
     stopped() {
       views.clear();
       store.setState({ projects: new Map() });
+      if (!visit) return;
       // Else the new host would take what ends on screen for news.
       tellVisible();
       void refreshMarks();
     },
   };
 
-  let isOver = true;
-  /** Begins where the user left off; after a start that failed, once more. */
+  code.onEvent((name, data) => events[name]?.(data));
+  watch(store, ({ active }) => active, storeActiveConversation);
+  models.follow();
+  panels.follow();
+
+  /** Goes on where the user left off. */
+  const comeBack = () => {
+    const own = visit;
+    void reopenAtStart({ store, projects, conversations, isOver: () => visit !== own });
+  };
+  /** After a start that failed, once more. */
   const reopen = () => {
     store.setState({ starting: true, notice: undefined });
-    void reopenAtStart({ store, projects, conversations, isOver: () => isOver });
+    comeBack();
   };
 
-  /** Answers the function that ends it. */
+  /** Begins a visit, and answers the function that ends it. */
   const start = () => {
-    isOver = false;
+    visit = {};
     const refresh = () => {
       refreshUsage();
       conversations.refreshQuietly();
     };
     const timer = setInterval(conversations.refreshQuietly, REFRESH_EVERY);
     window.addEventListener('focus', refresh);
+    const showPlace = () => {
+      if (!store.getState().starting) tellVisible();
+    };
     const stops = [
-      code.onEvent((name, data) => events[name]?.(data)),
-      watch(store, ({ active }) => active, storeActiveConversation),
-      models.follow(),
-      panels.follow(),
       canvas.follow(),
       projects.followCurrent(),
       views.followKeys(),
@@ -122,17 +147,22 @@ export function createWorkspace() {
       watch(
         store,
         (state) => [state.starting, currentPlace(state).folder, state.active.session, state.page],
-        ([starting]) => !starting && tellVisible(),
+        showPlace,
       ),
     ];
+    // The settings may have another one now.
+    store.setState({ model: storedModelChoice() });
+    showPlace();
     refreshUsage();
     void refreshMarks();
-    reopen();
+    comeBack();
     return () => {
-      isOver = true;
+      visit = undefined;
       clearInterval(timer);
       window.removeEventListener('focus', refresh);
       stops.forEach((stop) => stop());
+      // It was read. What is there at the next visit came meanwhile.
+      store.setState({ notice: undefined });
       void code.call('conversations.visible', {}).catch(() => undefined);
     };
   };

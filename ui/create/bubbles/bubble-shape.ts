@@ -99,20 +99,31 @@ export function roundedRectBoundaryPoint({ halfWidth, halfHeight, cornerRadius }
 
 const CORNERS = 128;
 
-/** The outline as points about the centre, `inset` units inside the edge, so that paint never shows outside the glass. */
-export function outlinePoints(shape: BulgingShape, inset = 1.5): Point[] {
-  const inner = {
-    halfWidth: Math.max(0, shape.halfWidth - inset),
-    halfHeight: Math.max(0, shape.halfHeight - inset),
-    cornerRadius: Math.max(0, shape.cornerRadius - inset),
-  };
+/** Paint ends so many units inside the edge, or it would show outside the glass. */
+const INSET = 1.5;
+
+const shrink = ({ halfWidth, halfHeight, cornerRadius }: BodyShape, inset: number): BodyShape => ({
+  halfWidth: Math.max(0, halfWidth - inset),
+  halfHeight: Math.max(0, halfHeight - inset),
+  cornerRadius: Math.max(0, cornerRadius - inset),
+});
+
+/** The outline as points about the centre, so many units inside the edge. */
+export function outlinePoints(shape: BulgingShape, inset = INSET): Point[] {
+  const inner = shrink(shape, inset);
   return Array.from({ length: CORNERS }, (_, at) =>
     pullDeform(roundedRectBoundaryPoint(inner, (at * 2 * Math.PI) / CORNERS), shape),
   );
 }
 
-export function bubbleOutline(shape: BulgingShape, inset?: number): Path2D {
+export function bubbleOutline(shape: BulgingShape, inset = INSET): Path2D {
   const path = new Path2D();
+  if (shape.strength === 0) {
+    // Few of the points would lie in the corners of a wide shape.
+    const { halfWidth, halfHeight, cornerRadius } = shrink(shape, inset);
+    path.roundRect(-halfWidth, -halfHeight, 2 * halfWidth, 2 * halfHeight, cornerRadius);
+    return path;
+  }
   for (const { x, y } of outlinePoints(shape, inset)) path.lineTo(x, y);
   path.closePath();
   return path;

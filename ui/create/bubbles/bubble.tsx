@@ -1,17 +1,18 @@
-import { type CreateNode, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
+import type { CreateNode, CreateRun } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { memo, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isPicture, isVideo, runOf } from '../graph/graph-records';
-import { openActionsOf } from '../graph/node-actions';
+import { isBeingMade, openActionsOf } from '../graph/node-actions';
 import { aspectRatioOf } from '../graph/settings';
 import { useStudio, useStudioState } from '../studio';
-import { BubbleBody } from './bubble-body';
+import { BubbleBody, RIM } from './bubble-body';
 import { GenerationSurface } from './generation-surface';
 import { InstructionBubble } from './instruction-bubble';
 import { MembraneBubble } from './membrane-bubble';
 import { PhotoBubble } from './photo-bubble';
-import { VideoCard } from './video-card';
+import { posterUrl, VideoCard } from './video-card';
+import './bubble.css';
 
 interface BubbleProps {
   node: CreateNode;
@@ -32,9 +33,18 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   const run = useStudioState((state) => state.session && runOf(state.session, node));
   const isInspected = useStudioState(({ inspected }) => inspected === id);
   const result = run?.result ?? node.attachment;
-  const isPending = isPendingState(run?.status ?? '');
+  const isPending = useStudioState((state) => isBeingMade(state, node));
+  const [hasMist, setHasMist] = useState(false);
+  // It stays until what comes out of it can be seen.
+  if (isPending ? !hasMist : hasMist && !result) setHasMist(isPending);
+  const clearMist = useCallback(() => setHasMist(false), []);
   const hasPicture = isPicture(result) && !isPending;
-  const hasVideo = isVideo(result) && !isPending;
+  const hasVideo = isVideo(result) && !isPending && !hasMist;
+  useEffect(() => {
+    if (!hasMist || isPending || !result || !isVideo(result)) return;
+    const poster = Object.assign(new Image(), { src: posterUrl(session, result) });
+    void poster.decode().then(clearMist, clearMist);
+  }, [hasMist, isPending, session, result, clearMist]);
 
   const element = useRef<HTMLElement>(null);
   const [body, setBody] = useState<BubbleBody>();
@@ -90,21 +100,23 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
     >
       {!hasVideo && body && <Outline body={body} />}
       {isEmpty && !hasGlass && body && <MembraneBubble body={body} />}
-      {body && hasPicture && result && (
-        <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} />
-      )}
-      {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
-      {hasVideo && result && (
-        <VideoCard node={node} session={session} reference={result} openActions={openActions(false)} />
-      )}
-      {body && isPending && (
+      {body && hasMist && (
         <GenerationSurface
           body={body}
           aspectRatio={aspectRatioOf(node)}
           label={kind === 'video' ? 'Creating video' : 'Creating image'}
         />
       )}
-      {!result && !isPending && kind !== 'instruction' && <NodeLabel node={node} open={openActions(!kind)} />}
+      {body && hasPicture && result && (
+        <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} settled={clearMist} />
+      )}
+      {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
+      {hasVideo && result && (
+        <VideoCard node={node} session={session} reference={result} openActions={openActions(false)} />
+      )}
+      {body && !result && !isPending && kind !== 'instruction' && (
+        <EmptyFace body={body} node={node} open={openActions(!kind)} />
+      )}
       {run && !run.result && !isPending && <p className="create-node-state">{endOf(run)}</p>}
     </article>
   );
@@ -113,25 +125,25 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
 /** Stands for the glass where there is none. */
 function Outline({ body }: { body: BubbleBody }) {
   const outline = useRef<HTMLDivElement>(null);
-  useLayoutEffect(
-    () =>
-      body.follow(({ halfWidth, halfHeight, cornerRadius }) => {
-        if (!outline.current) return;
-        const { style } = outline.current;
-        style.width = `${2 * halfWidth}px`;
-        style.height = `${2 * halfHeight}px`;
-        style.borderRadius = `${cornerRadius}px`;
-      }),
-    [body],
-  );
+  useLayoutEffect(() => (outline.current ? body.fit(outline.current) : undefined), [body]);
   return <div ref={outline} className="create-wendle-fallback" />;
 }
 
-function NodeLabel({ node: { id, kind }, open }: { node: CreateNode; open: () => void }) {
+interface EmptyFaceProps {
+  body: BubbleBody;
+  node: CreateNode;
+  open: () => void;
+}
+
+/** What a bubble is to become; all of it can be pressed but its rim. */
+function EmptyFace({ body, node: { id, kind }, open }: EmptyFaceProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body]);
   const isAttaching = useStudioState(({ attaching }) => attaching === id);
   const name = kind === 'video' ? 'Video' : 'Image';
   return (
     <button
+      ref={button}
       type="button"
       className="create-node-label"
       aria-label={kind && !isAttaching ? name : undefined}

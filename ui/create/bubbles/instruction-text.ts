@@ -19,43 +19,61 @@ export const EMPTY_INSTRUCTION = 'Write an instruction';
 /** Whole characters as people see them: an emoji may be many letters to a computer. */
 const characters = new Intl.Segmenter('en', { granularity: 'grapheme' });
 
-/** Widths of characters in the instruction's font. */
-export type Widths = (character: string) => number;
+/** A line up to where its last word begins, which can stand on the next one: after a blank or a dash, or before a long dash. */
+const TO_LAST_WORD = /^.+(?:(?<= )|(?<=[-–—?…])(?=\p{L})|(?<=[\p{L}\p{N}]-)(?=\p{N})|(?<=[\p{L}\p{N}])(?=—))/su;
+
+/** The width that a character adds to a line, in the instruction's font: letters lie closer to some than to others. */
+export type Widths = (character: string, before: string) => number;
 
 export function measuredWidths(): Widths {
   const context = document.createElement('canvas').getContext('2d');
   const known = new Map<string, number>();
   if (context) context.font = FONT;
-  return (character) => {
-    let width = known.get(character);
-    if (width === undefined) known.set(character, (width = context?.measureText(character).width ?? 0));
+  const widthOf = (text: string) => {
+    let width = known.get(text);
+    if (width === undefined) known.set(text, (width = context?.measureText(text).width ?? 0));
     return width;
   };
+  return (character, before) => widthOf(before + character) - widthOf(before);
 }
 
-/** Breaks a text at blanks, or anywhere when a word is too long. */
+/** Breaks a text at blanks, or anywhere when a word is too long: as the field breaks it in which it is written. */
 export function wrapLines(text: string, widthOf: Widths, most: number, mostLines = Infinity): string[] {
   const lines: string[] = [];
   let line = '';
   let width = 0;
+  let before = '';
+  /** A blank didn't fit any more. It and those after it take no room; the next word begins a line. */
+  let isFull = false;
+  const begin = (next: string) => {
+    lines.push(line);
+    line = '';
+    width = 0;
+    before = '';
+    isFull = false;
+    for (const { segment } of characters.segment(next)) append(segment);
+  };
+  const append = (character: string) => {
+    width += widthOf(character, before);
+    line += character;
+    before = character;
+  };
   for (const { segment } of characters.segment(text)) {
     if (lines.length >= mostLines) return lines;
     if (segment === '\n' || segment === '\r\n') {
-      lines.push(line);
-      line = '';
-      width = 0;
+      begin('');
       continue;
     }
-    const added = widthOf(segment);
-    if (line && width + added > most) {
-      const blank = line.lastIndexOf(' ');
-      lines.push(blank > 0 ? line.slice(0, blank) : line);
-      line = blank > 0 ? line.slice(blank + 1) : '';
-      width = 0;
-      for (const rest of characters.segment(line)) width += widthOf(rest.segment);
+    if (isFull && segment !== ' ') begin('');
+    isFull ||= segment === ' ' && line !== '' && width + widthOf(segment, before) > most;
+    if (isFull) continue;
+    if (line && width + widthOf(segment, before) > most) {
+      const kept = TO_LAST_WORD.exec(line + segment)?.[0] ?? line;
+      const rest = line.slice(kept.length);
+      line = kept.trimEnd();
+      begin(rest);
     }
-    line += segment;
-    width += added;
+    append(segment);
   }
   if (lines.length < mostLines) lines.push(line);
   return lines;

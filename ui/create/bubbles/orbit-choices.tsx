@@ -4,10 +4,12 @@ import { useLayoutEffect, useRef } from 'react';
 import { generateFromNode } from '../graph/generate-graph';
 import { isAnyRunPending, isMaker, isPicture, mediumOf, resultOf, runOf } from '../graph/graph-records';
 import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../graph/node-actions';
+import { controlOf } from '../stage/own-control';
 import { RING_REACH, showPlace } from '../stage/show-place';
 import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
 import { lookOf, type OrbitOption, orbitOptions, restsWhileLocked } from './orbit-options';
 import { OrbitRing } from './orbit-ring';
+import './orbit-choices.css';
 
 interface OrbitChoicesProps {
   node: CreateNode;
@@ -93,6 +95,8 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
     store.setState({ attachTo: id });
     document.querySelector<HTMLInputElement>('.create-files')?.click();
   } else if (option === 'preview') {
+    // Whatever has the keyboard now gets it back; the ring will be gone.
+    controlOf(id)?.focus({ preventScroll: true });
     store.setState({ orbit: undefined, previewed: session && resultOf(session, node) });
   } else if (option === 'settings') {
     store.setState({ orbit: undefined, ...(kind === 'instruction' ? { edited: id } : { inspected: id }) });

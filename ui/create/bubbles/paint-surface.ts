@@ -91,6 +91,8 @@ function glow(context: CanvasRenderingContext2D, picture: Picture, shape: Bulgin
   const { halfWidth, halfHeight } = shape;
   const colors = soft.getContext('2d');
   if (colors) colors.imageSmoothingQuality = 'high';
+  // All bubbles share it, and a picture may be transparent.
+  colors?.clearRect(0, 0, soft.width, soft.height);
   colors?.drawImage(picture, 0, 0, soft.width, soft.height);
   context.globalAlpha = 0.5 * fit;
   context.drawImage(soft, -halfWidth * 1.1, -halfHeight * 1.1, halfWidth * 2.2, halfHeight * 2.2);

@@ -4,6 +4,10 @@ import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
 import { connectResult } from '../graph/node-actions';
 import { frameUrl } from '../session/create-requests';
 import { useStudio } from '../studio';
+import './video-card.css';
+
+/** What a clip shows at rest. */
+export const posterUrl = (session: string, { id }: CreateReference) => frameUrl(session, id, 1);
 
 interface VideoCardProps {
   node: CreateNode;
@@ -26,7 +30,7 @@ export function VideoCard({ node, session, reference, openActions }: VideoCardPr
         {/* oxlint-disable-next-line media-has-caption -- it is silent */}
         <video
           src={chatFileUrl(session, reference, 'content')}
-          poster={frameUrl(session, reference.id, 1)}
+          poster={posterUrl(session, reference)}
           preload="none"
           muted
           playsInline

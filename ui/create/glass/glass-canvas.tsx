@@ -3,11 +3,14 @@ import { useEffect, useRef } from 'react';
 import type { Scene } from '../stage/scene';
 import { useStudio } from '../studio';
 import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glass-renderer';
+import './glass-canvas.css';
 
 interface GlassCanvasProps {
   light: boolean;
   /** What is to be seen now. */
   frame: () => Omit<GlassFrame, 'size' | 'light' | 'isCoarse'>;
+  /** May have fewer pixels while it moves, should the browser not keep up. */
+  canBeCoarse?: boolean;
 }
 
 /** All of the stage's canvases, or the plain outlines stand in. */
@@ -16,7 +19,7 @@ const CANVASES = 2;
 const RESTS_MS = 160;
 
 /** A canvas of glass over the whole stage. A frame that looks like the last one is not drawn. */
-export function GlassCanvas({ light, frame }: GlassCanvasProps) {
+export function GlassCanvas({ light, frame, canBeCoarse = false }: GlassCanvasProps) {
   const { scene } = useStudio();
   const canvas = useRef<HTMLCanvasElement>(null);
   const isLight = useNewest(light);
@@ -54,7 +57,7 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
       const key = JSON.stringify(next);
       if (key === drawn) return;
       // What just appeared is drawn as it will stay.
-      isCoarse ||= scene.isLate && drawn !== undefined;
+      isCoarse ||= canBeCoarse && scene.isLate && drawn !== undefined;
       drawn = key;
       renderer.draw({ ...next, isCoarse });
       clearTimeout(resting);
@@ -72,7 +75,7 @@ export function GlassCanvas({ light, frame }: GlassCanvasProps) {
         if (!element.isConnected) element.getContext('webgl')?.getExtension('WEBGL_lose_context')?.loseContext();
       });
     };
-  }, [scene, frame, isLight]);
+  }, [scene, frame, canBeCoarse, isLight]);
   useEffect(() => {
     if (light !== undefined) scene.redraw();
   }, [scene, light]);

@@ -11,7 +11,7 @@ const isThere = ({ halfHeight }: { halfHeight: number }) => halfHeight > 0.1;
 export function SceneGlass({ light }: { light: boolean }) {
   const { scene } = useStudio();
   const frame = useCallback(() => sceneFrame(scene), [scene]);
-  return <GlassCanvas light={light} frame={frame} />;
+  return <GlassCanvas light={light} frame={frame} canBeCoarse />;
 }
 
 function sceneFrame({ view, bodies, packets, threads, controls, tip, centres }: Scene) {

@@ -110,6 +110,10 @@ vec3 field(vec2 p) {
   return glass;
 }
 
+float fourth(float a) {
+  return a * a * a * a;
+}
+
 float background(vec2 p) {
   vec2 cell = mod(p - grid, spacing) - spacing * .5;
   return mix(ground, dots, 1. - smoothstep(.85, 1.3, length(cell)));
@@ -125,7 +129,8 @@ void main() {
 
   // The shadow lies on the far side and has left the glass after 24 units.
   float s = max(glass.x, 0.) / unit;
-  float shadow = (.62 - .38 * facing) * (day ? .1 : .3) * pow(1. - smoothstep(0., 24., s), 2.);
+  float faded = 1. - smoothstep(0., 24., s);
+  float shadow = (.62 - .38 * facing) * (day ? .1 : .3) * faded * faded;
   if (glass.x > 0.) {
     gl_FragColor = vec4(0., 0., 0., shadow);
     return;
@@ -140,11 +145,12 @@ void main() {
 
   float t = depth / bezel;
   float next = min(t + .001, 1.);
-  float height = sqrt(sqrt(1. - pow(1. - t, 4.)));
-  float rise = (sqrt(sqrt(1. - pow(1. - next, 4.))) - height) / .001;
-  float incidence = atan(rise * 32. * unit / bezel);
-  float refraction = asin(clamp(sin(incidence) / 1.5, -1., 1.));
-  float shift = height * 32. * unit * (tan(incidence) - tan(refraction));
+  float height = sqrt(sqrt(1. - fourth(1. - t)));
+  float rise = (sqrt(sqrt(1. - fourth(1. - next))) - height) / .001;
+  // Slopes and sines alone: angles would have to be looked up.
+  float slope = rise * 32. * unit / bezel;
+  float refracted = slope / sqrt(1. + slope * slope) / 1.5;
+  float shift = height * 32. * unit * (slope - refracted / sqrt(1. - refracted * refracted));
 
   // Bent dots show in the curve of a bubble. Squeezed further out, or in a thread, they would look like dust.
   float light = mix(ground, background(p - normal * shift), smoothstep(.4, .8, t) * (1. - frost * smoothstep(.5, 1., t)));
@@ -155,9 +161,9 @@ void main() {
   light *= 1. - .1 * wall * wall;
   if (day) light -= (.2 - .08 * facing) * (1. - smoothstep(0., 2.4 * unit, depth));
   float line = smoothstep(0., 2.5 * unit, depth) * (1. - smoothstep(2.5 * unit, 6. * unit, depth));
-  light += (day ? .3 : .5) * pow(max(facing, 0.), 4.) * max(line, rim * rim);
-  light += (day ? .14 : .3) * pow(max(-facing, 0.), 2.) * rim * rim;
-  light += (day ? .05 : .07) * max(-facing, 0.) * pow(1. - t, 2.);
+  light += (day ? .3 : .5) * fourth(max(facing, 0.)) * max(line, rim * rim);
+  light += (day ? .14 : .3) * max(-facing, 0.) * max(-facing, 0.) * rim * rim;
+  light += (day ? .05 : .07) * max(-facing, 0.) * (1. - t) * (1. - t);
   light += (day ? 0. : .12) * rim * rim;
   light = mix(light, 1., .015);
 

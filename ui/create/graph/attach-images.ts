@@ -1,5 +1,6 @@
 import type { ChatUpload, CreateNode } from '@varnok/desktop/shared/service-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
+import { RequestError } from '@varnok/shell/lib/request-json';
 import { saveGraph } from '../session/save-session';
 import { type AttachmentPlacement, type Studio, showFailure } from '../studio';
 import { putNodes, stepFrom } from './edit-graph';
@@ -9,12 +10,13 @@ export const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const MOST = 4;
 const LARGEST = 5 * 1024 * 1024;
 const LONGEST_NAME = 160;
+const WRONG_TYPE = 'Use static JPEG, PNG or WebP images.';
 
 /** What has to be changed before these can be uploaded. */
 function problemWith(files: readonly File[]): string | undefined {
   if (files.length > MOST) return 'Attach up to four images at a time.';
   if (files.some(({ size }) => size > LARGEST)) return 'Images must be no larger than 5 MiB.';
-  if (files.some(({ type }) => !pictureTypes.includes(type))) return 'Use static JPEG, PNG or WebP images.';
+  if (files.some(({ type }) => !pictureTypes.includes(type))) return WRONG_TYPE;
   return undefined;
 }
 
@@ -40,7 +42,8 @@ export async function attachImages(studio: Studio, files: readonly File[]): Prom
       );
     }
   } catch (error) {
-    failure = error;
+    // The service would also name the documents that a chat takes.
+    failure = error instanceof RequestError && error.status === 415 ? new Error(WRONG_TYPE) : error;
   }
   work.busy = false;
   if (uploads.length > 0) {
@@ -54,7 +57,7 @@ export async function attachImages(studio: Studio, files: readonly File[]): Prom
 
 /** The first picture takes the bubble's own place, the others stand beside it in two columns. */
 function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[] {
-  const { key: _, prompt: __, refs: ___, before: ____, lost: _____, ...plain } = node;
+  const { key: _, prompt: __, refs: ___, madeWith: ____, before: _____, lost: ______, ...plain } = node;
   const step = stepFrom(node);
   return uploads.map(({ id, name }, at) => ({
     ...plain,

@@ -1,5 +1,5 @@
 import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
-import { edgeKey, isPlace, NODE_WIDTH, type Point } from './graph-records';
+import { edgeKey, isPlace, NODE_WIDTH, onWholeUnits, type Point } from './graph-records';
 
 /** The graph with one node changed; the same graph when the node is as it was, or gone. */
 export function changeNode(graph: CreateGraph, id: string, change: (node: CreateNode) => CreateNode): CreateGraph {
@@ -52,9 +52,9 @@ export const stepFrom = ({ x, y }: Point): Point => ({
 
 /** A free place beside a node, as level with it as can be. */
 export function placeBeside(node: Point, others: readonly Point[]): Point {
-  const x = node.x + stepFrom(node).x;
-  const places = LINES.map((line) => ({ x, y: node.y + line * BELOW })).filter(isPlace);
+  const { x, y } = onWholeUnits({ x: node.x + stepFrom(node).x, y: node.y });
+  const places = LINES.map((line) => ({ x, y: y + line * BELOW })).filter(isPlace);
   const isFree = (place: Point) =>
     !others.some((other) => Math.abs(other.x - place.x) < NODE_WIDTH + 20 && Math.abs(other.y - place.y) < 210);
-  return places.find(isFree) ?? places[0] ?? { x, y: node.y };
+  return places.find(isFree) ?? places[0] ?? { x, y };
 }

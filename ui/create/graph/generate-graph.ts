@@ -11,26 +11,20 @@ import { runSequence } from './run-sequence';
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
 export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {
   const { store, work, packets } = studio;
-  const isReady = () => {
-    const { session } = store.getState();
-    return session !== undefined && !isAnyRunPending(session) && isIdle(studio);
-  };
-  if (!kind || !isReady() || !(await flushInstructionDrafts(studio)) || !isReady()) return;
-
-  const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
-  let walk: GraphWalk;
-  try {
-    walk = checkedWalk(studio, id, asset);
-  } catch (failure) {
-    return showFailure(studio, failure);
-  }
+  const isPending = () => isAnyRunPending(store.getState().session ?? { runs: [] });
+  if (!kind || !store.getState().session || isPending() || !isIdle(studio)) return;
 
   const controller = new AbortController();
   const { signal } = controller;
   work.sequence = controller;
-  const locked = new Set(walk.nodes.map((node) => node.id));
-  store.setState({ ...NOTHING_OPEN, isRunning: true, locked, error: '' });
+  // From here on, though saves may take a while: no other bubble offers to begin.
+  store.setState({ ...NOTHING_OPEN, isRunning: true, error: '' });
   try {
+    if (!(await flushInstructionDrafts(studio)) || isPending()) return;
+    throwIfCancelled(signal);
+    const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
+    const walk = checkedWalk(studio, id, asset);
+    store.setState({ locked: new Set(walk.nodes.map((node) => node.id)) });
     await runSequence(walk, {
       asset,
       signal,
@@ -39,7 +33,7 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
       generate: oneByOne(async (node, payload) => {
         throwIfCancelled(signal);
         await packets.absorb(node.id);
-        return await generateNode(studio, node, payload, signal);
+        return await generateNode(studio, node, payload, { signal, isTarget: node.id === id });
       }),
     });
   } catch (failure) {

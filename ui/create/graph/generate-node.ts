@@ -11,7 +11,7 @@ import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
 import { cancelReason, throwIfCancelled } from './cancelling';
 import { changeNode } from './edit-graph';
-import { beginGeneration, lostKey, takeBackLost } from './generations';
+import { beginGeneration, lostKey, takeBackLost, unchangedResult } from './generations';
 import { isVideo, mediumOf } from './graph-records';
 import { type CreatePayload, instructionText } from './payloads';
 import { validateInputs } from './run-contracts';
@@ -21,12 +21,18 @@ import { imageSettingsOf, videoSettingsOf } from './settings';
 const TRIES = 3;
 const RETRY_MS = 700;
 
+interface GenerateOptions {
+  signal: AbortSignal;
+  /** The user wants another one. Everywhere else a result stays that would be asked for in the same words. */
+  isTarget: boolean;
+}
+
 /** Has the service make a node's picture or video, and waits until it is there. */
 export async function generateNode(
   studio: Studio,
   { id }: CreateNode,
   payload: CreatePayload,
-  signal: AbortSignal,
+  { signal, isTarget }: GenerateOptions,
 ): Promise<CreateReference> {
   throwIfCancelled(signal);
   const { session } = studio.store.getState();
@@ -36,9 +42,11 @@ export async function generateNode(
 
   const refs = [...payload.references];
   const asked = { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
+  const kept = isTarget ? undefined : unchangedResult(session, node, asked);
+  if (kept) return kept;
   const key = lostKey(node, asked) ?? crypto.randomUUID();
   const isSaved = await saveGraph(studio, (graph) =>
-    changeNode(graph, id, (each) => beginGeneration(session, each, { key, ...asked })),
+    changeNode(graph, id, (each) => beginGeneration(session, each, key, asked)),
   );
   if (!isSaved) throw new Error('Could not save this generation.');
   throwIfCancelled(signal);

@@ -1,29 +1,38 @@
-import type { CreateGeneration, CreateNode, CreateSession } from '@varnok/desktop/shared/service-records';
+import type {
+  CreateGeneration,
+  CreateNode,
+  CreateReference,
+  CreateSession,
+} from '@varnok/desktop/shared/service-records';
 import { isPendingState } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { runOf } from './graph-records';
 
 type Runs = Pick<CreateSession, 'runs'>;
 
-const generationOf = ({ key, prompt, settings, refs }: CreateNode): CreateGeneration => ({
+/** What a run is asked for. */
+export type Wanted = Required<Pick<CreateGeneration, 'prompt' | 'settings' | 'refs'>>;
+
+const generationOf = ({ key, prompt, settings, refs, madeWith }: CreateNode): CreateGeneration => ({
   key,
   prompt,
   settings,
   refs,
+  madeWith,
 });
 
 /** What the node shows once the coming generation turns out to have brought nothing. */
 const resultBefore = (session: Runs, node: CreateNode): CreateGeneration =>
   node.before && !runOf(session, node)?.result ? node.before : generationOf(node);
 
-function withGeneration(node: CreateNode, { key, prompt, settings, refs }: CreateGeneration): CreateNode {
+function withGeneration(node: CreateNode, { key, prompt, settings, refs, madeWith }: CreateGeneration): CreateNode {
   const { before: _, ...rest } = node;
-  return { ...rest, key, prompt, settings, refs };
+  return { ...rest, key, prompt, settings, refs, madeWith };
 }
 
 /** The node with a new generation, which has begun or is about to. */
-export function beginGeneration(session: Runs, node: CreateNode, generation: CreateGeneration): CreateNode {
-  const { lost: _, ...rest } = withGeneration(node, generation);
+export function beginGeneration(session: Runs, node: CreateNode, key: string, wanted: Wanted): CreateNode {
+  const { lost: _, ...rest } = withGeneration(node, { key, ...wanted, madeWith: wanted.settings });
   return { ...rest, instructionInput: true, before: resultBefore(session, node) };
 }
 
@@ -42,8 +51,15 @@ export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
 }
 
 /** The key under which this was asked for already, should that request have got lost. */
-export function lostKey({ lost }: CreateNode, wanted: Omit<CreateGeneration, 'key'>): string | undefined {
+export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefined {
   if (!lost?.key) return undefined;
-  const { key, ...asked } = lost;
+  const { key, madeWith: _, ...asked } = lost;
   return shareEqual(asked, wanted) === asked ? key : undefined;
+}
+
+/** The node's result, if the same would be asked for again. Of older ones nobody knows the settings: they count as equal. */
+export function unchangedResult(session: Runs, node: CreateNode, wanted: Wanted): CreateReference | undefined {
+  const { prompt, refs, madeWith = wanted.settings } = node;
+  const made = { prompt, settings: madeWith, refs };
+  return shareEqual(made, wanted) === made ? runOf(session, node)?.result : undefined;
 }

@@ -27,8 +27,10 @@ export const NODE_HEIGHT = 144;
 export const VIDEO_HEIGHT = 194;
 
 export const centreOf = ({ x, y }: Point): Point => ({ x: x + NODE_WIDTH / 2, y: y + NODE_HEIGHT / 2 });
-/** The place of a node whose bubble has this centre. */
-export const placeAround = ({ x, y }: Point): Point => ({ x: x - NODE_WIDTH / 2, y: y - NODE_HEIGHT / 2 });
+/** Between two units words and icons would be soft. */
+export const onWholeUnits = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) });
+/** The place of a node whose bubble has this centre, to the unit. */
+export const placeAround = ({ x, y }: Point) => onWholeUnits({ x: x - NODE_WIDTH / 2, y: y - NODE_HEIGHT / 2 });
 export const isInWorld = ({ x, y }: Point) => Math.abs(x) <= worldHalfWidth && Math.abs(y) <= worldHalfHeight;
 
 /** The node, moved back when it has left the world. */

@@ -24,6 +24,12 @@ export function isLocked({ session, locked }: Locks, id: string): boolean {
 }
 export const isEdgeLocked = (state: Locks, { from, to }: CreateEdge) => isLocked(state, from) || isLocked(state, to);
 
+/** Something is being made in a node, or has just been asked for: then the service has no run with its key yet. */
+export function isBeingMade({ session, isRunning, locked }: StudioState, node: CreateNode): boolean {
+  const run = session && runOf(session, node);
+  return run ? isPendingState(run.status) : isRunning && node.key !== undefined && locked.has(node.id);
+}
+
 /** Saves a node with other fields. A locked one may only be moved. */
 export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
   const isMove = Object.keys(fields).every((key) => key === 'x' || key === 'y');
@@ -102,7 +108,10 @@ export async function chooseNodeKind(
   const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
   // Only now: a bubble without ring and kind would be taken away.
   store.setState({ orbit: undefined, attachTo: undefined });
-  if (!(await saving) || !nodeOf(store.getState(), id)) return;
+  if (!(await saving)) return;
+  const state = store.getState();
+  // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.
+  if (!nodeOf(state, id) || state.orbit || state.edited || state.inspected || state.selection) return;
   store.setState(isInstruction ? { edited: id } : { orbit: { node: id, contextual: false } });
 }
 

@@ -1,6 +1,6 @@
 import type { CreateReference } from '@varnok/desktop/shared/service-records';
 import { bubbleOutline, type GlassBody } from '../bubbles/bubble-shape';
-import { instructionInk, measuredWidths, wrapLines } from '../bubbles/instruction-text';
+import { instructionInk, measuredWidths, type Widths, wrapLines } from '../bubbles/instruction-text';
 import { loadPicture, smallPictureUrl } from '../bubbles/small-picture';
 import type { CreatePayload } from '../graph/payloads';
 import { frameUrl } from '../session/create-requests';
@@ -124,4 +124,4 @@ export class PacketFace {
 
 const widths = measuredWidths();
 /** Packets are written half as large as bubbles. */
-const halfWidths = (character: string) => widths(character) / 2;
+const halfWidths: Widths = (character, before) => widths(character, before) / 2;

@@ -9,26 +9,30 @@ import { unsavedTexts } from './unsaved-texts';
 import { rememberedView } from './view-memory';
 
 const GONE = 'This temporary canvas has expired or was discarded.';
-/** How long until a list that didn't come is asked for again: at first, and from then on. */
+/** How long until a list that didn't come is asked for again: at first, and at most. */
 const FIRST_RETRY_MS = 1000;
-const RETRY_MS = 15_000;
+const LAST_RETRY_MS = 15_000;
 
 /** Opens a session: the given one, else the one that the address names, else the newest. */
-export async function loadSession(studio: Studio, id?: string): Promise<void> {
+export async function loadSession(studio: Studio, id?: string, retry = FIRST_RETRY_MS): Promise<void> {
   const { work, store, gone } = studio;
   if (!isIdle(studio)) return;
   // What can't be stored now is kept with its session.
   await flushInstructionDrafts(studio);
   if (!isIdle(studio) || gone.aborted) return;
   work.busy = true;
-  store.setState({ ...NOTHING_OPEN, isLoading: true, error: '' });
+  // A further try changes nothing on screen until it succeeds: what was told stays, what was dismissed doesn't return.
+  const isFirst = retry === FIRST_RETRY_MS;
+  if (isFirst) store.setState({ ...NOTHING_OPEN, isLoading: true, error: '' });
+  const told = store.getState().error;
   try {
     await refreshList(studio);
     await openFound(studio, id);
+    store.setState(({ error }) => (error === told ? { error: '' } : {}));
   } catch (failure) {
     if (gone.aborted) return;
-    showFailure(studio, failure);
-    askAgain(studio, id, FIRST_RETRY_MS);
+    if (isFirst || told) showFailure(studio, failure);
+    askAgain(studio, id, retry);
   } finally {
     work.busy = false;
     store.setState({ isLoading: false });
@@ -43,14 +47,15 @@ async function refreshList({ store }: Studio): Promise<void> {
 /** Until there was an answer, neither the history nor what can be made is known. */
 function askAgain(studio: Studio, id: string | undefined, delay: number): void {
   const { store, gone } = studio;
+  const next = Math.min(2 * delay, LAST_RETRY_MS);
   const timer = setTimeout(async () => {
     const { session, capabilities } = store.getState();
     const isKnown = capabilities.image || capabilities.video;
     if (session && isKnown) return;
     if (!session && isIdle(studio)) {
-      await loadSession(studio, id);
+      await loadSession(studio, id, next);
     } else {
-      await refreshList(studio).catch(() => askAgain(studio, id, RETRY_MS));
+      await refreshList(studio).catch(() => askAgain(studio, id, next));
     }
   }, delay);
   gone.addEventListener('abort', () => clearTimeout(timer));

@@ -82,7 +82,9 @@ async function afterFailure(studio: Studio, { before, edited, kind, failure }: F
 
 function holds(stored: CreateSession, { draft, graph }: OpenSession): boolean {
   if (draft) return stored.graph.nodes.length > 0;
-  return shareEqual(graph, stored.graph) === graph;
+  // As it was sent, without members that are undefined.
+  const sent = JSON.parse(JSON.stringify(graph));
+  return shareEqual(sent, stored.graph) === sent;
 }
 
 function takeNew(studio: Studio, session: CreateSession): void {

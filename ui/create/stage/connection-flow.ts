@@ -1,5 +1,4 @@
-import type { GlassBody } from '../bubbles/bubble-shape';
-import { type MeasuredCurve, pointAtLength, visibleSpan } from './connection-curve';
+import { type MeasuredCurve, pointAtLength, type Span } from './connection-curve';
 
 /** From one bubble to the next, again and again. */
 const TRAVEL = { duration: 4800, iterations: Infinity };
@@ -11,7 +10,6 @@ const SHORTEST = 16;
 /** Units on which they come and go. */
 const COMING = 18;
 const GOING = 24;
-const INSETS = { source: 0, target: -14 };
 
 /**
  * A connection's arrow heads, which drift along it. Nothing but places and opacity is animated,
@@ -35,8 +33,7 @@ export class ArrowFlow {
     for (const { style } of this.#arrows) style.display = 'none';
   }
 
-  lay(measured: MeasuredCurve, source: GlassBody, target: GlassBody): void {
-    const { start, end } = visibleSpan(measured, source, target, INSETS);
+  lay(measured: MeasuredCurve, { start, end }: Span): void {
     const length = end - start;
     const isShown = length > SHORTEST;
     for (const [at, { style }] of this.#arrows.entries()) {

@@ -1,6 +1,8 @@
+import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
 import { placeAttachedImages } from '../graph/attach-images';
 import { useStudio, useStudioState } from '../studio';
+import './error-alert.css';
 
 /** What went wrong last, or uploaded pictures that still have to get their place. */
 export function ErrorAlert() {
@@ -10,7 +12,7 @@ export function ErrorAlert() {
   const placement = useStudioState((state) =>
     state.placement?.session === state.session?.id ? state.placement : undefined,
   );
-  if (!error && (!placement || isBusy)) return null;
+  if (!error && (!placement || isBusy)) return <DamagedChatsNotice className="create-error" />;
   return (
     <div className="alert failed create-error" role="alert">
       <Icon name="circle-alert" />

@@ -2,11 +2,12 @@ import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { wheelDistance } from '@varnok/shell/lib/zoom';
 import { bodyDistance } from '../bubbles/bubble-shape';
-import { clampNodePosition, type Point } from '../graph/graph-records';
+import { clampNodePosition, onWholeUnits, type Point } from '../graph/graph-records';
 import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../graph/node-actions';
 import type { Studio } from '../studio';
 import { hasRim, nearestNode, pullAt, pullToward, rimHit } from './hit-tests';
 import { toWorld } from './scene';
+import { beginWriting, isResting } from './stage-keys';
 import { clampStageView } from './stage-view';
 import { zoomStage } from './zoom-stage';
 
@@ -66,7 +67,10 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     swallowsClick = false;
     const { target, button, pointerType, isPrimary } = event;
     const { session, orbit, selection, inspected } = store.getState();
+    // Or the text would have the keyboard before it is known that its bubble's actions are wanted.
+    if (button === 2 && isWithin(target, 'textarea') && !isBeingWritten(target)) event.preventDefault();
     if (button !== 0 || isWithin(target, OWN) || !session) return;
+    if (target instanceof HTMLTextAreaElement) beginWriting(target);
     const node = bubbleOf(target);
     if (node) {
       if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
@@ -168,7 +172,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     if (node && hasMoved && !isCancelled) {
       const point = pointOf(event);
       if (kind === 'move') {
-        const place = draggedPlace(node, start, point);
+        const place = onWholeUnits(draggedPlace(node, start, point));
         scene.moves.set(node.id, place);
         await updateNode(studio, node.id, place);
       } else if (kind === 'connect') {
@@ -187,7 +191,11 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
 
   const tap = ({ target }: PointerEvent, { isTap, start }: Gesture) => {
     if (isTap) void addNodeAt(studio, start);
-    else if (target instanceof HTMLTextAreaElement) target.focus({ preventScroll: true });
+    else if (target instanceof HTMLTextAreaElement && target !== document.activeElement) {
+      target.focus({ preventScroll: true });
+      // With words still selected from the last time, a double click would select no others.
+      target.setSelectionRange(target.selectionEnd, target.selectionEnd);
+    }
   };
 
   const connectAt = async (node: CreateNode, point: Point) => {
@@ -213,7 +221,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
 
   const menu = (event: MouseEvent) => {
-    if (isBeingWritten(event.target)) return;
+    if (isBeingWritten(event.target) && !isResting(event.target)) return;
     event.preventDefault();
     if (isWithin(event.target, OWN)) return;
     if (gesture) gesture.isTap = false;
@@ -254,5 +262,5 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
 }
 
 /** The text has the keyboard: the pointer selects in it and the wheel scrolls it. */
-const isBeingWritten = (target: EventTarget | null) =>
+const isBeingWritten = (target: EventTarget | null): target is HTMLTextAreaElement =>
   target instanceof HTMLTextAreaElement && target === document.activeElement;

@@ -1,12 +1,10 @@
 import type { Size } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
-import { addNodeAt } from '../graph/node-actions';
+import { addNodeAt, openActionsOf } from '../graph/node-actions';
 import type { Studio } from '../studio';
+import { controlOf } from './own-control';
 import { showPlace } from './show-place';
 import { zoomStage } from './zoom-stage';
-
-/** The control that stands for a bubble, of all in it. */
-const OWN_CONTROL = '.create-photo-preview, .create-preview, .create-node-label, .create-instruction-text';
 
 /** Half of the units that most bubbles take when they open. */
 const FACE = 92;
@@ -17,11 +15,18 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
 
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Escape') return putAway(event);
+    if (event.target instanceof HTMLTextAreaElement) beginWriting(event.target);
+    const opensMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+    const bubble = bubbleAround(event.target)?.dataset.bubble;
+    if (opensMenu && bubble !== undefined) {
+      openActionsOf(studio, bubble, true);
+      event.preventDefault();
+      return;
+    }
     if (event.target !== stage || event.ctrlKey || event.metaKey) return;
     const { width, height } = scene.size;
-    if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) {
-      void addNodeAt(studio, { x: width / 2, y: height / 2 });
-    } else if (event.key === '+') zoomStage(studio, 1.25);
+    if (opensMenu) void addNodeAt(studio, { x: width / 2, y: height / 2 });
+    else if (event.key === '+') zoomStage(studio, 1.25);
     else if (event.key === '-') zoomStage(studio, 0.8);
     else return;
     event.preventDefault();
@@ -36,28 +41,47 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     store.setState({ orbit: undefined, selection: undefined, inspected: undefined });
     const owner = selection
       ? stage.querySelector<SVGElement>(`[data-edge="${CSS.escape(selection.edge.from + selection.edge.to)}"]`)
-      : stage
-          .querySelector<HTMLElement>(`[data-bubble="${CSS.escape(bubble ?? '')}"]`)
-          ?.querySelector<HTMLElement>(OWN_CONTROL);
+      : controlOf(bubble ?? '');
     (owner ?? stage).focus({ preventScroll: true });
+    if (owner instanceof HTMLTextAreaElement) owner.dataset.resting = '';
   };
 
   /** Nothing on the stage scrolls: it comes into sight by a move of the view. */
   const focus = ({ target }: FocusEvent) => {
-    const bubble = target instanceof Element ? target.closest<HTMLElement>('[data-bubble]') : null;
+    const bubble = bubbleAround(target);
     const id = bubble?.dataset.bubble;
     const centre = id === undefined ? undefined : scene.centres.get(id);
     if (!id || !centre || !bubble?.matches(':has(:focus-visible)')) return;
     showPlace(scene, centre, reachOf(scene.bodies.has(id)));
   };
 
-  stage.addEventListener('keydown', press);
-  stage.addEventListener('focusin', focus);
-  return () => {
-    stage.removeEventListener('keydown', press);
-    stage.removeEventListener('focusin', focus);
+  const leave = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLTextAreaElement) beginWriting(target);
   };
+
+  /** The browser would take back the last words typed anywhere on the page, whatever has been done since. */
+  const refuseFarUndo = (event: InputEvent) => {
+    const isUndo = event.inputType === 'historyUndo' || event.inputType === 'historyRedo';
+    if (isUndo && event.target !== document.activeElement) event.preventDefault();
+  };
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  stage.addEventListener('keydown', press, { signal });
+  stage.addEventListener('focusin', focus, { signal });
+  stage.addEventListener('focusout', leave, { signal });
+  stage.addEventListener('beforeinput', refuseFarUndo, { signal });
+  return () => listening.abort();
 }
+
+/** A text that only got the keyboard back, from the ring of its bubble, still opens that ring. */
+export const isResting = ({ dataset }: HTMLTextAreaElement) => dataset.resting !== undefined;
+export function beginWriting({ dataset }: HTMLTextAreaElement): void {
+  delete dataset.resting;
+}
+
+const bubbleAround = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest<HTMLElement>('[data-bubble]') : null;
 
 const reachOf = (isBubble: boolean): Size =>
   isBubble ? { width: FACE, height: FACE } : { width: NODE_WIDTH / 2, height: VIDEO_HEIGHT / 2 };

@@ -26,6 +26,13 @@ export function clampStageView(view: CreateView, { width, height }: Size): Creat
   return x === view.x && y === view.y ? view : { ...view, x, y };
 }
 
+/** The view on whole pixels of the screen, or words and icons would be soft. A zoom under way would slide off the pointer. */
+export function restingView(view: CreateView): CreateView {
+  const onPixels = (value: number) => Math.round(value * devicePixelRatio) / devicePixelRatio;
+  const [x, y] = [onPixels(view.x), onPixels(view.y)];
+  return x === view.x && y === view.y ? view : { ...view, x, y };
+}
+
 /** All nodes in sight, never larger than life. Where they are too far apart for that, most of them. */
 export function fitCreateView(nodes: readonly Point[], size: Size): CreateView {
   const { width, height } = size;

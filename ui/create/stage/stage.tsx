@@ -14,7 +14,7 @@ import { followPointer } from './pointer-input';
 import { usePresenceList } from './presence';
 import { RemoveControl } from './remove-control';
 import { followKeys } from './stage-keys';
-import { clampStageView, fitCreateView } from './stage-view';
+import { clampStageView, fitCreateView, restingView } from './stage-view';
 import { StartHint } from './start-hint';
 import { useGradually } from './use-gradually';
 import { Wires } from './wires';
@@ -103,9 +103,25 @@ function followSize({ scene, store }: Studio, stage: HTMLElement): () => void {
   return () => observer.disconnect();
 }
 
+/** Milliseconds without a movement after which the view rests. */
+const RESTS_MS = 150;
+
 /** Moves world and dots; nothing in them is drawn for it. */
 function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): () => void {
+  let stopWaiting = () => {};
+  const restSoon = () => {
+    stopWaiting();
+    let waited = 0;
+    // Counted in frames: however slow they are, nothing that moves the view in each of them is at rest.
+    stopWaiting = scene.move((_, passed) => {
+      waited += passed;
+      if (waited < RESTS_MS) return true;
+      scene.setView(restingView(scene.view));
+      return false;
+    });
+  };
   const show = () => {
+    restSoon();
     const { x, y, scale } = scene.view;
     world.style.transform = `translate(${x}px, ${y}px) scale(${scale})`;
     stage.style.setProperty('--x', `${x}px`);
@@ -113,7 +129,11 @@ function followView({ scene }: Studio, stage: HTMLElement, world: HTMLElement): 
     stage.style.setProperty('--cell', `${gridSpacing * scale}px`);
   };
   show();
-  return scene.followView(show);
+  const stop = scene.followView(show);
+  return () => {
+    stop();
+    stopWaiting();
+  };
 }
 
 function Bubbles({ light, hasGlass }: StageProps) {

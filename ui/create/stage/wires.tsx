@@ -7,10 +7,11 @@ import { edgeKey, isVideo, NODE_WIDTH, type Point, resultOf, VIDEO_HEIGHT } from
 import { isEdgeLocked, nodeOf } from '../graph/node-actions';
 import { useStudio, useStudioState } from '../studio';
 import { ConnectionControl } from './connection-control';
-import { curveExitAngle, curvePath, measureCurve, threadCurve } from './connection-curve';
+import { curveExitAngle, curvePath, measureCurve, type Span, threadCurve, visibleSpan } from './connection-curve';
 import { ARROWS, ArrowFlow } from './connection-flow';
 import type { Scene } from './scene';
 import { useGradually } from './use-gradually';
+import './wires.css';
 
 /** Among more connections than this nobody could follow an arrow head, nor the browser move them all. */
 const CROWDED = 150;
@@ -30,6 +31,19 @@ export function Wires({ flow }: { flow: HTMLElement | null }) {
       <DragWire />
     </svg>
   );
+}
+
+/** Arrow heads go a little into their target. */
+const INSETS = { source: 0, target: -14 };
+/** Half the width of the focus mark, whose ends are round. */
+const FOCUS_CAP = 8;
+
+/** The mark of the focus lies between the bubbles, not in them. */
+function markFocus({ style }: SVGPathElement, { start, end }: Span): void {
+  const from = start + FOCUS_CAP;
+  const length = Math.max(0, end + INSETS.target - FOCUS_CAP - from);
+  style.strokeDasharray = `${length} 1000000`;
+  style.strokeDashoffset = `${-from}`;
 }
 
 /** The zoom below which arrow heads are smaller than two pixels: dust that moves. */
@@ -71,9 +85,17 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
       for (const element of [hit, focus]) element.current?.setAttribute('d', curvePath(curve));
       const leaves = scene.bodies.get(from) ?? roundBody(curve.from, isFromCard ? 0 : BUBBLE_RADIUS);
       const arrives = isToCard ? cardBody(curve.to) : (scene.bodies.get(to) ?? roundBody(curve.to));
-      if (painting.zoom < FAR) drift.end();
-      else drift.lay(measureCurve(curve), leaves, arrives);
+      const isFar = painting.zoom < FAR;
+      const marked = hit.current === document.activeElement ? focus.current : null;
+      if (isFar) drift.end();
+      if (isFar && !marked) return;
+      const measured = measureCurve(curve);
+      const span = visibleSpan(measured, leaves, arrives, INSETS);
+      if (marked) markFocus(marked, span);
+      if (!isFar) drift.lay(measured, span);
     };
+    const control = hit.current;
+    control?.addEventListener('focus', layRest);
     const ends = [
       painting.add(key, { paint: layRest, place: () => scene.threads.get(key)?.to }),
       scene.follow([from, to], lay),
@@ -82,6 +104,7 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
     lay();
     return () => {
       for (const stop of ends) stop();
+      control?.removeEventListener('focus', layRest);
       drift.end();
       scene.threads.delete(key);
       scene.redraw();
@@ -99,7 +122,7 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
         disabled={isDisabled}
         path={hit}
       />
-      <path ref={focus} className="create-trajectory-focus" pathLength={1} aria-hidden="true" />
+      <path ref={focus} className="create-trajectory-focus" aria-hidden="true" />
       {flow &&
         createPortal(
           ARROWS.map((at) => (

@@ -32,6 +32,8 @@ export interface ChatError {
   status?: number;
   /** When the weekly limit starts anew: ISO 8601 in UTC. */
   reset?: string;
+  /** What happened and what to do, by whoever noticed it: it tells more than the sentence for the kind. */
+  cause?: string;
 }
 
 const kinds = Object.entries(chatErrorMessages) as [ErrorKind, string][];

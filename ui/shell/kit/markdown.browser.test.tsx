@@ -37,3 +37,9 @@ test('a text reads from its own side, and code is copied without the name of its
   expect(sides).toEqual(['rtl', 'rtl', 'ltr', 'ltr']);
   expect(place.innerText).not.toMatch(/^ts$/m);
 });
+
+test('a line breaks where a table or a sentence says so, and no other tag does anything', async () => {
+  const place = await showText('| A |\n|---|\n| one<br>two |\n\nthree<BR/>four <i>five</i>');
+  expect(place.querySelector('td')?.innerText).toBe('one\ntwo');
+  expect(place.querySelector('p')?.innerText).toBe('three\nfour <i>five</i>');
+});

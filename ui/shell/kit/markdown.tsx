@@ -37,7 +37,7 @@ const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: 
   return (
     <ReactMarkdown
       remarkPlugins={[[alreadyParsed, block]]}
-      rehypePlugins={[directions, ...(plugins?.(block.start) ?? [])]}
+      rehypePlugins={[lineBreaks, ...(skipHtml ? [] : [htmlBlocks]), directions, ...(plugins?.(block.start) ?? [])]}
       components={components ? { ...ownComponents, ...components } : ownComponents}
       skipHtml={skipHtml}
       urlTransform={keepFileLinks}
@@ -47,13 +47,35 @@ const Block = memo(function Block(props: Omit<MarkdownProps, 'text'> & { block: 
   );
 });
 
+type TreeParent = Pick<NonNullable<ExtraProps['node']>, 'children'>;
+type TreeNode = TreeParent['children'][number];
+
 /** The blocks come from the parser; parsing them once more would double the work. */
 const alreadyParsed: Plugin<[MarkdownBlock], string, MarkdownRoot> = function ({ nodes }) {
   this.parser = () => ({ type: 'root', children: [...nodes] });
 };
 
+/** The one tag that does what it says: a table has no other sign for a new line. */
+const lineBreaks = () => breakLines;
+function breakLines(parent: TreeParent) {
+  parent.children = parent.children.map((child) => {
+    if (child.type === 'element') breakLines(child);
+    const isBreak = child.type === 'raw' && /^<br\s*\/?>$/i.test(child.value.trim());
+    return isBreak ? { type: 'element', tagName: 'br', properties: {}, children: [] } : child;
+  });
+}
+
+/** HTML that stands between other blocks is one too, and keeps its lines. */
+const htmlBlocks = () => (tree: TreeParent) => {
+  tree.children = tree.children.map((child) =>
+    child.type === 'raw'
+      ? { type: 'element', tagName: 'p', properties: { className: ['as-written'] }, children: [child] }
+      : child,
+  );
+};
+
 /** Each block reads from the side where its first words begin; code always from the left. */
-const directions = () => (tree: { children: { type: string; tagName?: string; properties?: object }[] }) => {
+const directions = () => (tree: TreeParent) => {
   for (const child of tree.children) {
     if (child.type === 'element' && child.tagName !== 'pre') child.properties = { ...child.properties, dir: 'auto' };
   }
@@ -78,8 +100,6 @@ const ownComponents: MarkdownComponents = {
 
 /** Characters from which a cell needs room for several words a line, where the table is wider than its place. */
 const LONG_CELL = 24;
-
-type TreeNode = NonNullable<ExtraProps['node']>['children'][number];
 
 function textLength(node: TreeNode): number {
   if (node.type === 'text') return node.value.length;

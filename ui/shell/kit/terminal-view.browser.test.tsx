@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { bytesToBase64 } from '../lib/base64';
+import { menuStore } from '../menu/menu-store';
 import { settled, show } from '../testing/show';
 import { bridge, raise } from '../testing/stub-bridge';
 import { TerminalView } from './terminal-view';
@@ -50,6 +51,25 @@ test('a terminal shows its own output and sends what is typed, except the keys o
   await expect.poll(() => one?.checkVisibility()).toBe(false);
   expect(sent('terminal.write')).toHaveLength(3);
   expect(two?.checkVisibility()).toBe(false);
+});
+
+test('its keys and its menu copy and paste without ending a program', async () => {
+  const [copy, paste] = [vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue(), vi.fn(async () => undefined)];
+  bridge.textMenu.run = paste;
+  const place = await show(<Panel />);
+  const screen = place.querySelector('.term-screen');
+  output('one', 'word');
+  await expect.poll(() => screenText(screen)).toContain('word');
+  await userEvent.dblClick(place.querySelector('.xterm-screen') ?? place, { position: { x: 12, y: 8 } });
+  await userEvent.keyboard('{Control>}{Shift>}CV{/Shift}{/Control}');
+  expect(copy).toHaveBeenCalledExactlyOnceWith('word');
+  expect(paste).toHaveBeenCalledExactlyOnceWith('paste');
+  await userEvent.click(screen ?? place, { button: 'right' });
+  expect(menuStore.getState()?.items).toMatchObject([
+    { label: 'Copy', shortcut: 'Ctrl+Shift+C', disabled: false },
+    { label: 'Paste', shortcut: 'Ctrl+Shift+V' },
+  ]);
+  expect(sent('terminal.write')).toEqual([]);
 });
 
 test('its size follows the box while it is shown, and what came meanwhile is there', async () => {

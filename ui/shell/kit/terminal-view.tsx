@@ -6,6 +6,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { code, desktop } from '../bridge';
 import { base64ToBytes } from '../lib/base64';
 import { prefersReducedMotion } from '../lib/use-reduced-motion';
+import { contextMenuHandler } from '../menu/menu-store';
 import { TerminalFeed } from './terminal-feed';
 import '@xterm/xterm/css/xterm.css';
 import './terminal-view.css';
@@ -31,6 +32,7 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
   useEffect(() => {
     const box = screen.current;
     if (!box) return;
+    const isMac = desktop.platform === 'darwin';
     const terminal = new Terminal({
       fontFamily: '"Cascadia Mono", "SF Mono", Consolas, monospace',
       fontSize: 12.5,
@@ -44,10 +46,16 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
     terminal.loadAddon(fit);
     terminal.open(box);
     terminal.attachCustomKeyEventHandler((event) => {
-      const action = shortcut(event, desktop.platform === 'darwin');
+      const action = shortcut(event, isMac);
       if (action === 'toggleTerminal' && event.type === 'keydown') {
         event.preventDefault();
         newestToggle.current();
+        return false;
+      }
+      const own = isMac ? undefined : clipboardKey(event);
+      if (own) {
+        event.preventDefault();
+        if (event.type === 'keydown') own(terminal);
         return false;
       }
       // The workspace closes the tab.
@@ -87,7 +95,35 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
     shown.current?.terminal.focus();
   }, [visible, id]);
 
-  return <div ref={screen} className="term-screen" hidden={!visible} />;
+  const menu = contextMenuHandler<HTMLDivElement>(() => {
+    const terminal = shown.current?.terminal;
+    // Elsewhere than on a Mac, Ctrl alone belongs to the programs: with C it ends them.
+    const chord = desktop.platform === 'darwin' ? 'Ctrl+' : 'Ctrl+Shift+';
+    return (
+      terminal && {
+        label: 'Terminal',
+        items: [
+          { label: 'Copy', shortcut: `${chord}C`, disabled: !terminal.hasSelection(), run: () => copy(terminal) },
+          { label: 'Paste', shortcut: `${chord}V`, run: () => paste(terminal) },
+        ],
+      }
+    );
+  });
+  return <div ref={screen} className="term-screen" hidden={!visible} onContextMenu={menu} />;
+}
+
+function copy(terminal: Terminal) {
+  if (terminal.hasSelection()) void navigator.clipboard.writeText(terminal.getSelection()).catch(() => undefined);
+}
+
+function paste(terminal: Terminal) {
+  terminal.focus();
+  void desktop.textMenu.run('paste');
+}
+
+function clipboardKey({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent) {
+  if (!ctrlKey || !shiftKey || altKey || metaKey) return undefined;
+  return { c: copy, v: paste }[key.toLowerCase()];
 }
 
 /** The emulator needs plain colours, the tokens follow the theme of their place. */

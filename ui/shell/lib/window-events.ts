@@ -9,14 +9,13 @@ interface WindowEvents {
   /** An answer in Chat is complete. */
   'varnok-response-settled': { conversation: string; title: string };
 
-  /** Absolute path of a file to open in a tab. */
-  'varnok:open-file': string;
+  /** Absolute path of a file to open in a tab, or that with a line to show, counted from 1. */
+  'varnok:open-file': string | { path: string; line: number };
   /** Web address to open in a browser tab. */
   'varnok:open-url': string;
   'varnok:attach-file': { path: string; name: string; size: number };
   'varnok:attach-canvas': CanvasSelection;
   'varnok:focus-canvas': { canvasId: string; canvasName?: string; layerIds: string[] };
-  'varnok:canvas-select': { canvasId: string; layerIds: string[] };
   /** A message was accepted: what was sent, and what stays of its draft. */
   'varnok:draft-settled': { key: string; sent: unknown; remaining: unknown; images: string[] };
 }

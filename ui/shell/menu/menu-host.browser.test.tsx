@@ -9,6 +9,7 @@ import { closeMenu, contextMenuHandler, keepNativeMenu, openMenu, toggleAnchored
 const ran = vi.fn();
 const row = (label: string, more = {}) => ({ label, run: () => ran(label), ...more });
 const menu = page.getByRole('menu');
+const spoken = () => document.querySelector('[aria-live]')?.textContent;
 const active = () => document.querySelector('[role=menuitem][data-active]')?.textContent ?? null;
 
 function Page() {
@@ -63,11 +64,14 @@ test('keys walk the enabled rows and run one, while the text field keeps the foc
   await expect.element(field).toHaveFocus();
   expect(document.documentElement.dataset.menuRect).toMatch(/^50,50,\d+,\d+$/);
   const seen = [];
+  const heard = [];
   for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Home', 'End']) {
     await userEvent.keyboard(`{${key}}`);
     seen.push(active());
+    heard.push(spoken());
   }
   expect(seen).toEqual(['Paste', 'Copy', 'Paste', 'Copy', 'Copy', 'Paste']);
+  expect(heard).toEqual(seen);
   await userEvent.keyboard('{Enter}');
   expect(ran).toHaveBeenCalledWith('Paste');
   expect(menu.query()).toBeNull();
@@ -81,9 +85,10 @@ test('a destructive row asks first, and the keys can answer', async () => {
   const ask = async () => {
     openMenu({ place: { x: 50, y: 50 }, items: [row('Delete', { confirm })] });
     await userEvent.keyboard('{ArrowDown}{Enter}');
-    await expect.element(page.getByText('It cannot be undone.')).toBeVisible();
+    await expect.element(page.getByRole('alertdialog', { name: confirm.title })).toBeVisible();
   };
   await ask();
+  expect(spoken()).toBe('Delete this session? It cannot be undone. Cancel');
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('menuitem', { name: 'Delete' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
@@ -95,7 +100,9 @@ test('a destructive row asks first, and the keys can answer', async () => {
   await userEvent.keyboard('{Escape}');
 
   await ask();
-  await userEvent.keyboard('{ArrowRight}{Enter}');
+  await userEvent.keyboard('{ArrowRight}');
+  expect(spoken()).toBe('Delete this session? It cannot be undone. Delete now');
+  await userEvent.keyboard('{Enter}');
   expect(ran).toHaveBeenCalledWith('Delete');
 });
 

@@ -8,19 +8,43 @@ import './menu.css';
 /** Draws the one open menu. Mounted once, at the root of the page. */
 export function MenuHost() {
   const menu = useStore(menuStore);
-  return menu && createPortal(<Menu key={menu.id} menu={menu} />, menu.host);
+  const [marked, setMarked] = useState('');
+  return (
+    <>
+      <Spoken text={marked} />
+      {menu && createPortal(<Menu key={menu.id} menu={menu} setMarked={setMarked} />, menu.host)}
+      {/* A modal dialog silences everything outside it. */}
+      {menu?.host.matches('dialog') && createPortal(<Spoken text={marked} />, menu.host)}
+    </>
+  );
 }
+
+/** The focus is elsewhere, so the mark is told in words. Those who listen have to know the place beforehand. */
+const Spoken = ({ text }: { text: string }) => (
+  <span className="unseen" aria-live="polite" aria-atomic="true">
+    {text}
+  </span>
+);
 
 /**
  * The menu never takes the focus: a text field keeps its caret and selection,
  * and the keys are read from the window.
  */
-function Menu({ menu }: { menu: OpenMenu }) {
+function Menu({ menu, setMarked }: { menu: OpenMenu; setMarked: (text: string) => void }) {
   const element = useRef<HTMLDivElement>(null);
   const [active, setActive] = useState<number | null>(null);
   const [confirming, setConfirming] = useState<MenuItem | null>(null);
   /** In the confirm step: is the deed marked, or "Cancel"? */
   const [deedActive, setDeedActive] = useState(false);
+
+  const question = confirming?.confirm;
+  const row = active === null ? undefined : menu.items[active];
+  const rowText = row && row !== 'separator' ? row.label : '';
+  const marked = question ? `${question.title} ${question.detail} ${deedActive ? question.action : 'Cancel'}` : rowText;
+  useEffect(() => {
+    setMarked(marked);
+    return () => setMarked('');
+  }, [marked, setMarked]);
 
   useLayoutEffect(() => {
     const box = element.current;
@@ -101,18 +125,18 @@ function Menu({ menu }: { menu: OpenMenu }) {
   return (
     <div
       ref={element}
-      className={confirming ? 'menu open-menu confirm' : 'menu open-menu'}
-      role="menu"
-      aria-label={menu.label}
+      className={question ? 'menu open-menu confirm' : 'menu open-menu'}
+      role={question ? 'alertdialog' : 'menu'}
+      aria-label={question?.title ?? menu.label}
       data-with-header={menu.header ? '' : undefined}
       onMouseDown={(event) => event.preventDefault()}
       onContextMenu={(event) => event.preventDefault()}
     >
-      {confirming?.confirm ? (
+      {confirming && question ? (
         <>
           <p>
-            <strong>{confirming.confirm.title}</strong>
-            {confirming.confirm.detail}
+            <strong>{question.title}</strong>
+            {question.detail}
           </p>
           <div className="actions">
             <button
@@ -126,12 +150,12 @@ function Menu({ menu }: { menu: OpenMenu }) {
             </button>
             <button
               type="button"
-              className={confirming.confirm.danger ? 'button low danger' : 'button low'}
+              className={question.danger ? 'button low danger' : 'button low'}
               tabIndex={-1}
               data-active={deedActive ? '' : undefined}
               onClick={() => run(confirming)}
             >
-              {confirming.confirm.action}
+              {question.action}
             </button>
           </div>
         </>

@@ -63,6 +63,7 @@ export function ModelPicker(props: ModelPickerProps) {
   };
 
   const name = isAuto ? 'Auto' : modelName(settings.model, models);
+  const level = effortLabel(isAuto ? settings.profile : effort);
   return (
     <div ref={picker} className="chat-model-picker" onKeyDown={keys}>
       <button
@@ -70,6 +71,7 @@ export function ModelPicker(props: ModelPickerProps) {
         type="button"
         className="chip"
         aria-label="Choose model"
+        aria-description={`${name} ${level}`}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
         aria-controls={isOpen ? id : undefined}
@@ -85,7 +87,7 @@ export function ModelPicker(props: ModelPickerProps) {
         <strong className="cut" data-tooltip-label="">
           {name}
         </strong>
-        <small>{effortLabel(isAuto ? settings.profile : effort)}</small>
+        <small>{level}</small>
       </button>
       {isOpen && (
         <div id={id} className="popover chat-models" role="dialog" aria-label="Models">

@@ -86,6 +86,13 @@ test('a change that can’t be saved says why, and the controls show what holds'
   await expect.element(toggle('Open on startup')).not.toBeChecked();
 });
 
+test('Varnok can’t be opened on startup where nothing is installed', async () => {
+  snapshot.development = true;
+  await show(<GeneralSettings />);
+  await expect.element(toggle('Open on startup')).toBeDisabled();
+  await expect.element(page.getByText('Available in an installed Varnok.')).toBeVisible();
+});
+
 test('a page whose settings can’t be read says why', async () => {
   const broken = "Error invoking remote method 'prefs:get': Error: The settings are gone.";
   bridge.prefs.get = () => Promise.reject(new Error(broken));

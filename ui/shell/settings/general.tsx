@@ -22,7 +22,7 @@ const products: readonly (readonly [Preferences['startIn'], string])[] = [
 export function GeneralSettings() {
   const { prefs, error, change, apply } = usePreferences();
   if (!prefs) return <SettingsWait error={error}>Loading settings…</SettingsWait>;
-  const { preferences, openAtLogin } = prefs;
+  const { preferences, openAtLogin, development } = prefs;
   const setOpenAtLogin = (open: boolean) =>
     apply(async () => {
       await desktop.prefs.setOpenAtLogin(open);
@@ -37,9 +37,18 @@ export function GeneralSettings() {
       <SettingsGroup title="Startup">
         <SettingsRow
           title="Open on startup"
-          text={`Start Varnok when you sign in to ${isWindows() ? 'Windows' : 'your computer'}.`}
+          text={
+            development
+              ? 'Available in an installed Varnok.'
+              : `Start Varnok when you sign in to ${isWindows() ? 'Windows' : 'your computer'}.`
+          }
         >
-          <SettingsSwitch on={openAtLogin} label="Open on startup" change={setOpenAtLogin} />
+          <SettingsSwitch
+            on={openAtLogin && !development}
+            label="Open on startup"
+            change={setOpenAtLogin}
+            disabled={development}
+          />
         </SettingsRow>
         <SettingsRow title="Start in" text="What Varnok shows when it opens.">
           <SettingsSelect

@@ -61,7 +61,7 @@ test('a conversation is renamed and deleted from the menu of its row', async () 
   expect(rename.mock.calls).toEqual([['oven', 'Oven']]);
 
   await choose('Delete');
-  await expect.element(page.getByText('Its images are deleted too. This cannot be undone.')).toBeVisible();
+  await expect.element(page.getByRole('alertdialog', { name: 'Delete this chat?' })).toBeVisible();
   expect(remove).not.toHaveBeenCalled();
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(remove.mock.calls).toEqual([['oven']]);

@@ -15,7 +15,7 @@ export function ProductSwitcher({ product, navigate }: ProductSwitcherProps) {
   const popover = useRef<HTMLDivElement>(null);
   return (
     <div className="product-switcher">
-      <button type="button" className="chip" aria-label="Switch product" popoverTarget={id}>
+      <button type="button" className="chip" aria-label="Switch product" aria-description={product} popoverTarget={id}>
         <Icon name="varnok" />
         {product}
         <Icon name="chevron-down" size={14} />

@@ -108,6 +108,10 @@ test('a document shows once it is converted, and says when it can’t be', async
   await expect.element(page.getByRole('textbox', { name: 'Slide number' })).toHaveValue('1');
   await userEvent.keyboard('{Escape}');
   await expect.element(button('Find in document')).toHaveFocus();
+  await button('Find in document').click();
+  await page.getByRole('region', { name: 'Slide preview' }).click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('search')).not.toBeInTheDocument();
   expect(closed).not.toHaveBeenCalled();
 
   await open({ kind: 'docx' }, { 'POST preview': [json({ state: 'failed' })] });

@@ -4,7 +4,7 @@ import { cellAddress, columnLetters, mergedRange, moveCell, readsAsNumber } from
 import { readSheetBook } from './sheet-workbook';
 
 const bytesOf = (book: WorkBook, bookType: 'xlsx' | 'ods' | 'biff8') =>
-  new Uint8Array(write(book, { type: 'array', bookType, compression: true }) as ArrayBuffer);
+  new Uint8Array(write(book, { type: 'array', bookType, compression: true, sheetStubs: true }) as ArrayBuffer);
 
 test.each(['xlsx', 'ods', 'biff8'] as const)('a workbook as %s counts its cells from A1', async (type) => {
   const book = utils.book_new();
@@ -34,14 +34,17 @@ test.each(['xlsx', 'ods', 'biff8'] as const)('a workbook as %s counts its cells 
 test('hidden sheets, merged cells, and formulas without a value', async () => {
   const book = utils.book_new();
   const sheet = utils.aoa_to_sheet([['a', 'b']]);
+  Object.assign(sheet, { A2: { t: 'z', f: 'SUM(A1:B1)' }, B2: { t: 'n', v: -0.5, z: 'hh:mm' } });
   sheet['!merges'] = [utils.decode_range('B2:D4')];
   sheet['!ref'] = 'A1:E9';
   utils.book_append_sheet(book, sheet, 'One');
   utils.book_append_sheet(book, utils.aoa_to_sheet([[1]]), 'Two');
   book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }] };
-  const { sheets, detail } = await readSheetBook(bytesOf(book, 'xlsx'), 'a.xlsx');
+  const { sheets, cells, detail } = await readSheetBook(bytesOf(book, 'xlsx'), 'a.xlsx');
   expect(sheets.map(({ isHidden }) => isHidden)).toEqual([false, true]);
   expect(mergedRange(sheets[0]?.merges ?? [], { row: 3, column: 3 })?.from).toEqual({ row: 1, column: 1 });
+  expect(cells(0, { from: { row: 1, column: 0 }, to: { row: 2, column: 2 } })).toEqual([['=SUM(A1:B1)', '-0.5']]);
+  expect(detail(0, { row: 1, column: 0 })).toMatchObject({ hasValue: false, formula: 'SUM(A1:B1)' });
   expect(detail(0, { row: 5, column: 0 })).toEqual({ text: '', hasValue: false, formula: undefined });
 });
 

@@ -1,5 +1,6 @@
 import { type CellObject, read, set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { isZip, plainArchive } from '@varnok/desktop/shared/bounded-archive';
+import { cellText, hasCellValue } from '@varnok/desktop/shared/cell-text';
 import { extensionOf } from '../files/file-paths';
 import type { CellPlace, MergedRange } from './sheet-grid';
 import { readTextTable, type TextTable } from './text-table';
@@ -47,7 +48,7 @@ export async function readSheetBook(bytes: Uint8Array, name: string): Promise<Sh
     const worksheet = book.Sheets[book.SheetNames[sheet] ?? ''];
     return (worksheet?.['!data'] as Rows | undefined) ?? [];
   };
-  const textAt = (rows: Rows, row: number, column: number) => textOf(rows[row]?.[column]);
+  const textAt = (rows: Rows, row: number, column: number) => cellText(rows[row]?.[column]);
   return {
     sheets: book.SheetNames.map((title, at) => {
       const isHidden = (book.Workbook?.Sheets?.[at]?.Hidden ?? 0) !== 0;
@@ -63,13 +64,12 @@ export async function readSheetBook(bytes: Uint8Array, name: string): Promise<Sh
     },
     detail(sheet, { row, column }) {
       const cell = rowsOf(sheet)[row]?.[column];
-      const text = textOf(cell);
-      return { text, hasValue: cell?.v !== undefined || text !== '', formula: cell?.f };
+      return { text: cellText(cell), hasValue: cell !== undefined && hasCellValue(cell), formula: cell?.f };
     },
     find(sheet, text) {
       const wanted = text.toLowerCase();
       for (const [row, cells] of rowsOf(sheet).entries()) {
-        const column = cells?.findIndex((cell) => textOf(cell).toLowerCase().includes(wanted)) ?? -1;
+        const column = cells?.findIndex((cell) => cellText(cell).toLowerCase().includes(wanted)) ?? -1;
         if (column >= 0) return { row, column };
       }
       return undefined;
@@ -107,16 +107,13 @@ function textBook({ rows, columns, row }: TextTable): SheetBook {
   };
 }
 
-function textOf(cell: CellObject | undefined): string {
-  if (!cell) return '';
-  return cell.w ?? (cell.v === undefined && cell.t !== 'd' ? '' : utils.format_cell(cell));
-}
+const OPTIONS = { type: 'array', dense: true, cellDates: true, sheetStubs: true } as const;
 
 async function readBook(bytes: Uint8Array, extension: string): Promise<WorkBook> {
-  if (isZip(bytes)) return read(plainArchive(bytes), { type: 'array', dense: true, cellDates: true, cellHTML: false });
+  if (isZip(bytes)) return read(plainArchive(bytes), { ...OPTIONS, cellHTML: false });
   // Old files name their code page, whose letters are a megabyte of tables.
   if (extension === 'xls') set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
-  return read(bytes, { type: 'array', dense: true, cellDates: true });
+  return read(bytes, OPTIONS);
 }
 
 /** Spreadsheet programs write texts in three ways, and only one of them says so. */
@@ -137,7 +134,7 @@ function measure(worksheet: WorkSheet | undefined, rows: Rows): Omit<SheetInfo, 
   const lengths: number[] = [];
   for (const cells of rows.slice(0, MEASURED_ROWS)) {
     cells?.forEach((cell, column) => {
-      lengths[column] = Math.max(lengths[column] ?? 0, textOf(cell).length);
+      lengths[column] = Math.max(lengths[column] ?? 0, cellText(cell).length);
     });
   }
   const merges = (worksheet?.['!merges'] ?? []).map(({ s, e }) => ({

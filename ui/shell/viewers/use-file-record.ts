@@ -19,6 +19,10 @@ interface FileState {
   error?: string;
 }
 
+/** What the service knows of a conversation's file, with all versions that it has by now. */
+export const requestFileRecord = async (conversation: string, reference: FileReference, signal?: AbortSignal) =>
+  readFileRecord(await requestJson(chatFileUrl(conversation, reference), { signal, failure: UNAVAILABLE }));
+
 /** A conversation's file as the service tells it; a document also with the state of its conversion. */
 export function useFileRecord(conversation: string, reference: FileReference, loaded: (record: FileRecord) => void) {
   const { id, kind } = reference;
@@ -38,11 +42,11 @@ export function useFileRecord(conversation: string, reference: FileReference, lo
     const change = (values: FileState) => {
       if (!signal.aborted) setState((last) => ({ ...(last.key === key ? last : { key }), ...values }));
     };
-    const ask = (part: FilePart, method = 'GET') =>
+    const ask = (part: FilePart, method?: string) =>
       requestJson(chatFileUrl(conversation, { id, kind }, part), { signal, method, failure: UNAVAILABLE });
 
     const load = async () => {
-      const record = readFileRecord(await ask(''));
+      const record = await requestFileRecord(conversation, { id, kind }, signal);
       if (signal.aborted) return;
       change({ record });
       setVersions(record.history ?? []);

@@ -39,6 +39,18 @@ function textsOf(elements: readonly RenderedElement[], fonts: RenderedMetrics['f
   return formatRenderWarnings(auditRenderedMetrics({ elapsedMs: 0, frameRect, elements, fonts }));
 }
 
+test('lines of one heading may be close, and hidden lines cover nothing; two paragraphs over each other are told', () => {
+  const line = (id: string, y: number, more = {}) => {
+    const box = at(10, y, 300, 50);
+    return words(id, { ...box, clientRects: [box.rect], fontSizePx: 40, parentId: 'h1', ...more });
+  };
+  expect(textsOf([line('One', 10), line('Two', 46)])).toEqual([]);
+  expect(textsOf([line('One', 10), line('Two', 20)])).toMatchObject([expect.stringContaining('[text-overlap]')]);
+  const lines = [10, 60, 110].map((y) => at(10, y, 300, 50).rect);
+  const clamped = line('Long', 10, { clientRects: lines, overflowY: 'hidden', isAbridged: true, parentId: 'p' });
+  expect(textsOf([clamped, line('Below', 62)])).toEqual([]);
+});
+
 test.each<[string, readonly RenderedElement[], readonly string[]]>([
   [
     'icons without a drawing',
@@ -46,8 +58,13 @@ test.each<[string, readonly RenderedElement[], readonly string[]]>([
     ['[icon-unresolved] Icon layer a (a) did not resolve to a visible vector SVG. (100x20)'],
   ],
   [
-    'layers further than two pixels outside',
-    [element('in', at(-2, 0)), element('out', at(-2.6, 0))],
+    'layers further than two pixels outside, without what they hold or what nobody sees of it',
+    [
+      element('in', at(-2, 0)),
+      element('out', at(-2.6, 0)),
+      element('held', { ...at(-9, 0), ancestorIds: ['out'] }),
+      element('scrolled', { ...at(0, 2000), shownRect: { x: 0, y: 900, width: 100, height: 0 } }),
+    ],
     ['[out-of-frame] Layer out (out) extends outside frame bounds. (rect=(-3,0,100x20))'],
   ],
   [
@@ -57,6 +74,7 @@ test.each<[string, readonly RenderedElement[], readonly string[]]>([
       words('cut', { ...at(10, 50), scrollWidth: 103, overflowX: 'hidden' }),
       words('long', { ...at(10, 100), scrollHeight: 40 }),
       words('ink fits', { ...at(10, 150), scrollHeight: 40, inkOverflowY: false }),
+      words('in dots', { ...at(10, 200), scrollWidth: 300, overflowX: 'hidden', isAbridged: true }),
     ],
     [
       '[text-clip] Text layer cut (cut) is clipped by its box. (scroll=103x20 vs client=100x20)',

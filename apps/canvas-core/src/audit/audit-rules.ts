@@ -12,11 +12,12 @@ const TOUCHING = { from: -1.5, to: 1 };
 
 /** What is wrong with a rendered root: findings for each element, then for pairs of texts and siblings, then fonts. */
 export function auditRenderedMetrics({ elements, frameRect, fonts }: RenderedMetrics): RenderWarning[] {
+  const outside = new Set<string>();
   const texts = elements.filter(({ kind, textLength }) => kind === 'text' && textLength > 0);
   return [
     ...elements.flatMap((element) => [
       ...unresolvedIcon(element),
-      ...outOfFrame(element, frameRect),
+      ...outOfFrame(element, frameRect, outside),
       ...(element.kind === 'text' && element.textLength > 0 ? textFindings(element) : []),
     ]),
     ...textPairs(texts.filter(({ rect }) => rect.width >= 2 && rect.height >= 2)),
@@ -43,14 +44,16 @@ function unresolvedIcon(element: RenderedElement): RenderWarning[] {
   return [{ code: 'icon-unresolved', severity: 'error', layerId, message, metric: sizeOf(rect.width, rect.height) }];
 }
 
-function outOfFrame(element: RenderedElement, frame: Box): RenderWarning[] {
-  const { x, y, width, height } = element.rect;
+/** What lies in a layer that was told already goes with it. */
+function outOfFrame(element: RenderedElement, frame: Box, outside: Set<string>): RenderWarning[] {
+  const { x, y, width, height } = element.shownRect ?? element.rect;
   const isInside =
     x >= frame.x - TOLERANCE &&
     y >= frame.y - TOLERANCE &&
     x + width <= frame.x + frame.width + TOLERANCE &&
     y + height <= frame.y + frame.height + TOLERANCE;
-  if (isInside || width <= 0 || height <= 0) return [];
+  if (isInside || width <= 0 || height <= 0 || element.ancestorIds.some((id) => outside.has(id))) return [];
+  outside.add(element.layerId);
   const metric = `rect=(${Math.round(x)},${Math.round(y)},${sizeOf(width, height)})`;
   const message = `Layer ${labelOf(element)} extends outside frame bounds.`;
   return [{ code: 'out-of-frame', severity: 'warning', layerId: element.layerId, message, metric }];
@@ -78,12 +81,14 @@ function isLarge({ fontSizePx, fontWeight }: RenderedElement): boolean {
   return fontSizePx >= 24 || (fontSizePx >= 18.66 && fontWeight >= 700);
 }
 
+const crops = (overflow: string) => overflow === 'hidden' || overflow === 'clip';
+
 function clippedText(element: RenderedElement): RenderWarning[] {
   const { layerId, clientWidth, clientHeight, scrollWidth, scrollHeight, overflowX, overflowY } = element;
+  if (element.isAbridged) return [];
   const isWide = clientWidth > 0 && scrollWidth > clientWidth + TOLERANCE;
   const isHigh = clientHeight > 0 && (element.inkOverflowY ?? scrollHeight > clientHeight + TOLERANCE);
   if (!isWide && !isHigh) return [];
-  const crops = (overflow: string) => overflow === 'hidden' || overflow === 'clip';
   const metric = `scroll=${sizeOf(scrollWidth, scrollHeight)} vs client=${sizeOf(clientWidth, clientHeight)}`;
   if ((isWide && crops(overflowX)) || (isHigh && crops(overflowY))) {
     const message = `Text layer ${labelOf(element)} is clipped by its box.`;
@@ -100,7 +105,9 @@ interface ShownText {
 
 function textPairs(elements: readonly RenderedElement[]): RenderWarning[] {
   const texts = elements.map((element): ShownText => {
-    const lines = element.clientRects?.filter(({ width, height }) => width >= 1 && height >= 1) ?? [];
+    const lines = (element.clientRects ?? [])
+      .map((line) => (crops(element.overflowY) ? shownPart(line, element.rect) : line))
+      .filter(({ width, height }) => width >= 1 && height >= 1);
     return { element, boxes: lines.length > 0 ? lines : [element.rect] };
   });
   const around = texts.map(({ boxes }) => boxAround(boxes));
@@ -111,12 +118,32 @@ function textPairs(elements: readonly RenderedElement[]): RenderWarning[] {
   });
 }
 
+const isPlacedFreely = ({ position }: RenderedElement) => position === 'absolute' || position === 'fixed';
+
 function isAncestorRelation(a: RenderedElement, b: RenderedElement): boolean {
   return b.ancestorIds.includes(a.layerId) || a.ancestorIds.includes(b.layerId);
 }
 
+/** Lines below the edge of a box that hides them cover nothing. */
+function shownPart(line: Box, { y, height }: Box): Box {
+  const top = Math.max(line.y, y);
+  return { ...line, y: top, height: Math.max(0, Math.min(line.y + line.height, y + height) - top) };
+}
+
+/** Of a line the part where its letters are, in heights of the font: the lines of a heading may stand closer than its boxes. */
+const LETTERS = 0.7;
+
+function lettersOf({ element: { fontSizePx }, boxes }: ShownText): Box[] {
+  return boxes.map((box) => {
+    const height = Math.min(box.height, LETTERS * fontSizePx || box.height);
+    return { ...box, y: box.y + (box.height - height) / 2, height };
+  });
+}
+
 function overlappingTexts(first: ShownText, second: ShownText): RenderWarning | undefined {
-  const share = overlapShare(first.boxes, second.boxes);
+  const [a, b] = [first.element, second.element];
+  const isOneText = a.parentId !== null && a.parentId === b.parentId && ![a, b].some(isPlacedFreely);
+  const share = isOneText ? overlapShare(lettersOf(first), lettersOf(second)) : overlapShare(first.boxes, second.boxes);
   if (share <= 0.05) return undefined;
   const message = `Text layers "${nameOf(first.element)}" and "${nameOf(second.element)}" overlap by ${percent(share)}.`;
   const { layerId } = second.element;

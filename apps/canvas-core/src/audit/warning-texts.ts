@@ -21,17 +21,21 @@ const OUT_OF_FRAME_FIX =
 
 /** The texts by code, of each code the first few and how many more there are: one fault often shows on many layers. */
 export function summarizeAgentRenderWarnings(texts: readonly string[], maxPerCode = 5): string[] {
-  const groups = new Map<string, string[]>();
+  const groups = new Map<string, { readonly told: Set<string>; more: number }>();
   for (const text of texts) {
     const code = /^\[([a-z\d-]+)\]/i.exec(text)?.[1]?.toLowerCase() ?? OTHER;
-    const group = groups.get(code);
-    if (group) group.push(text);
-    else groups.set(code, [text]);
+    const group = groups.get(code) ?? { told: new Set(), more: 0 };
+    groups.set(code, group);
+    // Some were summed up before, each root for itself.
+    const more = SUMMARY.exec(text)?.[1];
+    if (more) group.more += Number(more);
+    else group.told.add(text);
   }
-  return [...groups].flatMap(([code, group]) => {
-    const more = group.length - maxPerCode;
-    if (more <= 0) return group;
+  return [...groups].flatMap(([code, { told, more }]) => {
+    const left = Math.max(0, told.size - maxPerCode) + more;
+    if (left === 0) return [...told];
     const fix = code === 'out-of-frame' ? OUT_OF_FRAME_FIX : '';
-    return [...group.slice(0, maxPerCode), `[${code}] ... and ${more} more ${code} warning(s).${fix}`];
+    return [...[...told].slice(0, maxPerCode), `[${code}] ... and ${left} more ${code} warning(s).${fix}`];
   });
 }
+const SUMMARY = /^\[[\w-]+\] \.\.\. and (\d+) more /;

@@ -21,7 +21,7 @@ export interface PageGeometry {
 }
 
 /** Pixels between what an agent puts beside each other on a page. */
-const PAGE_GAP = 32;
+export const PAGE_GAP = 32;
 
 /** Where the loose layers of a page lie. `extra` layers, which are about to be placed, are measured along with them. */
 export async function pageGeometry(

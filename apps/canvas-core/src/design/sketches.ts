@@ -57,13 +57,20 @@ export async function compileDesign(
   });
   const [root, ...others] = sections.flatMap(({ layers }) => layers);
   if (!root || others.length > 0) throw invalidInput('Use one editable HTML root for this alternative.');
-  const layer = prepareAgentLayer(root, false, 'authored', name);
+  const layer = withOwnMargins(prepareAgentLayer(root, false, 'authored', name));
   return {
     sectionId,
     layer: { ...layer, name, style: { ...layer.style, width: `${width}px`, height: `${height}px` } },
     sourceStyles,
     warnings: [...renderWarnings, ...sections.flatMap(({ warnings = [] }) => warnings)],
   };
+}
+
+/** The margin of a first heading would push the whole design down, and its end out of the picture. */
+function withOwnMargins(layer: LayerNode): LayerNode {
+  const display = layer.layout?.display;
+  if (layer.kind !== 'frame' || (display !== undefined && display !== 'block')) return layer;
+  return { ...layer, layout: { ...layer.layout, display: 'flow-root' } };
 }
 
 interface SketchRow {

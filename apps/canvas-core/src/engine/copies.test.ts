@@ -62,9 +62,16 @@ test('a copy outlives the section of its source', () => {
   const { createdIds } = engine.duplicateLayers({ ids: ['s1'] }, user).data;
   write('s2');
   expect(findFrameInDoc(engine.snapshot(), 'frm_b')?.frame.children.map((layer) => layer.id)).toEqual([
-    ...createdIds,
     's2',
+    ...createdIds,
   ]);
+});
+
+test('the copy of a screen lies beside it, or right of everything when that place is taken', () => {
+  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [])]));
+  const copy = () => engine.duplicateFrame({ frameId: 'frm_a' }, user).data.frame;
+  const [first, second, third] = [copy(), copy(), copy()];
+  expect([second.x - first.x, third.x - second.x]).toEqual([first.width + 32, first.width + 32]);
 });
 
 test('what a selected container or frame brings along is copied once', () => {
@@ -85,18 +92,20 @@ test('a paste falls back from a lost container to its frame, and from a lost fra
   expect(paste()).toMatchObject({ frame: null, layer: { style: { position: 'relative', x: 16, y: 16 } } });
 });
 
-test('a copy dropped freely into a container is placed by its patch, in one step of undo', () => {
+test('copies dropped freely into a container are placed by their patches, in one step of undo', () => {
   const engine = start();
   const patch = { reorder: { frameId: 'frm_a', parentId: 'a1', index: 0 }, move: { x: 7, y: 8 } };
-  const { changedIds, data } = engine.duplicateLayers({ ids: ['p1'], drop: { patch, ensureRelativeId: 'a1' } }, user);
+  const drop = { patch, ensureRelativeId: 'a1' };
+  const second = { ...drop, patch: { reorder: { ...patch.reorder, index: 1 }, move: { x: 9, y: 9 } } };
+  const input = { ids: ['p1', 'p2'], drops: { p1: drop, p2: second } };
+  const { changedIds, data } = engine.duplicateLayers(input, user);
   expect(changedIds).toEqual([...data.createdIds, 'a1']);
   expect(layerOf(engine, data.createdIds[0])).toMatchObject({ index: 0, layer: { style: { x: 7, y: 8 } } });
+  expect(layerOf(engine, data.createdIds[1])).toMatchObject({ index: 1, layer: { style: { x: 9, y: 9 } } });
   expect(layerOf(engine, 'a1')?.layer.style).toEqual({ position: 'relative' });
   expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.revision).toBe(1);
   engine.undo();
   expect(layerOf(engine, 'a1')?.layer.style).toBeUndefined();
   expect(orderOf(engine)).toEqual(['frm_a', 'frm_b', 'p1', 'p2']);
-  expect(() => engine.duplicateLayers({ ids: ['frm_b'], drop: { patch } }, user)).toThrow(
-    'A drop must duplicate a single',
-  );
+  expect(() => engine.duplicateLayers({ ids: ['frm_b'], drops: { frm_b: drop } }, user)).toThrow('Only copies of');
 });

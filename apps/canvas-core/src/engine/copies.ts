@@ -14,7 +14,7 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { Actor, Box, CanvasDocument, CanvasFrame, CanvasPage, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { copiedLayer, layerName } from './new-layers';
 import { type LayerPatch, planEdits } from './plan-edits';
@@ -41,17 +41,20 @@ export interface Offset {
   readonly y?: number;
 }
 
-/** Places the one copy by a patch instead of an offset. */
-export interface DropSpec {
+/** Places a copy by a patch instead of an offset. */
+interface DropSpec {
   readonly patch: Omit<LayerPatch, 'layerId'>;
   /** The container that the copy is dropped into freely, which then has to be positioned itself. */
   readonly ensureRelativeId?: string;
 }
 
+/** Where the copies of layers go, by the layers' ids. */
+export type Drops = Readonly<Record<string, DropSpec>>;
+
 export interface DuplicateLayersInput {
   readonly ids: readonly string[];
   readonly offset?: Offset;
-  readonly drop?: DropSpec;
+  readonly drops?: Drops;
 }
 
 const FRAME_GAP = 32;
@@ -83,20 +86,19 @@ export function planCopies(
   items: readonly CopyItem[],
   actor: Actor,
   offset: Offset = {},
-  drop?: DropSpec,
+  drops?: Drops,
 ): Plan<{ createdIds: readonly string[] }> {
-  const createdIds = items.map((item) =>
-    item.kind === 'frame'
-      ? addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id
-      : addLayerCopy(draft, item, drop ? undefined : offset, actor).id,
-  );
-  const changedIds = [...createdIds];
-  const [first] = createdIds;
-  if (drop && first !== undefined) {
-    if (drop.ensureRelativeId) changedIds.push(...makeRelative(draft, drop.ensureRelativeId));
-    planEdits(draft, [{ ...drop.patch, layerId: first }], actor);
-  }
-  return { changedIds, data: { createdIds } };
+  const anchoredIds: string[] = [];
+  const createdIds = items.map((item) => {
+    if (item.kind === 'frame') return addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id;
+    const drop = drops && Object.hasOwn(drops, item.layer.id) ? drops[item.layer.id] : undefined;
+    const { id } = addLayerCopy(draft, item, drop ? undefined : offset, actor);
+    if (drop?.ensureRelativeId) anchoredIds.push(...makeRelative(draft, drop.ensureRelativeId));
+    // Before the next copy is made: the place in a row counts those that are there already.
+    if (drop) planEdits(draft, [{ ...drop.patch, layerId: id }], actor);
+    return id;
+  });
+  return { changedIds: [...createdIds, ...anchoredIds], data: { createdIds } };
 }
 
 /** Beside its source, or last on the first page when the source is gone. */
@@ -105,11 +107,12 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
   const page = source?.page ?? findPageInDoc(draft.doc);
   if (!page) throw new CanvasError('NOT_FOUND', 'Missing target page.');
   const { variant: _variant, ...own } = original;
+  const isPlaced = offset.x !== undefined || offset.y !== undefined;
   const frame: CanvasFrame = frozenCopy({
     ...own,
     id: makeId('frm'),
     name: layerName(name, actor, 'Frame'),
-    x: original.x + (offset.x ?? original.width + FRAME_GAP),
+    x: isPlaced ? original.x + (offset.x ?? original.width + FRAME_GAP) : freeX(page, original),
     y: original.y + (offset.y ?? 0),
     revision: 0,
     children: original.children.map((layer) => copiedLayer(layer, actor)),
@@ -122,6 +125,16 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
     frame,
   });
   return frame;
+}
+
+/** Beside the original, or right of everything when something lies there. */
+function freeX(page: CanvasPage, { x, y, width, height }: CanvasFrame): number {
+  const beside = x + width + FRAME_GAP;
+  const others: Box[] = [...page.frames, ...(page.layers ?? []).map(getLayerNumericBounds)];
+  const isTaken = others.some(
+    (box) => box.x < beside + width && box.x + box.width > beside && box.y < y + height && box.y + box.height > y,
+  );
+  return isTaken ? Math.max(...others.map((box) => box.x + box.width)) + FRAME_GAP : beside;
 }
 
 function addLayerCopy(
@@ -183,7 +196,8 @@ function copyTarget(doc: CanvasDocument, { frameId, parentId, layer }: CopyItem 
   return target;
 }
 
-function makeRelative(draft: Draft, containerId: string): string[] {
+/** Lets a container hold what lies freely in it. */
+export function makeRelative(draft: Draft, containerId: string): string[] {
   const container = findLayerInDoc(draft.doc, containerId);
   if (container?.layer.kind !== 'frame') throw new CanvasError('NOT_FOUND', 'Missing drop container.');
   const { style } = container.layer;

@@ -6,6 +6,7 @@ import { mergeCanvasTokens, type PartialTokens } from '../document/new-document'
 import { getPageItems } from '../document/page-items';
 import { clamp, isPageRoot } from '../document/revise';
 import type { Actor, CanvasFrame, CanvasTokens, LayerNode } from '../document/types';
+import { makeRelative } from './copies';
 import type { Draft, Plan } from './draft';
 import { freeIds, insertedLayer, layerName } from './new-layers';
 
@@ -71,7 +72,10 @@ export function planLayer(draft: Draft, input: CreateLayerInput, actor: Actor): 
   const layer = insertedLayer(input.layer, actor, freeIds(draft.doc));
   const index = clamp(input.index ?? target.list.length, target.list.length);
   draft.addLayer(target, layer, index, isPageRoot(target) ? getPageItems(target.page).length : undefined);
-  return { changedIds: [layer.id], data: { layer, frameId, pageId: target.page.id } };
+  // Else its place would count from somewhere outside of the container.
+  const isFree = actor === 'agent' && layer.style?.position === 'absolute';
+  const around = isFree && target.parent ? makeRelative(draft, target.parent.layer.id) : [];
+  return { changedIds: [layer.id, ...around], data: { layer, frameId, pageId: target.page.id } };
 }
 
 /** Ids that are found nowhere, or went with a container before their turn, are passed over. */

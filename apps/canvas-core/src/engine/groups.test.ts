@@ -43,23 +43,19 @@ test('layers in flow are grouped without being placed; measured boxes win over e
   expect([styleOf(engine, 'i')?.width, styleOf(engine, 't')?.width]).toEqual([undefined, '60px']);
 });
 
-test('layers that are turned or have a margin are seen elsewhere than they lie, and stay there in a group', () => {
-  const turned = shape('turned', at(20, 60, 100, 10, { position: 'absolute', transform: 'rotate(90deg)' }));
-  const apart = shape('apart', at(200, 20, 50, 50, { position: 'absolute', margin: '10px' }));
-  const engine = engineWith([turned, apart], []);
-  const bounds = {
-    turned: { x: 65, y: 15, width: 100, height: 10 },
-    apart: { x: 210, y: 30, width: 50, height: 50 },
-  };
-  engine.groupLayers({ ids: ['turned', 'apart'], bounds }, user);
-  const { x: left = 0, y: top = 0 } = findLayerInDoc(engine.snapshot(), 'apart')?.parent?.layer.style ?? {};
-  const places = ['turned', 'apart'].map((id) => {
-    const { x, y } = styleOf(engine, id) ?? {};
-    return [Number(left) + Number(x), Number(top) + Number(y)];
-  });
-  expect(places).toEqual([
-    [20, 60],
-    [200, 20],
+test('in a group a text still grows with its words, and what filled its container is as large as it was', () => {
+  const free = { position: 'absolute', x: 0, y: 0 };
+  const line = text('line', { style: free, typography: { whiteSpace: 'pre' } });
+  const lines = text('lines', { style: free });
+  const ground = shape('ground', { style: { ...free, width: '50%', height: '100%' } });
+  const engine = engineWith([line, lines, ground], []);
+  const area = { x: 0, y: 0, width: 199.5, height: 90 };
+  const ids = ['line', 'lines', 'ground'];
+  engine.groupLayers({ ids, bounds: Object.fromEntries(ids.map((id) => [id, area])) }, user);
+  expect(ids.map((id) => [styleOf(engine, id)?.width, styleOf(engine, id)?.height])).toEqual([
+    [undefined, undefined],
+    ['200px', undefined],
+    ['200px', '90px'],
   ]);
 });
 

@@ -12,12 +12,9 @@ import { layerName } from './new-layers';
 export interface GroupInput {
   readonly ids: readonly string[];
   readonly name?: string;
-  /** Measured boxes by layer id, relative to the layers' container; estimates stand in for missing ones. */
+  /** Measured boxes by layer id, as the layers' own coordinates would say them; estimates stand in for missing ones. */
   readonly bounds?: Readonly<Record<string, Box>>;
 }
-
-/** What draws a layer elsewhere than its coordinates say. */
-const SHIFTS = ['margin', 'marginTop', 'marginLeft', 'transform'];
 
 export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{ group: LayerNode }> {
   const members = siblings(draft, [...new Set(input.ids)]);
@@ -29,14 +26,7 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   members.sort((a, b) => placeOf(a) - placeOf(b));
 
   const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
-  const boxes = members.map((member) => {
-    const box = measured(member) ?? getLayerNumericBounds(member.layer);
-    const style = member.layer.style ?? {};
-    if (!SHIFTS.some((field) => style[field])) return box;
-    // What is measured includes margins and transforms, which the layer keeps.
-    const { x, y, left, top } = style;
-    return { ...box, x: parsePx(x) ?? parsePx(left) ?? box.x, y: parsePx(y) ?? parsePx(top) ?? box.y };
-  });
+  const boxes = members.map((member) => measured(member) ?? getLayerNumericBounds(member.layer));
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
   const area = freelyPlaced ? unionOf(boxes) : undefined;
   // Between layers in flow, a placed one finds its place from the group, which lies where they do.
@@ -46,9 +36,9 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
     const box = boxes[at];
     if (!origin || !box || (!area && member.layer.style?.position !== 'absolute')) return member.layer;
     const child = positionLayer(member.layer, box.x - origin.x, box.y - origin.y, false);
-    if (!measured(member) || child.kind === 'icon') return child;
-    return { ...child, style: { ...child.style, width: `${box.width}px`, height: `${box.height}px` } };
+    return measured(member) ? { ...child, style: { ...child.style, ...ownSize(member.layer, box) } } : child;
   });
+  const columns = area || !origin ? undefined : columnsOf(members, boxes);
   const group: LayerNode = frozenCopy({
     id: makeId('lyr'),
     kind: 'frame',
@@ -59,11 +49,12 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
           position: onPage ? 'relative' : 'absolute',
           x: area.x,
           y: area.y,
-          width: `${Math.max(1, area.width)}px`,
-          height: `${Math.max(1, area.height)}px`,
+          // Rounded up: a line of text that lacks a hundredth of a pixel breaks.
+          width: `${Math.max(1, Math.ceil(area.width))}px`,
+          height: `${Math.max(1, Math.ceil(area.height))}px`,
         }
-      : { position: 'relative', flex: shareOf(members) },
-    layout: area ? undefined : flowOf(first),
+      : { position: 'relative', flex: shareOf(members), gridColumn: columns && `span ${columns}` },
+    layout: area ? undefined : columns ? cellsOf(first) : flowOf(first),
     children,
   });
 
@@ -87,6 +78,23 @@ function flowOf({ parent, frame }: LayerLocation): FieldMap | undefined {
   return { display: 'flex', direction, wrap, align, gap, rowGap, columnGap };
 }
 
+/** How many columns of a grid the layers fill side by side; nothing where they stand otherwise. */
+function columnsOf(members: readonly LayerLocation[], boxes: readonly Box[]): number | undefined {
+  const [first] = members;
+  const layout = first?.parent ? first.parent.layer.layout : first?.frame?.layout;
+  const [top] = boxes;
+  if (!String(layout?.display).endsWith('grid') || !top) return undefined;
+  const inRow = members.filter((_, at) => (boxes[at]?.y ?? 0) < top.y + top.height);
+  const spans = inRow.map(({ layer }) => Number(/span\s+(\d+)/.exec(String(layer.style?.gridColumn))?.[1] ?? 1));
+  return spans.reduce((sum, span) => sum + span, 0);
+}
+
+/** Cells keep the columns of the grid that they stand in. */
+function cellsOf({ parent, frame }: LayerLocation): FieldMap {
+  const { gap, rowGap, columnGap, align, justifyItems, placeItems } = (parent ? parent.layer : frame)?.layout ?? {};
+  return { display: 'grid', gridColumns: 'subgrid', gap, rowGap, columnGap, align, justifyItems, placeItems };
+}
+
 /** Layers that grow into the room of their container need a group that takes as much of it as they did. */
 function shareOf(members: readonly LayerLocation[]): string | undefined {
   const shares = members.map(({ layer: { style } }) => Number.parseFloat(String(style?.flex ?? style?.flexGrow)) || 0);
@@ -105,6 +113,19 @@ function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...Laye
     throw new CanvasError('INVALID_INPUT', 'All grouped layers must share the same parent container.');
   }
   return [first, ...others];
+}
+
+/**
+ * The size that a placed layer had by its old container, in pixels. What is as
+ * large as its content stays so, as do texts that never wrap.
+ */
+function ownSize({ kind, style = {}, typography }: LayerNode, { width, height }: Box): FieldMap {
+  if (kind === 'icon') return {};
+  const keepsLine = kind === 'text' && /^(?:pre|nowrap)$/.test(String(typography?.whiteSpace));
+  const hasWidth = parsePx(style.width) !== null || (style.width === undefined && keepsLine);
+  const isStretched = style.inset !== undefined || style.bottom !== undefined;
+  const hasHeight = parsePx(style.height) !== null || (style.height === undefined && !isStretched);
+  return { ...(!hasWidth && { width: `${Math.ceil(width)}px` }), ...(!hasHeight && { height: `${height}px` }) };
 }
 
 function measuredBox(bounds: GroupInput['bounds'], id: string): Box | undefined {

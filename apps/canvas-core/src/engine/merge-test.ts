@@ -27,10 +27,19 @@ export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], met
       if (frameRevisions[scope] !== revision) return false;
     }
     // What it wrote itself, an agent knows.
-    if (entry.agentId !== agentId && !entry.ops.every((prior) => isCompatible(prior, edits, scope))) return false;
+    const { ops } = entry;
+    const counts = (op: CanvasOp) => !isFollowingName(op, ops);
+    if (entry.agentId !== agentId && !ops.filter(counts).every((prior) => isCompatible(prior, edits, scope)))
+      return false;
     revision -= 1;
   }
   return revision === baseRevision;
+}
+
+/** A text was reworded, and its name went along: that is nobody's choice. */
+function isFollowingName(op: CanvasOp, ops: readonly CanvasOp[]): boolean {
+  if (op.kind !== 'layer_prop' || op.field !== 'name') return false;
+  return ops.some((each) => each.kind === 'layer_prop' && each.layerId === op.layerId && each.field === 'content');
 }
 
 function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], scope: string | undefined): boolean {

@@ -10,6 +10,16 @@ export function layerName(name: string, actor: Actor, fallback: string): string 
   return name.replace(/[\s·]+/g, ' ').trim() || fallback;
 }
 
+/** The first letters of a text become its name: so many where the editor makes it, and where an agent does. */
+const NAME_LENGTHS = [32, 48];
+
+/** A text's name after it was reworded: one that was taken from its words follows them, one that somebody gave it stays. */
+export function followingName(name: string, before: string, after: string): string {
+  const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
+  const length = NAME_LENGTHS.find((each) => collapsed(before).slice(0, each).trim() === name.trim());
+  return (length !== undefined && name.trim() && collapsed(after).slice(0, length).trim()) || name;
+}
+
 /** Whether a new record may have this id. An id that was free is taken from then on. */
 export type TakeId = (id: string) => boolean;
 

@@ -24,7 +24,7 @@ import type {
 import { isPicture } from '../markup/css-declarations';
 import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
-import { layerName } from './new-layers';
+import { followingName, layerName } from './new-layers';
 
 /** New values of fields; null removes a field. */
 export type FieldPatch = Readonly<Record<string, unknown>>;
@@ -146,6 +146,9 @@ function setCommon(set: SetField, target: CanvasFrame | LayerNode, patch: LayerP
   if (patch.locked !== undefined) set('locked', patch.locked);
 }
 
+/** Where a layer lay says nothing in another container. */
+const OLD_PLACE = ['x', 'y', 'left', 'top', 'right', 'bottom', 'inset', 'position'];
+
 const SIDES = [
   ['x', 'left', 'right'],
   ['y', 'top', 'bottom'],
@@ -157,6 +160,9 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   const set = fieldSetter(draft, layer.id);
   draft.touch(location);
   setCommon(set, layer, patch, actor);
+  if (actor === 'agent' && patch.reorder && !isSamePlace(location, patch.reorder)) {
+    for (const field of OLD_PLACE) if (patch.setStyle?.[field] === undefined) set(`style.${field}`, undefined);
+  }
   setFields(set, 'style', patch.setStyle);
   const { style = {} } = layer;
   for (const [side, start, end] of SIDES) {
@@ -173,7 +179,10 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   }
   if (layer.kind === 'frame') setFields(set, 'layout', patch.setLayout);
   setFields(set, 'effects', patch.setEffects);
-  if (layer.kind === 'text' && patch.setText !== undefined) set('content', patch.setText);
+  if (layer.kind === 'text' && patch.setText !== undefined) {
+    set('content', patch.setText);
+    if (patch.rename === undefined) set('name', followingName(layer.name, layer.content, patch.setText));
+  }
   if (layer.kind === 'text' || layer.kind === 'frame') setFields(set, 'typography', patch.setTypography);
   if (layer.kind === 'icon') setIcon(set, patch);
   if (layer.kind === 'shape' && layer.shape === 'line' && patch.setLine) set('line', patch.setLine);
@@ -181,16 +190,21 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   if (patch.reorder) reorderLayer(draft, location, patch.reorder);
 }
 
-function checkLayerPatch({ frame, parent, layer }: LayerLocation, patch: LayerPatch, actor: Actor): void {
+function checkLayerPatch(location: LayerLocation, patch: LayerPatch, actor: Actor): void {
+  const { layer } = location;
   if (patch.setLayout && layer.kind !== 'frame') {
     throw new CanvasError(
       'INVALID_INPUT',
       'Only containers support set_layout. Use set_style to position an individual layer.',
     );
   }
-  if (actor !== 'agent' || !patch.move || (!frame && !parent)) return;
-  const position = patch.setStyle && 'position' in patch.setStyle ? patch.setStyle.position : layer.style?.position;
-  if (position === 'absolute') return;
+  const { setStyle = {}, move, reorder } = patch;
+  const to = reorder && destinationOf(location, reorder);
+  const isLoose = to ? to.frameId === null && to.parentId === null : isPageRoot(location);
+  const isPlaced = move !== undefined || [setStyle.x, setStyle.y].some((side) => side !== undefined && side !== null);
+  if (actor !== 'agent' || !isPlaced || isLoose) return;
+  const position = 'position' in setStyle ? setStyle.position : layer.style?.position;
+  if (position === 'absolute' || (!move && textOf(position) && position !== 'static')) return;
   throw new CanvasError(
     'INVALID_INPUT',
     `Layer "${layer.id}" is in layout flow. Use reorder to keep it in flow. For free placement include set_style: { position: "absolute" } with move: { x, y } in the same patch.`,
@@ -227,13 +241,25 @@ function reorderPageItem(draft: Draft, page: CanvasPage, itemId: string, index: 
   draft.add({ kind: 'page_order_move', pageId: page.id, itemId, fromIndex, toIndex });
 }
 
+/** The container that a layer goes to; without ids it stays in its own. */
+export function destinationOf(
+  from: LayerLocation,
+  reorder: Omit<Reorder, 'index'>,
+): { frameId: string | null; parentId: string | null } {
+  const ownFrameId = from.frame?.id ?? null;
+  const frameId = reorder.frameId === undefined ? ownFrameId : reorder.frameId;
+  const stays = frameId === ownFrameId ? parentIdOf(from) : null;
+  return { frameId, parentId: reorder.parentId === undefined ? stays : reorder.parentId };
+}
+
+function isSamePlace(from: LayerLocation, reorder: Reorder): boolean {
+  const { frameId, parentId } = destinationOf(from, reorder);
+  return frameId === (from.frame?.id ?? null) && parentId === parentIdOf(from);
+}
+
 function reorderLayer(draft: Draft, from: LayerLocation, reorder: Reorder): void {
   const { page, layer } = from;
-  const frameId = from.frame?.id ?? null;
-  const parentId = parentIdOf(from);
-  const toFrameId = reorder.frameId === undefined ? frameId : reorder.frameId;
-  const stays = toFrameId === frameId ? parentId : null;
-  const toParentId = reorder.parentId === undefined ? stays : reorder.parentId;
+  const { frameId: toFrameId, parentId: toParentId } = destinationOf(from, reorder);
   if (isPageRoot(from) && toFrameId === null && toParentId === null) {
     reorderPageItem(draft, page, layer.id, reorder.index);
     return;
@@ -248,7 +274,7 @@ function reorderLayer(draft: Draft, from: LayerLocation, reorder: Reorder): void
     throw new CanvasError('NOT_FOUND', `Target parent "${toParentId}" in frame "${toFrameId}" not found.`);
   }
   if (target.page.id !== page.id) throw new CanvasError('INVALID_INPUT', 'Cannot move layers between pages.');
-  const staysInList = toFrameId === frameId && toParentId === parentId;
+  const staysInList = isSamePlace(from, reorder);
   const toIndex = clamp(reorder.index, target.list.length - (staysInList ? 1 : 0));
   if (staysInList && toIndex === from.index) return;
   const orderIndex = isPageRoot(target) ? clamp(reorder.index, pageOrder(page).length) : undefined;

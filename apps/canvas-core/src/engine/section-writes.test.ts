@@ -19,14 +19,14 @@ const start = () =>
 const children = (engine: CanvasSessionEngine) =>
   findFrameInDoc(engine.snapshot(), 'frm_a')?.frame.children.map((layer) => layer.id);
 
-test('a rewritten section keeps its ids and follows what stays', () => {
+test('a rewritten section keeps its ids and its place', () => {
   const engine = start();
   const sections = [
     { id: 'a', layers: [text('a1'), text('n1')], warnings: ['w1'] },
     { id: 'd', layers: [], warnings: ['w2'] },
   ];
   const { changedIds, warnings, data } = engine.writeSections({ frameId: 'frm_a', sections }, agent);
-  expect(children(engine)).toEqual(['b1', 'own', 'c1', 'a1', 'n1']);
+  expect(children(engine)).toEqual(['a1', 'n1', 'b1', 'own', 'c1']);
   expect([changedIds, warnings, data.layerIds]).toEqual([
     ['a1', 'n1'],
     ['w1', 'w2'],
@@ -34,12 +34,26 @@ test('a rewritten section keeps its ids and follows what stays', () => {
   ]);
   expect(findFrameInDoc(engine.snapshot(), 'frm_a')?.frame).toMatchObject({
     revision: 1,
-    children: [{}, { children: [{ id: 'a2' }] }, {}, { sectionId: 'a' }, { sectionId: 'a' }],
+    children: [{ sectionId: 'a' }, { sectionId: 'a' }, {}, { children: [{ id: 'a2' }] }, {}],
   });
   engine.writeSections({ frameId: 'frm_a', sections: [{ id: 'a', layers: [] }] }, agent);
   expect(children(engine)).toEqual(['b1', 'own', 'c1']);
   engine.writeSections({ frameId: 'frm_a', sections: [{ id: 'a', layers: [text('a1')] }], replaceAll: true }, agent);
   expect(children(engine)).toEqual(['a1']);
+});
+
+test('words that the user typed are quoted when a section written again lacks them', () => {
+  const engine = start();
+  const write = (...contents: string[]) => {
+    const layers = contents.map((content, at) => ({ ...text(`t${at}`), content }));
+    return engine.writeSections({ frameId: 'frm_a', sections: [{ id: 'c', layers }] }, agent).warnings;
+  };
+  // From before the history began: nobody knows who wrote it.
+  expect(write('Opening hours', 'Prices')).toEqual(['Replaced an earlier text “c1”.']);
+  engine.editLayers([{ layerId: 't0', setText: 'Open from nine' }], { actor: 'user' });
+  expect(write('Hours: Open  from nine', 'Rates')).toEqual([]);
+  engine.editLayers([{ layerId: 't1', setText: 'Rates from 1 May' }], { actor: 'user' });
+  expect(write('Hours')).toEqual(['Replaced the user’s text “Rates from 1 May”.']);
 });
 
 test('frame changes, tokens and layers are one step', () => {
@@ -63,7 +77,7 @@ test('undo puts loose layers back into a page order that differs from their list
   engine.editLayers([{ layerId: 'p3', reorder: { index: 0 } }], agent);
   const before = orderOf(engine);
   engine.writeSections({ sections: [{ id: 's', layers: [text('new')] }] }, agent);
-  expect(orderOf(engine)).toEqual(['frm_a', 'p2', 'new']);
+  expect(orderOf(engine)).toEqual(['frm_a', 'new', 'p2']);
   engine.undo();
   expect(orderOf(engine)).toEqual(before);
 });

@@ -185,7 +185,8 @@ function randomCommand(random: Random, engine: CanvasSessionEngine): (meta: Writ
     }
     case 5: {
       const drop = { patch: { reorder: { index: random.below(4), frameId: frameId() } }, ensureRelativeId: layerId() };
-      const input = { ids: [layerId()], drop };
+      const ids = several(layerId);
+      const input = { ids, drops: Object.fromEntries(ids.map((one) => [one, drop])) };
       return (meta) => engine.duplicateLayers(input, meta);
     }
     case 6: {

@@ -121,13 +121,13 @@ export class CanvasSessionEngine {
   }
 
   duplicateLayers(input: DuplicateLayersInput, meta: WriteMeta): WriteResult<{ createdIds: readonly string[] }> {
-    const { ids, offset, drop } = input;
+    const { ids, offset, drops } = input;
     return this.#write(meta, { op: 'duplicateLayers', input }, {}, (draft) => {
       const items = copyItems(draft.doc, ids);
-      if (drop && (new Set(ids).size !== 1 || items[0]?.kind !== 'layer')) {
-        throw new CanvasError('INVALID_INPUT', 'A drop must duplicate a single existing layer.');
+      if (drops && (items.length === 0 || items.some(({ kind }) => kind !== 'layer'))) {
+        throw new CanvasError('INVALID_INPUT', 'Only copies of existing layers can be dropped.');
       }
-      return planCopies(draft, items, meta.actor, offset, drop);
+      return planCopies(draft, items, meta.actor, offset, drops);
     });
   }
 
@@ -157,8 +157,11 @@ export class CanvasSessionEngine {
   }
 
   editLayers(patches: readonly LayerPatch[], meta: WriteMeta): WriteResult<{ updatedIds: readonly string[] }> {
-    return this.#write(meta, { op: 'editLayers', patches }, { planned: (draft) => draft.ops }, (draft) =>
-      planEdits(draft, patches, meta.actor),
+    return this.#write(
+      meta,
+      { op: 'editLayers', patches: meta.creationIntent ?? patches },
+      { planned: (draft) => draft.ops },
+      (draft) => planEdits(draft, patches, meta.actor),
     );
   }
 
@@ -175,7 +178,7 @@ export class CanvasSessionEngine {
       input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
     };
     const planned = (draft: Draft) => (replaceAll || tokens ? undefined : draft.ops);
-    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor));
+    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor, this.#undoStack));
   }
 
   undo(): boolean {

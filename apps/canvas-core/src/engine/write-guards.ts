@@ -17,7 +17,7 @@ export interface WriteMeta {
   readonly baseRevision?: number;
   /** A frame id: `baseRevision` is that frame's, and the write stays inside the frame. */
   readonly frameRevisionScope?: string;
-  /** Stands for the input of a creation when requests are compared. */
+  /** Stands for the input when requests are compared: places that were looked for differ each time. */
   readonly creationIntent?: Readonly<Record<string, unknown>>;
 }
 

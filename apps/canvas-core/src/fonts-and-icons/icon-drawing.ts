@@ -1,6 +1,8 @@
+import { DRAWING_ATTRIBUTES, SVG_PRIMITIVE_TAGS } from '../markup/svg-shapes';
+
 /*
- * What page, shell and build must agree on about the drawings of icons. It imports nothing,
- * so that all three can take it as it is.
+ * What page, shell and build must agree on about the drawings of icons. It imports nothing
+ * but the list of what may be drawn, so that all three can take it as it is.
  */
 
 /** The form in which names are looked up. Empty: there is no such icon. */
@@ -32,12 +34,7 @@ export function wrapSvg(inner: string, size: number, strokeWidth = 1.75): string
   return `<svg ${box} ${line}>${inner}</svg>`;
 }
 
-const ELEMENTS = new Set(['g', 'path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon']);
-const ATTRIBUTES = new Set([
-  ...'d x y width height rx ry cx cy r x1 y1 x2 y2 points pathLength transform'.split(' '),
-  ...'fill fill-opacity fill-rule clip-rule opacity stroke stroke-opacity stroke-width'.split(' '),
-  ...'stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin stroke-miterlimit'.split(' '),
-]);
+const ELEMENTS = new Set<string>(['g', ...SVG_PRIMITIVE_TAGS]);
 const PIECE = /\s*(?:<\/(\w+)\s*>|<(\w+)((?:\s+[\w:-]+\s*=\s*(?:"[^"<>]*"|'[^'<>]*'))*)\s*(\/?)>)\s*/y;
 const ATTRIBUTE = /([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 /** Numbers, colours and calls of them; no address and no entity. */
@@ -64,7 +61,7 @@ export function safeDrawing(markup: string): string | undefined {
     drawing += `<${name}`;
     for (const [, attribute = '', double, single = ''] of attributes.matchAll(ATTRIBUTE)) {
       const value = double ?? single;
-      if (ATTRIBUTES.has(attribute) && VALUE.test(value)) drawing += ` ${attribute}="${value}"`;
+      if (DRAWING_ATTRIBUTES.has(attribute) && VALUE.test(value)) drawing += ` ${attribute}="${value}"`;
     }
     drawing += empty ? '/>' : '>';
     if (!empty) open.push(name);

@@ -7,7 +7,7 @@ const line = { shape: 'line' } as const;
 const stroke = { width: 2, color: 'red', align: 'inside' };
 
 test.each<[string, LayerNode, string]>([
-  ['a hidden ellipse', shape('a', { shape: 'ellipse', visible: false }), 'border-radius: 9999px; display: none'],
+  ['a hidden ellipse', shape('a', { shape: 'ellipse', visible: false }), 'border-radius: 50%; display: none'],
   ['a line keeps its colours for its drawing', shape('a', { ...line, style: { fill: 'red', stroke } }), ''],
   ['x wins over left', shape('a', { style: { x: 10, left: '50%', y: 0 } }), 'left: 10px; top: 0px'],
   [

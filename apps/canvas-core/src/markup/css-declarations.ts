@@ -139,7 +139,7 @@ export function layerCssDeclarations(layer: LayerNode): Declaration[] {
   } else {
     list.push(...styleDeclarations(style));
     if (layer.kind === 'shape' && layer.shape === 'ellipse' && !isSet(style.radius)) {
-      list.push(['border-radius', '9999px']);
+      list.push(['border-radius', '50%']);
     }
   }
   list.push(...fields(effects, EFFECTS));

@@ -2,9 +2,13 @@ import { TOKEN_BUCKETS } from '../document/new-document';
 import type { CanvasDocument, LayerNode, TokenBucket } from '../document/types';
 import { cssString, isSafeCssValue, isSafeDeclaration, isTokenName, PSEUDO_ELEMENTS, styleText } from './safe-markup';
 
+/** Stands in the place of pictures, which have no assets. */
+const IMAGE_SIGN = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="#888888" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"><rect x="3" y="3" width="18" height="18" rx="3"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></svg>`;
+
 /** Base rules of every page and shadow root in which frames and layers are drawn. */
 export const CANVAS_BASE_RESET_CSS = `*, *::before, *::after { box-sizing: border-box; }
-html, body { margin: 0; padding: 0; background: transparent; }`;
+html, body { margin: 0; padding: 0; background: transparent; }
+img[data-layer-kind] { background: #1e1e20; object-fit: none !important; -webkit-user-drag: none; content: url("data:image/svg+xml,${encodeURIComponent(IMAGE_SIGN)}"); }`;
 
 const VARIABLE_PART: Readonly<Record<TokenBucket, string>> = {
   colors: 'color',
@@ -28,7 +32,7 @@ export function serializeTokensToCss(doc: Pick<CanvasDocument, 'tokens'>): strin
   return variables.length > 0 ? `:host, .cv-frame-scope { ${variables.join(' ')} }` : '';
 }
 
-/** The first-letter and first-line rules of the layers and of everything inside them. */
+/** The rules for first letters, first lines and list signs, of the layers and of everything inside them. */
 export function serializePseudoCssForLayers(layers: readonly LayerNode[]): string {
   const rules: string[] = [];
   for (const layer of layers) collectPseudoRules(layer, rules);

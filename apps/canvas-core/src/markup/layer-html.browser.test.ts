@@ -3,7 +3,8 @@ import type { CanvasDocument, FieldMap, LayerNode } from '../document/types';
 import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
 import { createRandom, type Random } from '../testing/random';
 import { serializeFrameToHtmlCss, serializePageLayerToHtmlCss } from './layer-html';
-import { FORBIDDEN_ELEMENTS, SVG_PRIMITIVE_TAGS } from './safe-markup';
+import { FORBIDDEN_ELEMENTS } from './safe-markup';
+import { SVG_PRIMITIVE_TAGS } from './svg-shapes';
 
 afterEach(() => document.body.replaceChildren());
 

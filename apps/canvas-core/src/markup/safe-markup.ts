@@ -7,6 +7,7 @@ import { type CSSToken, TokenType, tokenize } from '@csstools/css-tokenizer';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
 import type { PathPrimitive } from '../document/types';
+import { DRAWING_ATTRIBUTES, SVG_PRIMITIVE_TAGS } from './svg-shapes';
 
 const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 
@@ -29,14 +30,6 @@ const UNFIT_ELEMENTS = new Set([
 export function elementName(tag: string | undefined, otherwise: string): string {
   return tag && /^[a-z][a-z0-9-]*$/i.test(tag) && !UNFIT_ELEMENTS.has(tag.toLowerCase()) ? tag : otherwise;
 }
-
-export const SVG_PRIMITIVE_TAGS = ['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon'] as const;
-
-const DRAWING_ATTRIBUTES = new Set([
-  ...'d x y width height rx ry cx cy r x1 y1 x2 y2 points pathLength transform'.split(' '),
-  ...'fill fill-opacity fill-rule opacity stroke stroke-opacity stroke-width'.split(' '),
-  ...'stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin stroke-miterlimit'.split(' '),
-]);
 
 /** The primitives of a new path. Attributes that draw nothing are left out; another element is refused. */
 export function readPrimitives(value: unknown): readonly PathPrimitive[] {
@@ -65,7 +58,7 @@ function readPrimitive(value: unknown): PathPrimitive | undefined {
 }
 
 /** The pseudo-elements that a layer may have rules for. */
-export const PSEUDO_ELEMENTS: readonly string[] = ['::first-letter', '::first-line'];
+export const PSEUDO_ELEMENTS: readonly string[] = ['::first-letter', '::first-line', '::marker'];
 
 /** Names that people give themselves, those of variables, are in every script. */
 const OWN_NAME = /^[\w\u{80}-\u{10ffff}-]+$/u;

@@ -1,6 +1,8 @@
+import type { BoxChange } from '../audit/compare-roots';
 import { summarizeAgentRenderWarnings } from '../audit/warning-texts';
 import type { CanvasReview } from '../audit/write-reviews';
 import type { Fields } from '../document/fields';
+import { findLayerInDoc } from '../document/find-layer';
 import type { CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteResult } from '../engine/write-guards';
@@ -60,19 +62,34 @@ export async function confirmWrite(
       saved: true,
       revision,
       changed_ids: changedIds,
-      review: review ? shortened(review) : { status: 'unavailable', revision },
+      review: review ? shortened(review, doc) : { status: 'unavailable', revision },
       ...(engine.revision !== revision && { current_revision: engine.revision, stale: true }),
-      warnings: [...result.warnings, ...rendered],
+      warnings: [...new Set([...result.warnings, ...rendered])],
       ...(rendered.length > 0 && { render_warnings: rendered }),
     },
   };
 }
 
-function shortened(review: CanvasReview): Fields {
-  const roots = review.roots.map((root) =>
-    root.changes && root.changes.length > MAX_CHANGES
-      ? { ...root, changes: root.changes.slice(0, MAX_CHANGES), truncated: true }
-      : root,
-  );
+/** Without what stands beside it, and without layers that only moved along with their container. */
+function shortened({ changed_ids: _ids, ...review }: CanvasReview, doc: CanvasDocument): Fields {
+  const roots = review.roots.map(({ warnings: _warnings, ...root }) => {
+    if (!root.changes) return root;
+    const changes = ownChanges(root.changes, doc);
+    return {
+      ...root,
+      change_count: changes.length,
+      changes: changes.slice(0, MAX_CHANGES),
+      ...(changes.length > MAX_CHANGES && { truncated: true }),
+    };
+  });
   return { ...review, roots };
+}
+
+function ownChanges(changes: readonly BoxChange[], doc: CanvasDocument): readonly BoxChange[] {
+  const known = new Map(changes.map((change) => [change.id, change]));
+  return changes.filter(({ id, dx, dy, dw, dh, indirect }) => {
+    const around = indirect && dw === 0 && dh === 0 ? findLayerInDoc(doc, id)?.parent : undefined;
+    const moved = around && known.get(around.layer.id);
+    return moved?.dx !== dx || moved.dy !== dy;
+  });
 }

@@ -263,3 +263,66 @@ test('every word for agents names tools that exist', () => {
     [...new Set(text.match(/\bcanvas_\w+/g))].filter((word) => !names.has(word) && !others.includes(word)),
   ).toEqual([]);
 });
+
+test('a second wish keeps what there is: places, names, and the way out of a container', async () => {
+  const { canvas_id, frame_id } = await createFrame({ canvas_name: 'Plan' });
+  const onPage = (html: string) => ask('canvas_write_sections', { canvas_id, sections: [{ id: 'card', html }] });
+  await onPage('Small');
+  await createFrame({ canvas_id });
+  await onPage('Big');
+  const { canvas } = await ask('canvas_context', { canvas_id });
+  expect(canvas.layers).toMatchObject([{ x: 432 }]);
+
+  const flag = { kind: 'frame', width: 90, height: 60, children: [{ kind: 'shape', y: 20, width: 90, height: 20 }] };
+  const { layer } = await ask('canvas_create_layer', { canvas_id, frame_id, layer: flag });
+  expect(layer).toMatchObject({
+    style: { position: 'relative' },
+    children: [{ style: { position: 'absolute', y: 20 } }],
+  });
+  const [stripe] = layer.children;
+  const out = { layer_id: stripe.id, reorder: { frameId: null, parentId: null } };
+  await ask('canvas_edit_layers', { canvas_id, patches: [out] });
+  const { matches } = await ask('canvas_get_tree', { canvas_id, layer_ids: [stripe.id] });
+  // Right of the frames and the card.
+  expect(matches[0].layer.style).toMatchObject({ x: 996, y: 0 });
+  expect(matches[0].layer.style).not.toHaveProperty('position');
+});
+
+test.each<[string, (ids: Record<string, string>) => object, string]>([
+  ['words for a button', ({ button }) => ({ layer_id: button, set_text: 'Buy' }), '"Order" holds its text in lyr_'],
+  ['an icon for a text', ({ label }) => ({ layer_id: label, set_icon: { iconName: 'sun' } }), 'holds no icon'],
+  ['a place in the flow', ({ label }) => ({ layer_id: label, set_style: { x: 20 } }), 'is in layout flow'],
+  ['a key of its own', ({ label }) => ({ layer_id: label, text: 'Buy' }), 'Unknown patch fields: text.'],
+  ['a place in per cent', ({ frame }) => ({ layer_id: frame, move: { x: '50%' } }), 'move.x takes pixels'],
+  ['a position for a screen', ({ frame }) => ({ layer_id: frame, set_style: { inset: 0 } }), 'out of this screen'],
+])('%s is refused with the way out', async (_, patch, message) => {
+  const { canvas_id, frame_id: frame } = await createFrame();
+  const layer = { kind: 'frame', name: 'Order', children: [{ kind: 'text', content: 'Order now' }] };
+  const made = await ask('canvas_create_layer', { canvas_id, frame_id: frame, layer });
+  const ids = { frame, button: made.layer_id, label: made.layer.children[0].id };
+  const refusal = await ask('canvas_edit_layers', { canvas_id, patches: [patch(ids)] });
+  expect(refusal).toMatchObject({ error: 'INVALID_INPUT', message: expect.stringContaining(message) });
+});
+
+test('“move the screen” moves it, its tokens have forgiving names, and a new one is called by its tool', async () => {
+  const { canvas_id, frame_id } = await createFrame({ tokens: { color: { ink: '#111' } } });
+  const patches = [{ layer_id: frame_id, set_style: { left: '500px', width: 390, position: null } }];
+  await ask('canvas_edit_layers', { canvas_id, patches });
+  const { canvas } = await ask('canvas_context', { canvas_id });
+  expect(canvas).toMatchObject({ tokens: { colors: { ink: '#111' } }, frames: [{ x: 500, width: 390 }] });
+  expect(await ask('canvas_write_sections', { canvas_id, frame: { width: 5 }, sections: [] })).toMatchObject({
+    message: expect.stringContaining('canvas_create_frame'),
+  });
+});
+
+test('an agent’s new name for a text that the user reworded meanwhile is no conflict', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const made = await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content: 'Welcome' } });
+  const engine = await server.getEngine(project, canvas_id);
+  engine.editLayers([{ layerId: made.layer_id, setText: 'Good morning' }], { actor: 'user' });
+  const { matches } = await ask('canvas_get_tree', { canvas_id, layer_ids: [made.layer_id] });
+  expect(matches[0].layer.name).toBe('Good morning');
+  const patches = [{ layer_id: made.layer_id, rename: 'Greeting' }];
+  const edit = { canvas_id, base_revision: made.revision, patches };
+  expect(await ask('canvas_edit_layers', edit)).toMatchObject({ saved: true });
+});

@@ -60,9 +60,11 @@ function failureOf(error: unknown): Pick<CanvasError, 'code' | 'message' | 'deta
   return { code: 'INTERNAL_ERROR', message: error instanceof Error ? error.message : 'Canvas operation failed.' };
 }
 
-/** Whoever edited an old state has to look at the layers that the edit was for. A variant names its own. */
-function withReread({ canvas_id, patches }: Fields, details: Fields = {}): Fields {
-  if (!Array.isArray(patches) || details.target_id !== undefined) return details;
+/** Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own. */
+function withReread({ canvas_id, frame_id: target, patches, sections }: Fields, details: Fields = {}): Fields {
+  if (details.target_id !== undefined) return details;
+  if (Array.isArray(sections)) return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
+  if (!Array.isArray(patches)) return details;
   const layer_ids = patches.flatMap((patch) =>
     isRecord(patch) && typeof patch.layer_id === 'string' ? [patch.layer_id] : [],
   );

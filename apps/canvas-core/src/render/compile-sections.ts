@@ -1,6 +1,6 @@
 import { CanvasError } from '../document/canvas-error';
 import { extractDocumentIcons } from '../document/document-icons';
-import type { CanvasDocument, CanvasFrame, IconRef } from '../document/types';
+import type { CanvasDocument, CanvasFrame, IconRef, LayerNode } from '../document/types';
 import { extractDocumentFontFamilies, parseFontFamilyList } from '../fonts-and-icons/font-families';
 import { type LoadedFonts, loadFonts } from '../fonts-and-icons/font-loader';
 import { ensureCanvasIcons } from '../fonts-and-icons/icon-loader';
@@ -12,7 +12,7 @@ import { validateHtmlCssSubset } from '../markup/subset-check';
 import type { AssetOptions, RunInPage } from './canvas-runtime';
 import type { CompiledPage } from './in-page/compile-page';
 import type { ExtractedSection } from './in-page/extract-layers';
-import type { PlacedSection } from './in-page/place-sections';
+import { PAGE_ROOT, type PlacedSection } from './in-page/place-sections';
 import { addFonts, renderDocument } from './page-document';
 import { compilePageCall } from './page-scripts';
 import type { RenderPage, Viewport } from './render-page';
@@ -46,11 +46,25 @@ export async function compileSections(
     const fonts = await loadFonts([...families], { ...assets, projectDir });
     const page = await run((free) => compileIn(free, request, placed, fonts, [...families]));
     if ('sections' in page) {
+      for (const { id, layers } of page.sections) refuseDeepLayers(id, layers);
       return { ...compiled(request, warnings, page.sections), renderWarnings: [...fonts.warnings, ...iconWarnings] };
     }
     // Loaded out of the queue, so that nobody else waits for a download.
     for (const family of page.missing) families.add(family);
   }
+}
+
+/** Deeper ones cost most of a document's text, and a canvas that is stored with thousands of levels opens no more. */
+const MOST_LEVELS = 100;
+
+function refuseDeepLayers(sectionId: string, layers: readonly LayerNode[]): void {
+  let level = layers;
+  for (let depth = 0; depth < MOST_LEVELS; depth += 1) {
+    level = level.flatMap((layer) => (layer.kind === 'frame' ? layer.children : []));
+  }
+  if (level.length === 0) return;
+  const message = `Elements are nested deeper than ${MOST_LEVELS} levels; use fewer containers in each other.`;
+  throw new CanvasError('INVALID_SUBSET', message, { sectionId, errors: [message] });
 }
 
 /** The families that a section plainly names; the page finds the rest. */
@@ -86,7 +100,7 @@ function placeOf({ frame, viewportWidth, viewportHeight }: CompileRequest): { vi
   const height = Math.max(SMALLEST.height, Math.ceil(viewportHeight ?? PAGE_SIZE.height));
   const size = `position: relative; width: ${width}px; height: ${height}px`;
   const column = 'display: flex; flex-direction: column; align-items: flex-start; justify-content: flex-start;';
-  return { viewport: { width, height, scale: 1 }, container: containerHtml('page_root', `${size}; ${column}`) };
+  return { viewport: { width, height, scale: 1 }, container: containerHtml(PAGE_ROOT, `${size}; ${column}`) };
 }
 
 /** A frame is drawn also while it is hidden, or its sections would have no sizes. */
@@ -110,7 +124,7 @@ function compiled(
       id,
       ...(name && { name }),
       layers: extracted[index]?.layers ?? [],
-      warnings: warnings.get(id) ?? [],
+      warnings: [...(warnings.get(id) ?? []), ...(extracted[index]?.warnings ?? [])],
     })),
     sourceStyles,
   };

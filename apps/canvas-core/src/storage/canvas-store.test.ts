@@ -139,6 +139,23 @@ test('a personal preference has no reference', async () => {
   expect(file).toBe(join(home, 'canvas', 'preferences.json'));
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, JSON.stringify([{ id: '1', text: 'x', reference }]));
-  await expect(store.memory(project)).rejects.toThrow('Invalid Canvas preferences.');
+  expect(await store.memory(project)).toMatchObject({ personal: [], warning: expect.any(String) });
   expect(() => store.memoryPath(project, 'team' as never)).toThrow('Choose personal or project preferences.');
+});
+
+test('of a damaged file the entries that can be read count, and a change sets it aside', async () => {
+  const add = (text: string) => store.changeMemory(project, { scope: 'personal', action: 'add', text });
+  await add('Calm');
+  const file = store.memoryPath(project, 'personal');
+  const damaged = (await readFile(file, 'utf8')).replace('[', '[{ "text": 5 },');
+  await writeFile(file, damaged);
+  const { personal, warning } = await store.memory(project);
+  expect([personal.map(({ text }) => text), warning]).toEqual([['Calm'], 'Some design preferences can’t be read.']);
+  expect(await add('Clear')).toEqual({
+    personal: [expect.objectContaining({ text: 'Calm' }), expect.objectContaining({ text: 'Clear' })],
+    project: [],
+  });
+  expect(await readFile(`${file}.damaged`, 'utf8')).toBe(damaged);
+  await writeFile(file, '[{ "id": "1", "te');
+  expect(await store.memory(project)).toMatchObject({ personal: [], warning });
 });

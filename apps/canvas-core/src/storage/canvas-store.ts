@@ -5,22 +5,10 @@ import { isValidCanvasId } from '../document/ids';
 import { countCanvasItems } from '../document/page-items';
 import type { CanvasDocument } from '../document/types';
 import { keepDocument } from '../document/versions';
-import {
-  changePreferences,
-  isMissingFile,
-  preferencesPath,
-  readAllPreferences,
-  readPreferences,
-} from './design-preferences';
+import { changePreferences, isMissingFile, preferencesPath, readAllPreferences } from './design-preferences';
 import { documentText, validateCanvasDocument } from './document-file';
 import { canvasProjectDir } from './project-folders';
-import type {
-  CanvasPreference,
-  CanvasPreferenceChange,
-  CanvasPreferences,
-  CanvasSummary,
-  PreferenceScope,
-} from './records';
+import type { CanvasPreferenceChange, CanvasPreferences, CanvasSummary, PreferenceScope } from './records';
 
 const EXTENSION = '.canvas.json';
 
@@ -103,10 +91,6 @@ export class CanvasStore {
 
   memoryPath(projectDir: string, scope: PreferenceScope): string {
     return preferencesPath(projectDir, scope, this.codeHome);
-  }
-
-  readPreferences(projectDir: string, scope: PreferenceScope): Promise<readonly CanvasPreference[]> {
-    return readPreferences(projectDir, scope, this.codeHome);
   }
 
   memory(projectDir: string): Promise<CanvasPreferences> {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { saveJson } from '@varnok/common/atomic-file';
 import { resolveCodeHome } from '@varnok/common/code-paths';
@@ -26,30 +26,44 @@ export function validPreference(entry: unknown, scope: PreferenceScope): entry i
   return scope === 'project' && typeof entry.reference === 'string' && !!parseCanvasUri(entry.reference);
 }
 
-export async function readPreferences(
-  projectDir: string,
-  scope: PreferenceScope,
-  codeHome?: string,
-): Promise<readonly CanvasPreference[]> {
-  const file = preferencesPath(projectDir, scope, codeHome);
+interface StoredPreferences {
+  readonly entries: readonly CanvasPreference[];
+  /** Whether the file holds anything else than entries. */
+  readonly isDamaged: boolean;
+}
+
+async function readStored(file: string, scope: PreferenceScope): Promise<StoredPreferences> {
   let text: string;
   try {
     text = await readFile(file, 'utf8');
   } catch (error) {
-    if (isMissingFile(error)) return [];
+    if (isMissingFile(error)) return { entries: [], isDamaged: false };
     throw error;
   }
-  const list: unknown = JSON.parse(text);
-  if (Array.isArray(list) && list.every((entry) => validPreference(entry, scope))) return list;
-  throw new Error('Invalid Canvas preferences.');
+  const list = parsed(text);
+  if (!Array.isArray(list)) return { entries: [], isDamaged: true };
+  const entries = list.filter((entry) => validPreference(entry, scope));
+  return { entries, isDamaged: entries.length < list.length };
 }
 
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** One damaged file costs neither the other list nor the entries in it that can be read. */
 export async function readAllPreferences(projectDir: string, codeHome?: string): Promise<CanvasPreferences> {
-  const [personal, project] = await Promise.all([
-    readPreferences(projectDir, 'personal', codeHome),
-    readPreferences(projectDir, 'project', codeHome),
-  ]);
-  return { personal, project };
+  const read = (scope: PreferenceScope) =>
+    readStored(preferencesPath(projectDir, scope, codeHome), scope).catch(() => ({ entries: [], isDamaged: true }));
+  const [personal, project] = await Promise.all([read('personal'), read('project')]);
+  return {
+    personal: personal.entries,
+    project: project.entries,
+    ...((personal.isDamaged || project.isDamaged) && { warning: 'Some design preferences can’t be read.' }),
+  };
 }
 
 export async function changePreferences(
@@ -60,9 +74,12 @@ export async function changePreferences(
 ): Promise<CanvasPreferences> {
   const file = preferencesPath(projectDir, change.scope, codeHome);
   await pendingMemory.run(file, async () => {
-    const entries = await readPreferences(projectDir, change.scope, codeHome);
+    const { entries, isDamaged } = await readStored(file, change.scope);
     const changed = change.action === 'add' ? added(entries, change, sourceName) : edited(entries, change);
-    if (changed !== entries) await saveJson(file, changed);
+    if (changed === entries) return;
+    // What can't be read may still be worth a look.
+    if (isDamaged) await copyFile(file, `${file}.damaged`);
+    await saveJson(file, changed);
   });
   return readAllPreferences(projectDir, codeHome);
 }

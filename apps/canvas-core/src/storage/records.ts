@@ -23,7 +23,10 @@ export interface CanvasPreference {
 
 export type PreferenceScope = 'personal' | 'project';
 
-export type CanvasPreferences = Readonly<Record<PreferenceScope, readonly CanvasPreference[]>>;
+export interface CanvasPreferences extends Readonly<Record<PreferenceScope, readonly CanvasPreference[]>> {
+  /** Says that a list lacks entries that its file may hold. */
+  readonly warning?: string;
+}
 
 export interface CanvasPreferenceChange {
   readonly scope: PreferenceScope;

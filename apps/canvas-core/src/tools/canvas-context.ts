@@ -260,13 +260,14 @@ function directionRow(
     canvasActiveStyle: doc?.activeStyle,
     canvasTokens: doc?.tokens,
   });
-  const { source, precedence, tokenSources, styleId, notes, tokens } = direction;
+  const { source, precedence, tokenSources, styleId, style, notes, tokens } = direction;
   const isCanvasOwn = doc !== undefined && JSON.stringify(doc.tokens) === JSON.stringify(tokens);
   return {
     source,
     precedence,
     token_sources: tokenSources,
     style_id: styleId,
+    ...(style && style.principles.length > 0 && { principles: style.principles }),
     notes,
     prompt_direction: promptDirection,
     ...(isCanvasOwn ? { effective_tokens_ref: 'canvas.tokens' } : { effective_tokens: tokens }),

@@ -1,12 +1,13 @@
 import { invalidInput } from '../design/checked-arguments';
-import { isRecord } from '../document/fields';
 import { confirmWrite } from '../mcp/confirm-write';
 import { okJson } from '../mcp/tool-result';
 import { canvasOfWrite, findFreeX, numberOf, targetPage, textArgument, writeMeta } from '../mcp/write-rules';
+import { readTokens } from './arguments/tokens';
 import type { CanvasTool } from './tool';
 
 export const createFrame: CanvasTool = async (server, call, args) => {
-  const { name, width, height, tokens } = args;
+  const { name, width, height } = args;
+  const tokens = readTokens(args.tokens);
   if (typeof name !== 'string' || !name.trim()) throw invalidInput('name is required.');
   if (typeof width !== 'number' || typeof height !== 'number') {
     throw invalidInput('width and height must be numbers.');
@@ -26,7 +27,7 @@ export const createFrame: CanvasTool = async (server, call, args) => {
       height,
       background: textArgument(args.background),
       direction: textArgument(args.direction),
-      ...(isRecord(tokens) && { tokens }),
+      ...(tokens && { tokens }),
     },
     {
       ...meta,

@@ -14,7 +14,8 @@ export const createLayer: CanvasTool = async (server, call, args) => {
   const frameId = trimmed(args.frame_id) ?? null;
   const parentId = trimmed(args.parent_id) ?? null;
   const isPageRoot = !frameId && !parentId;
-  let layer = prepareAgentLayer(withoutMargins(normalizeRawLayer(args.layer)), isPageRoot, readSizing(args.sizing));
+  const given = freelyPlaced(withoutMargins(normalizeRawLayer(args.layer)), isPageRoot);
+  let layer = prepareAgentLayer(given, isPageRoot, readSizing(args.sizing));
   const engine = await canvasOfWrite(server, call, args, { takesActive: true, fallbackName: layer.name });
   let before = engine.snapshot();
   const pageId = pageOfWrite(before, args, frameId).id;
@@ -48,6 +49,17 @@ export const createLayer: CanvasTool = async (server, call, args) => {
     replayed: result.replayed,
   });
 };
+
+/** A place means that the layer lies freely there, and that its container counts it from its own corner. */
+function freelyPlaced(layer: LayerNode, isPageRoot: boolean): LayerNode {
+  const { style = {} } = layer;
+  const named = layer.kind === 'frame' ? layer.children.map((child) => freelyPlaced(child, false)) : [];
+  const holdsPlaced = named.some((child) => child.style?.position === 'absolute');
+  const isPlaced = !isPageRoot && [style.x, style.y, style.left, style.top].some((side) => side !== undefined);
+  const position = style.position ?? (isPlaced ? 'absolute' : holdsPlaced ? 'relative' : undefined);
+  const placed = position === undefined ? layer : { ...layer, style: { ...style, position } };
+  return placed.kind === 'frame' ? { ...placed, children: named } : placed;
+}
 
 /** Texts are paragraphs and headings, which a browser moves away from where they were put. */
 function withoutMargins(layer: LayerNode): LayerNode {

@@ -4,8 +4,9 @@ import { pageGeometry } from '../design/page-placement';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
 import { findFrameInDoc } from '../document/find-layer';
+import { getLayerNumericBounds } from '../document/layer-box';
 import { mergeCanvasTokens } from '../document/new-document';
-import type { CanvasDocument, LayerNode } from '../document/types';
+import type { CanvasDocument, CanvasPage, FieldMap, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
 import { confirmWrite } from '../mcp/confirm-write';
 import { okJson } from '../mcp/tool-result';
@@ -14,6 +15,7 @@ import type { SectionInput } from '../render/render-records';
 import { readFrameChanges, readScope } from './arguments/contract-checks';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { readSizing, type Sizing } from './arguments/layers';
+import { readTokens } from './arguments/tokens';
 import type { CanvasTool } from './tool';
 
 /** Between the roots that one write puts onto a page. */
@@ -25,7 +27,8 @@ interface RawSection extends SectionInput {
 
 export const writeSections: CanvasTool = async (server, call, args) => {
   const { projectDir, signal } = call;
-  const { width, height, x, y, tokens: givenTokens, replace_all } = args;
+  const { width, height, x, y, replace_all } = args;
+  const tokens = readTokens(args.tokens);
   if (!Array.isArray(args.sections)) throw invalidInput('sections[] is required.');
   const frameId = trimmed(args.frame_id) ?? null;
   const canvasId = trimmed(args.canvas_id);
@@ -44,7 +47,6 @@ export const writeSections: CanvasTool = async (server, call, args) => {
   if (frameId && !frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
   const runtime = server.mustRender();
 
-  const tokens = isRecord(givenTokens) ? givenTokens : undefined;
   const withTokens = (doc: CanvasDocument) =>
     tokens ? { ...doc, tokens: mergeCanvasTokens(doc.tokens, tokens) } : doc;
   const compiled = await runtime.compileSections({
@@ -60,6 +62,8 @@ export const writeSections: CanvasTool = async (server, call, args) => {
   if (!frame) {
     const roots = prepared.flatMap(({ layers }) => layers);
     const givenX = numberOf(x);
+    const givenY = numberOf(y);
+    const oldPlaces = placesOfOld(targetPage(start, pageId), prepared);
     const { doc, place } = await findPlace(
       call,
       engine,
@@ -67,7 +71,15 @@ export const writeSections: CanvasTool = async (server, call, args) => {
         const page = targetPage(current, pageId);
         const measured = givenX === undefined ? page : { ...page, layers: [] };
         const geometry = await pageGeometry(runtime, projectDir, withTokens(current), measured, roots.slice(0, -1));
-        return placeRoots(roots, givenX ?? geometry.nextX, numberOf(y) ?? 0, geometry.placementWidth);
+        return placeRoots(roots, {
+          first: givenX ?? geometry.nextX,
+          baseY: givenY ?? 0,
+          widthOf: geometry.placementWidth,
+          old: (root) => ({
+            x: givenX === undefined ? oldPlaces.get(root)?.x : undefined,
+            y: givenY === undefined ? oldPlaces.get(root)?.y : undefined,
+          }),
+        });
       },
       givenX !== undefined,
     );
@@ -134,19 +146,45 @@ function prepareSection(section: CompiledSection, given: RawSection | undefined,
   return { ...section, layers: section.layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)) };
 }
 
-/** Roots side by side, except those that were given a place in their HTML. */
+/** A page has no flow that they could hold off. */
+function withoutMargins(style: FieldMap): FieldMap {
+  return { ...Object.fromEntries(Object.entries(style).filter(([field]) => !field.startsWith('margin'))), margin: '0' };
+}
+
+type Place = { readonly x?: number; readonly y?: number };
+
+/** Where the roots of sections lie that are written again, for the roots that take their places. */
+function placesOfOld({ layers = [] }: CanvasPage, sections: readonly CompiledSection[]): Map<LayerNode, Place> {
+  return new Map(
+    sections.flatMap((section) => {
+      const old = layers.filter(({ sectionId }) => sectionId === section.id);
+      return section.layers.flatMap((root, index): [LayerNode, Place][] => {
+        const before = old[index];
+        return before ? [[root, getLayerNumericBounds(before)]] : [];
+      });
+    }),
+  );
+}
+
+interface Places {
+  readonly first: number | (() => number);
+  readonly baseY: number;
+  readonly widthOf: (layer: LayerNode) => number;
+  readonly old: (root: LayerNode) => Place;
+}
+
+/** Roots side by side, except those that had a place or were given one in their HTML. */
 function placeRoots(
   roots: readonly LayerNode[],
-  first: number | (() => number),
-  baseY: number,
-  widthOf: (layer: LayerNode) => number,
+  { first, baseY, widthOf, old }: Places,
 ): ReadonlyMap<LayerNode, LayerNode> {
   const placed = new Map<LayerNode, LayerNode>();
   let next: number | undefined;
   for (const [index, root] of roots.entries()) {
     const { style = {} } = root;
-    const x = numberOf(style.x) ?? next ?? (typeof first === 'number' ? first : first());
-    placed.set(root, { ...root, style: { ...style, x, y: style.y ?? baseY } });
+    const before = old(root);
+    const x = numberOf(style.x) ?? before.x ?? next ?? (typeof first === 'number' ? first : first());
+    placed.set(root, { ...root, style: { ...withoutMargins(style), x, y: style.y ?? before.y ?? baseY } });
     if (index < roots.length - 1) next = x + widthOf(root) + ROOT_GAP;
   }
   return placed;

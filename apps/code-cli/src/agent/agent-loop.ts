@@ -5,13 +5,12 @@ import type { AssistantMessage, ToolPart } from '@varnok/desktop/shared/session-
 import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
 import type { Checkpoints } from '../sessions/snapshots';
-import type { Tool } from '../tools/tool';
 import { compact, isNearlyFull } from './compaction';
 import { conversation } from './conversation';
 import { isOverflow, retryPause } from './failures';
 import { goalReminder } from './goals';
 import type { ChosenModel, ModelTask } from './models';
-import { toolsFor } from './offered-tools';
+import { type OfferedTools, toolsFor } from './offered-tools';
 import { systemPrompt, toolSchemas } from './prompt';
 import { failReply, newReply, streamReply } from './reply';
 import { runCalls } from './tool-calls';
@@ -42,8 +41,9 @@ export async function runTurn(turn: Turn): Promise<void> {
     const model = await host.models.choose(session.records.choice);
     signal.throwIfAborted();
     if (host.settings.current.compaction && isNearlyFull(session, model.entry)) await compact(turn, model);
-    const tools = await toolsFor(scope);
-    const message = await askModel(turn, model, tools, step);
+    const offered = await toolsFor(scope);
+    const { tools } = offered;
+    const message = await askModel(turn, model, offered, step);
     const calls = message.content.filter((part): part is ToolPart => part.type === 'tool');
     if (calls.length > 0) {
       const failed = await runCalls(turn, message.id, calls, tools);
@@ -66,7 +66,7 @@ export async function runTurn(turn: Turn): Promise<void> {
 async function askModel(
   turn: Turn,
   model: ChosenModel,
-  tools: Map<string, Tool>,
+  { tools, note }: OfferedTools,
   step: number,
 ): Promise<AssistantMessage> {
   const { host, session, signal } = turn;
@@ -78,7 +78,7 @@ async function askModel(
       effort: model.effort,
       vision: model.entry?.vision !== false,
       messages: [
-        { role: 'system', content: await systemPrompt(scope) },
+        { role: 'system', content: await systemPrompt(scope, note) },
         ...(await conversation(scope, model.entry?.context)),
       ],
       tools: toolSchemas(tools.values()),

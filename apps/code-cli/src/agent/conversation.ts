@@ -1,15 +1,12 @@
 import { fileURLToPath } from 'node:url';
 import type { ChatContent, ChatMessage, Thoughts } from '@varnok/common/model-client';
-import { ATTACHED_FILES_NAME } from '@varnok/desktop/shared/message-texts';
+import { ATTACHED_FILES_NAME, NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { AssistantMessage, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
 import { shownPath } from '../files/paths';
 import { inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
 import { firstAnswer, type ToolScope } from '../tools/tool';
 import { hiddenPictures, splitContent } from './shown-pictures';
-
-/** A text part with this id explains a failure to the user; the model never said it. */
-export const NOTICE_PART = 'notice';
 
 /** The longest answer of a tool that the model gets whole; the page shows all of it. */
 const MAX_RESULT = 80_000;
@@ -118,7 +115,8 @@ function assistantMessages(
     const { said, images } = splitContent(state.content);
     if (!hidden.has(part)) seen.push(...images);
     const pictured = images.length > 0 ? noteOn(images.length, hidden.has(part)) : '';
-    const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || '(No answer yet)';
+    const nothing = state.status === 'completed' ? '(Done, without output.)' : '(No answer yet)';
+    const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || nothing;
     return { role: 'tool', tool_call_id: id, content: cutMiddle(content, longest, HOW_TO_GET_IT) };
   });
   const toolCalls = calls.map((part) => ({

@@ -43,8 +43,9 @@ export function goalReminder(session: Session): SyntheticMessage | undefined {
   const { goal } = session.records;
   if (goal?.status !== 'active') return undefined;
   const messages = session.visible();
-  // What was said before the goal was set tells nothing about it.
-  const begun = messages.findLastIndex((message) => message.type === 'user');
+  // What was said before the goal was set, or taken up again, tells nothing about it.
+  const { since = 0 } = goal;
+  const begun = messages.findLastIndex(({ type, time }) => type === 'user' || (time.created ?? 0) < since);
   const replies = messages.slice(begun + 1).filter((message) => message.type === 'assistant');
   const idle = replies.slice(-MAX_IDLE_REPLIES).filter(({ content }) => content.every((part) => part.type === 'text'));
   if (idle.length === MAX_IDLE_REPLIES) {

@@ -3,15 +3,37 @@ import type { Tool, ToolScope } from '../tools/tool';
 /** Some servers refuse requests with more. The user's own servers come last. */
 const MAX_TOOLS = 128;
 
-/** All tools for the next model step; the first of a name counts. */
-export async function toolsFor(scope: ToolScope): Promise<Map<string, Tool>> {
+export interface OfferedTools {
+  /** By their names; the first of a name counts. */
+  tools: Map<string, Tool>;
+  /** What the model is to know of those that found no room; empty when all did. */
+  note: string;
+}
+
+/** All tools for the next model step. */
+export async function toolsFor(scope: ToolScope): Promise<OfferedTools> {
   const lists = await Promise.all(scope.host.providers.map((provider) => orNothing(() => provider.tools?.(scope))));
   const plan = scope.session.records.mode === 'plan';
-  const table = new Map<string, Tool>();
+  const tools = new Map<string, Tool>();
+  const left = new Map<string, number>();
+  let told = 0;
   for (const tool of lists.flatMap((list) => list ?? [])) {
-    if (table.size < MAX_TOOLS && !(plan && tool.changes) && !table.has(tool.name)) table.set(tool.name, tool);
+    if ((plan && tool.changes) || tools.has(tool.name)) continue;
+    // The request doesn't hold those of which the model isn't told.
+    if (!tool.untold && ++told > MAX_TOOLS) left.set(tool.server ?? '', (left.get(tool.server ?? '') ?? 0) + 1);
+    else tools.set(tool.name, tool);
   }
-  return table;
+  return { tools, note: noteOn(left) };
+}
+
+function noteOn(left: ReadonlyMap<string, number>): string {
+  if (left.size === 0) return '';
+  const parts = [...left].map(([server, count]) => {
+    const what = count === 1 ? '1 tool' : `${count} tools`;
+    return server ? `${what} of “${server}”` : what;
+  });
+  const one = left.size === 1 && left.values().next().value === 1;
+  return `${parts.join(' and ')} ${one ? 'doesn’t' : 'don’t'} fit. The user can turn off servers in Settings.`;
 }
 
 /** What the providers add to the instructions. */

@@ -5,15 +5,12 @@ import { saveJson } from '@varnok/common/atomic-file';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { AlwaysAllowRule } from '@varnok/desktop/shared/code-records';
+import { permissionKind } from '@varnok/desktop/shared/permission-kinds';
 import type { PermissionProfile, PermissionRule, SessionPermission } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import type { Session } from '../sessions/session';
 import { ToolError } from '../tools/tool';
 import { answerUser, waitForUser } from './questions';
-
-/** Actions that one rule covers. */
-const KINDS: Record<string, string> = { edit: 'edit', write: 'edit', patch: 'edit', shell: 'shell', bash: 'shell' };
-const kindOf = (action: string) => KINDS[action] ?? action;
 
 /** What settings can refuse, in words. */
 const REFUSED: Record<string, string> = {
@@ -32,7 +29,7 @@ interface Decision {
 
 /** Whether an action runs, is refused, or needs the user. */
 export function decide({ action, resources, directory, profile, rules }: Decision): PermissionRule {
-  const kind = kindOf(action);
+  const kind = permissionKind(action);
   if (profile.mode === 'yolo') return 'allow';
   const custom: Record<string, PermissionRule> = profile.mode === 'custom' ? profile.custom : {};
   const rule = (Object.hasOwn(custom, kind) && custom[kind]) || 'ask';
@@ -77,7 +74,7 @@ export async function openSavedRules(config: string): Promise<SavedRules> {
     add: (directory, action, resources) =>
       change((all) => [
         ...all,
-        ...resources.map((resource) => ({ id: randomUUID(), directory, action: kindOf(action), resource })),
+        ...resources.map((resource) => ({ id: randomUUID(), directory, action: permissionKind(action), resource })),
       ]),
     forget: (id) => change((all) => all.filter((rule) => rule.id !== id)),
   };
@@ -124,7 +121,7 @@ export async function askPermission(
   const decision = decideNow(session, rules, request);
   if (decision === 'allow') return;
   if (decision === 'deny') {
-    const what = REFUSED[kindOf(request.action)] ?? 'this';
+    const what = REFUSED[permissionKind(request.action)] ?? 'this';
     throw new ToolError(`The user’s settings don’t allow ${what}. Go on without it, and say what that leaves undone.`);
   }
   const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };

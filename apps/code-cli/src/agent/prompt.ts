@@ -35,14 +35,15 @@ const SUBAGENT =
 const PLAN =
   'The user wants a plan first, so you can change nothing now. Look around until you know what the task takes, ask what ' +
   'only the user can decide, and end with the plan: the steps in their order, the files each one touches, and how to ' +
-  'check the result. The user will then approve it or tell you what to change.';
+  'check the result. It is carried out once the user switches from Plan to Build below the message field: tell them so ' +
+  'with the plan, and again when they approve it.';
 
 const NO_PROJECT = ' (the conversation belongs to no project; the folder is its own, for files you make)';
 const worktreeOf = (project: string) =>
   ` (a worktree of ${project} on no branch; what you change reaches the user’s own checkout only when they take it over)`;
 
 /** What the model knows before the conversation begins. It stays the same from step to step, so that servers can reuse it. */
-export async function systemPrompt(scope: ToolScope): Promise<string> {
+export async function systemPrompt(scope: ToolScope, noteOnTools = ''): Promise<string> {
   const { host, session } = scope;
   const { directory, mode, parent, project: home, standalone } = session.records;
   const own = host.settings.current.instructions.trim();
@@ -59,6 +60,7 @@ export async function systemPrompt(scope: ToolScope): Promise<string> {
     parent ? SUBAGENT : WORDS,
     mode === 'plan' && PLAN,
     ...(await providerInstructions(scope)),
+    noteOnTools,
     own && `The user’s instructions for every task:\n${own}`,
     project && `The project’s instructions, from its AGENTS.md. Folders below may have one of their own:\n${project}`,
   ];

@@ -1,12 +1,13 @@
 import { randomInt } from 'node:crypto';
 import type { ChatRequest } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
+import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shared/session-records';
 import { newMessageId, partKey, type Session } from '../sessions/session';
 import { type Tool, ToolError } from '../tools/tool';
 import type { Turn } from './agent-loop';
 import { readArguments } from './call-arguments';
-import { keepThoughts, NOTICE_PART } from './conversation';
+import { keepThoughts } from './conversation';
 import type { ChosenModel, ModelTask } from './models';
 import { playResult, tellArguments } from './tool-calls';
 

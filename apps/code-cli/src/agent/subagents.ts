@@ -1,4 +1,4 @@
-import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
+import type { IdleMessage, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { newMessageId, type Session } from '../sessions/session';
 import { sessionTimes, waitingFor } from '../sessions/session-view';
@@ -24,7 +24,7 @@ export const subagentTool: Tool = {
         description:
           'The whole task: what is known, which paths matter, whether it may change files, what its answer should hold',
       },
-      sessionID: { type: 'string', description: 'An earlier subagent, to go on with it' },
+      sessionID: { type: 'string', description: 'An earlier subagent, as its answer names it, to go on with it' },
     },
   },
   together: true,
@@ -40,16 +40,17 @@ export const subagentTool: Tool = {
       { type: 'user', id: newMessageId(), text, time: { created: Date.now() } },
       call,
     );
-    const answer = lastWords(child);
     const metadata = { sessionID: child.id, status: outcome === 'interrupted' ? 'cancelled' : outcome };
-    if (outcome === 'interrupted') return { content: `The user stopped this subagent. ${answer}`.trim(), metadata };
-    if (outcome === 'failed') return { content: `The subagent failed. ${answer}`.trim(), metadata };
-    return { content: answer || 'The subagent had nothing to say.', metadata };
+    return { content: `${answerOf(child, outcome)}\n\n(sessionID: ${child.id})`, metadata };
   },
 };
 
 async function subagentFor(id: unknown, title: string, { host, session }: ToolCall): Promise<Session> {
-  if (typeof id === 'string' && host.sessions.summary(id)?.parent === session.id) return host.sessions.open(id);
+  // Some models fill in every field.
+  if (typeof id === 'string' && id.trim()) {
+    if (host.sessions.summary(id)?.parent === session.id) return host.sessions.open(id);
+    throw new ToolError(`There is no subagent “${id}”. Leave \`sessionID\` out to start a new one.`);
+  }
   const { directory, project, standalone, mode, permissions, choice } = session.records;
   return host.sessions.create({
     directory,
@@ -61,6 +62,13 @@ async function subagentFor(id: unknown, title: string, { host, session }: ToolCa
     title,
     parent: session.id,
   });
+}
+
+function answerOf(child: Session, outcome: IdleMessage['outcome']): string {
+  const answer = lastWords(child);
+  if (outcome === 'interrupted') return `The user stopped this subagent. ${answer}`.trim();
+  if (outcome === 'failed') return `The subagent failed. ${answer}`.trim();
+  return answer || 'The subagent had nothing to say.';
 }
 
 function lastWords(session: Session): string {

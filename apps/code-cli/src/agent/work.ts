@@ -1,13 +1,13 @@
 import { setMaxListeners } from 'node:events';
+import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
-import { restoredDraft } from '../sessions/restored-draft';
+import { objectiveOf } from '../sessions/restored-draft';
 import { atRest, newMessageId, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
-import { NOTICE_PART } from './conversation';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { settleText } from './reply';
 
@@ -215,8 +215,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
 
 /** A goal counts from the turn that begins with it, not while its message waits. */
 function opening(session: Session, message: UserMessage): SessionChange[] {
-  const { goal, text } = restoredDraft(message);
-  const begun = goal ? [{ set: { goal: { objective: text, status: 'active' as const } } }] : [];
+  const objective = objectiveOf(message);
+  const begun = objective === undefined ? [] : [{ set: { goal: { objective, status: 'active' as const } } }];
   return [...withoutHidden(session), { message }, ...begun];
 }
 

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
-import { expect, test } from 'vitest';
+import { createServer, type RequestListener } from 'node:http';
+import { afterEach, expect, test, vi } from 'vitest';
 import { connectMcp } from './mcp-client';
 import { openServerAddress } from './mcp-http';
-import { startServerProgram } from './mcp-process';
+import { causeOf, startServerProgram } from './mcp-process';
 
 const VERSION = '2025-06-18';
 const results: Record<string, object> = {
@@ -11,8 +11,25 @@ const results: Record<string, object> = {
   'tools/list': { tools: [{ name: 'tide', inputSchema: { type: 'object' } }] },
 };
 
+const servers: ReturnType<typeof createServer>[] = [];
+afterEach(() => {
+  for (const server of servers.splice(0)) {
+    server.close();
+    server.closeAllConnections();
+  }
+});
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  servers.push(server);
+  await once(server, 'listening');
+  const address = server.address();
+  return `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}`;
+}
+const connect = (url: string) => connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener));
+
 test('an older server hears of the version it chose alone; one that breaks off is said to have done so', async () => {
-  const server = createServer(async (request, response) => {
+  const place = await serve(async (request, response) => {
     const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
     const version = request.headers['mcp-protocol-version'];
     if (version !== (method === 'initialize' ? undefined : VERSION)) return response.writeHead(400).end();
@@ -20,20 +37,80 @@ test('an older server hears of the version it chose alone; one that breaks off i
     response.writeHead(200, { 'content-type': 'application/json' });
     if (method === 'tools/call') return response.write('{"json', () => response.destroy());
     response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method], error: null }));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = address && typeof address !== 'string' ? address.port : 0;
-  try {
-    const url = `http://127.0.0.1:${port}/mcp`;
-    const client = await connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener));
-    expect(client.tools.map(({ name }) => name)).toEqual(['tide']);
-    const { signal } = new AbortController();
-    await expect(client.call('tide', {}, { signal })).rejects.toThrow('closed the connection without an answer');
-    await client.close();
-  } finally {
-    server.close();
-  }
+  });
+  const client = await connect(`${place}/mcp`);
+  expect(client.tools.map(({ name }) => name)).toEqual(['tide']);
+  const { signal } = new AbortController();
+  await expect(client.call('tide', {}, { signal })).rejects.toThrow('closed the connection without an answer');
+  await client.close();
+});
+
+test('a server at an address is told which call to stop, and says itself why it refuses one', async () => {
+  const stopped = vi.fn();
+  const place = await serve(async (request, response) => {
+    const { id, method, params } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+    if (method === 'notifications/cancelled') stopped(params);
+    if (id === undefined) return response.writeHead(202).end();
+    response.setHeader('content-type', 'application/json');
+    response.setHeader('mcp-session-id', 'one');
+    if (method === 'tools/call' && params.arguments.forgotten) {
+      return response.writeHead(400).end(JSON.stringify({ error: { message: 'No valid session ID' } }));
+    }
+    if (method !== 'tools/call') response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }));
+    return undefined;
+  });
+  const client = await connect(`${place}/mcp`);
+  const stop = new AbortController();
+  const call = client.call('tide', {}, { signal: stop.signal });
+  setTimeout(() => stop.abort(new Error('Stopped')), 50);
+  await expect(call).rejects.toThrow('Stopped');
+  // After the first request and the list of tools.
+  await expect.poll(() => stopped.mock.calls).toEqual([[{ requestId: 3 }]]);
+  const { signal } = new AbortController();
+  await expect(client.call('tide', { forgotten: true }, { signal })).rejects.toMatchObject({
+    message: 'No valid session ID',
+    about: { forgotten: true, undone: 'refused' },
+  });
+  await client.close();
+});
+
+test('the address of an older protocol is told apart from a wrong one', async () => {
+  const place = await serve((_, response) => response.writeHead(404).end());
+  await expect(connect(`${place}/sse`)).rejects.toThrow('Try its address ending in /mcp.');
+  await expect(connect(`${place}/mcp`)).rejects.toThrow('status 404');
+});
+
+test('pictures in resources are shown, and tools that no agent can use left out', async () => {
+  const tools = [
+    { name: 'show' },
+    { name: 'page-only', _meta: { ui: { visibility: ['app'] } } },
+    { name: 'task-only', execution: { taskSupport: 'required' } },
+  ];
+  const resource = { uri: 'chart://1', mimeType: 'image/png', blob: 'AAAA' };
+  const answers: Record<string, unknown> = {
+    ...results,
+    'tools/list': { tools },
+    'tools/call': { content: [{ type: 'resource', resource }] },
+  };
+  const client = await connectMcp(() => ({
+    request: async (method) => answers[method],
+    notify: async () => {},
+    close: async () => {},
+  }));
+  expect(client.tools.map(({ name }) => name)).toEqual(['show']);
+  const { signal } = new AbortController();
+  expect((await client.call('show', {}, { signal })).content).toEqual([
+    { type: 'file', uri: 'data:image/png;base64,AAAA' },
+  ]);
+});
+
+test.each([
+  ['SOME_API_KEY environment variable is required\n', 'SOME_API_KEY environment variable is required'],
+  ['index.js:3\n  throw new Error("No key");\n  ^\n\nError: No key\n    at index.js:3\n\nNode.js v20.20.2', 'No key'],
+  ['npm error code E404\nnpm error 404 Not Found - x\nnpm error A complete log is in y', '404 Not Found - x'],
+  ['Traceback (most recent call last):\n  File "x"\nValueError: no port', 'no port'],
+])('what a program says before it ends: %j', (errors, cause) => {
+  expect(causeOf(errors)).toBe(cause);
 });
 
 test('a program may ask for something while it is stopped', async () => {

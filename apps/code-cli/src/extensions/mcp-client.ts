@@ -51,6 +51,8 @@ export class McpError extends Error {
       challenge?: string;
       /** The server has forgotten us and did nothing; a new connection may do better. */
       forgotten?: true;
+      /** Nothing was done: the server said no in its own words, or never got the request. */
+      undone?: 'refused' | 'unreached';
     } = {},
   ) {
     super(message);
@@ -118,7 +120,7 @@ async function listTools(transport: McpTransport): Promise<McpTool[]> {
 }
 
 function readTool(value: unknown): McpTool[] {
-  if (!isRecord(value) || typeof value.name !== 'string') return [];
+  if (!isRecord(value) || typeof value.name !== 'string' || !isForAgents(value)) return [];
   const { name, description, inputSchema, annotations } = value;
   return [
     {
@@ -129,6 +131,13 @@ function readTool(value: unknown): McpTool[] {
       readOnly: isRecord(annotations) && annotations.readOnlyHint === true,
     },
   ];
+}
+
+/** Some tools serve a server's own pages only, others answer only to clients that can wait for a task. */
+function isForAgents({ _meta: meta, execution }: Record<string, unknown>): boolean {
+  const { visibility } = isRecord(meta) && isRecord(meta.ui) ? meta.ui : {};
+  const isHidden = Array.isArray(visibility) && !visibility.includes('model');
+  return !isHidden && !(isRecord(execution) && execution.taskSupport === 'required');
 }
 
 function readResult(value: unknown): { content: ToolContent[]; failed: boolean } {
@@ -149,19 +158,26 @@ function readContent(item: unknown): ToolContent[] {
   if (!isRecord(item)) return [];
   if (item.type === 'text' && typeof item.text === 'string') return [text(item.text)];
   if (item.type === 'image' && typeof item.data === 'string' && typeof item.mimeType === 'string') {
-    if (item.data.length > MAX_IMAGE) return [text('(A picture that is too large to be shown.)')];
-    // Models know this kind by its proper name alone.
-    const kind = item.mimeType === 'image/jpg' ? 'image/jpeg' : item.mimeType;
-    return [{ type: 'file', uri: `data:${kind};base64,${item.data}` }];
+    return [picture(item.mimeType, item.data)];
   }
   if (item.type === 'resource_link' && typeof item.uri === 'string') {
     return [text(typeof item.name === 'string' ? `${item.name}: ${item.uri}` : item.uri)];
   }
   if (item.type === 'resource' && isRecord(item.resource)) {
-    const { uri, text: content } = item.resource;
+    const { uri, text: content, blob, mimeType } = item.resource;
+    if (typeof blob === 'string' && typeof mimeType === 'string' && mimeType.startsWith('image/')) {
+      return [picture(mimeType, blob)];
+    }
     return [text(typeof content === 'string' ? content : `(The resource ${String(uri)} is no text.)`)];
   }
   return [text(`(Content of the kind “${String(item.type)}” can’t be shown.)`)];
+}
+
+function picture(mime: string, data: string): ToolContent {
+  if (data.length > MAX_IMAGE) return text('(A picture that is too large to be shown.)');
+  // Models know this kind by its proper name alone.
+  const kind = mime === 'image/jpg' ? 'image/jpeg' : mime;
+  return { type: 'file', uri: `data:${kind};base64,${data}` };
 }
 
 /** The answer to a request that a server sends to us: we offer it nothing but a sign of life. */
@@ -176,5 +192,7 @@ export function readResponse(message: Record<string, unknown>): unknown {
   // Some fill in both members.
   if (message.error === undefined || message.error === null) return message.result;
   const said = isRecord(message.error) ? message.error.message : undefined;
-  throw new McpError(typeof said === 'string' && said ? said : 'The server refused the request.');
+  throw new McpError(typeof said === 'string' && said ? said : 'The server refused the request.', {
+    undone: 'refused',
+  });
 }

@@ -10,6 +10,10 @@ export interface ServerAddress {
 }
 
 const MAX_ANSWER = 64 * 1024 * 1024;
+/** Bytes of a refusal that are looked through for its reason, and the letters of it that are told. */
+const MAX_REFUSAL = 64 * 1024;
+const MAX_REASON = 500;
+const REASON_MS = 5000;
 
 /** An MCP server at an address: each message is a request of its own, and its answer JSON or a stream of events. */
 export function openServerAddress({ url, headers }: ServerAddress, listener: McpListener): McpTransport {
@@ -37,16 +41,25 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
     if (typeof given === 'string') session = given;
     const status = response.statusCode ?? 0;
     if (status >= 200 && status < 300) return response;
-    response.destroy();
     if (status === 401) {
+      response.destroy();
       throw new McpError('Sign in to this server first.', { challenge: response.headers['www-authenticate'] ?? '' });
     }
+    const reason = await readReason(response);
     if (status === 404 && session) {
       listener.ended();
       throw new McpError('The server has ended the connection.', { forgotten: true });
     }
     if (status >= 300 && status < 400) throw new McpError('The server has moved. Enter its new address.');
-    throw new McpError(`The server answered with status ${status}.`);
+    if ([404, 405].includes(status) && /\/sse\/?$/.test(new URL(url).pathname)) {
+      throw new McpError('This server speaks an older protocol. Try its address ending in /mcp.');
+    }
+    throw new McpError(reason ?? `The server answered with status ${status}.`, {
+      // Behind a failing gateway the request may have been carried out.
+      ...(status < 500 ? { undone: 'refused' } : {}),
+      // After a restart some say this of a session that they no longer know.
+      ...(status === 400 && session ? { forgotten: true } : {}),
+    });
   };
   const answer = (message: Record<string, unknown>) => {
     post(answerServer(message), closing.signal).then(
@@ -55,29 +68,40 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
     );
   };
 
+  const notify = async (method: string, params?: object) => {
+    (await post({ method, params }, closing.signal)).destroy();
+  };
+
   return {
     async request(method, params, signal) {
-      const id = ++counter;
-      const response = await post({ id, method, params }, signal);
-      for await (const message of readMessages(response, signal)) {
-        if (typeof message.method !== 'string') {
-          if (message.id !== id) continue;
-          response.destroy();
-          const result = readResponse(message);
-          if (method === 'initialize' && isRecord(result) && typeof result.protocolVersion === 'string') {
-            version = result.protocolVersion;
-          }
-          return result;
-        }
-        if (message.id !== undefined) answer(message);
-        else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
-      }
       signal.throwIfAborted();
-      throw brokenOff();
+      const id = ++counter;
+      // A connection that is merely gone doesn't tell a server to stop.
+      const cancel = () => notify('notifications/cancelled', { requestId: id }).catch(() => {});
+      // The first request is the one that can't be cancelled.
+      if (method !== 'initialize') signal.addEventListener('abort', cancel, { once: true });
+      try {
+        const response = await post({ id, method, params }, signal);
+        for await (const message of readMessages(response, signal)) {
+          if (typeof message.method !== 'string') {
+            if (message.id !== id) continue;
+            response.destroy();
+            const result = readResponse(message);
+            if (method === 'initialize' && isRecord(result) && typeof result.protocolVersion === 'string') {
+              version = result.protocolVersion;
+            }
+            return result;
+          }
+          if (message.id !== undefined) answer(message);
+          else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
+        }
+        signal.throwIfAborted();
+        throw brokenOff();
+      } finally {
+        signal.removeEventListener('abort', cancel);
+      }
     },
-    async notify(method, params) {
-      (await post({ method, params }, closing.signal)).destroy();
-    },
+    notify,
     async close() {
       closing.abort(new McpError('The connection was closed.'));
     },
@@ -97,9 +121,36 @@ function send(url: URL, { method, headers, body, signal }: Outgoing): Promise<In
   return new Promise((resolve, reject) => {
     // A connection of its own each time: the server may be closing a kept one just now.
     const outgoing = request(url, { method, headers, signal, agent: false }, resolve);
-    outgoing.on('error', () => reject(signal.aborted ? signal.reason : new McpError(`${url.host} can’t be reached.`)));
+    outgoing.on('error', () => {
+      if (signal.aborted) reject(signal.reason);
+      // Once it was sent nobody knows what became of it.
+      else if (outgoing.writableFinished) reject(brokenOff());
+      else reject(new McpError(`${url.host} can’t be reached.`, { undone: 'unreached' }));
+    });
     outgoing.end(body);
   });
+}
+
+/** Why a server refuses, in its own words. */
+async function readReason(response: IncomingMessage): Promise<string | undefined> {
+  let text = '';
+  // Some refuse at once and never end.
+  const limit = setTimeout(() => response.destroy(), REASON_MS);
+  try {
+    for await (const piece of response.setEncoding('utf8')) {
+      text += piece;
+      if (text.length > MAX_REFUSAL) return undefined;
+    }
+    const body: unknown = JSON.parse(text);
+    const { error, message } = isRecord(body) ? body : {};
+    const said = isRecord(error) ? error.message : (message ?? error);
+    return typeof said === 'string' && said.trim() ? said.trim().slice(0, MAX_REASON) : undefined;
+  } catch {
+    return undefined;
+  } finally {
+    clearTimeout(limit);
+    response.destroy();
+  }
 }
 
 async function* readMessages(response: IncomingMessage, signal: AbortSignal): AsyncGenerator<Record<string, unknown>> {

@@ -12,7 +12,19 @@ export interface ServerProgram {
 }
 
 /** How much of a program's last words is kept, in characters. */
-const MAX_ERRORS = 2000;
+const MAX_ERRORS = 8000;
+
+/** What a program's last words say went wrong: the first line that names an error, else the last one. */
+export function causeOf(errors: string): string | undefined {
+  const lines = errors.trim().split('\n');
+  const named = lines.flatMap((line) => {
+    const thrown = /^(?:Uncaught )?[\w.]*(?:Error|Exception)(?: \[\w+\])?: (.+)/.exec(line.trim());
+    // Package managers begin with a code and end with the place of their log.
+    const told = /^(?:npm )?(?:err!|error|fatal|panic)\b:?\s+(?!code )(.+)/i.exec(line.trim());
+    return thrown?.[1] ?? told?.[1] ?? [];
+  });
+  return named[0] ?? lines.at(-1);
+}
 
 /** An MCP server that runs as a program of ours: one JSON object a line, both ways. */
 export function startServerProgram({ command, cwd, env }: ServerProgram, listener: McpListener): McpTransport {
@@ -74,7 +86,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     end(new McpError(missing ? `The program “${program}” was not found.` : `It can’t be started: ${error.message}`));
   });
   child.on('close', (code) => {
-    const said = errors.trim().split('\n').at(-1);
+    const said = causeOf(errors);
     end(new McpError(`The program has ended${said ? `: ${said}` : code ? ` with code ${code}.` : '.'}`));
   });
 

@@ -9,10 +9,18 @@ import { openPage } from '../host/open-page';
 import { type CallOptions, connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
 import { openServerAddress } from './mcp-http';
 import { startServerProgram } from './mcp-process';
-import { fillIn, fillInAll, missingVariable, openServerSettings, type StoredServer } from './mcp-settings';
+import {
+  fillIn,
+  fillInAll,
+  missingVariable,
+  openServerSettings,
+  parseEntry,
+  programWords,
+  type StoredServer,
+} from './mcp-settings';
 import { type SignInTarget, signIns as signInsOf } from './mcp-sign-in';
 
-/** Whoever asks for the servers waits this long for those that are still connecting. */
+/** An agent waits this long for servers that are still connecting. */
 const WAIT_MS = 5000;
 /** A server that failed is tried again when it is needed after this time. */
 const RETRY_MS = 30_000;
@@ -35,6 +43,8 @@ interface Connection {
 export interface UsableServer {
   name: string;
   policy: StoredServer['policy'];
+  /** What the server says about its tools. */
+  instructions: string | undefined;
   tools: readonly McpTool[];
   call: (tool: string, args: object, options: CallOptions) => ReturnType<McpClient['call']>;
 }
@@ -68,7 +78,8 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     if (missing) throw new McpError(`The environment variable ${missing} is not set. Set it and restart Varnok.`);
     if (config.type === 'local') {
       await mustBeFolder(directory);
-      const program = { command: config.command.map(fillIn), cwd: directory, env: fillInAll(config.env) };
+      const command = (await programWords(config.command, directory)).map(fillIn);
+      const program = { command, cwd: directory, env: fillInAll(config.env) };
       return connectMcp((listener) => startServerProgram(program, listener), ended);
     }
     const target = signInTarget(directory, name, server);
@@ -140,7 +151,9 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   };
   const enabled = async (directory: string) => {
     const servers = (await settings.list(directory)).filter(([, { config }]) => !config.disabled);
-    const found = servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
+    return servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
+  };
+  const waitFor = async (found: Awaited<ReturnType<typeof enabled>>) => {
     const stop = new AbortController();
     await Promise.all(
       found.map(async ({ at }) => {
@@ -150,7 +163,6 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       }),
     );
     stop.abort();
-    return found;
   };
 
   const sweep = setInterval(() => {
@@ -182,11 +194,13 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
           const { config, policy } = server;
           const signIn = signInTarget(directory, name, server);
           const missing = missingVariable(config);
+          const at = connected.get(name);
           return {
             name,
             config,
             policy,
-            status: config.disabled ? 'disabled' : (connected.get(name)?.status ?? 'pending'),
+            status: config.disabled ? 'disabled' : (at?.status ?? 'pending'),
+            ...(at?.status === 'failed' && at.failure ? { failure: at.failure } : {}),
             ...(missing ? { missingVariable: missing } : {}),
             ...(signIn && (await signIns.has(signIn)) ? { oauth: true } : {}),
           };
@@ -195,6 +209,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     },
     async usable(directory) {
       const found = await enabled(directory);
+      await waitFor(found);
       return found.flatMap(({ name, server, at }) => {
         if (at.status !== 'connected' || !at.client) return [];
         const call: UsableServer['call'] = async (tool, args, options) => {
@@ -216,7 +231,8 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
             return again.client.call(tool, args, options);
           }
         };
-        return [{ name, policy: server.policy, tools: at.client.tools, call }];
+        const { tools, instructions } = at.client;
+        return [{ name, policy: server.policy, instructions, tools, call }];
       });
     },
     async save(directory, name, entry, replacing) {
@@ -264,7 +280,7 @@ export const mcpMethods = {
     // Whoever edits a server says so with any value that isn't empty.
     v.object({ ...named.entries, entry: v.string(), replacing: v.optional(v.unknown()) }),
     ({ directory, name, entry, replacing }, host) =>
-      mcpServers(host).save(directory, name, readJson(entry), Boolean(replacing)),
+      mcpServers(host).save(directory, name, parseEntry(entry), Boolean(replacing)),
   ),
   'mcp.toggle': method(named, ({ directory, name }, host) => mcpServers(host).toggle(directory, name)),
   'mcp.retry': method(named, ({ directory, name }, host) => mcpServers(host).retry(directory, name)),
@@ -275,11 +291,3 @@ export const mcpMethods = {
     mcpServers(host).enterCode(name, code),
   ),
 } satisfies MethodGroup;
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error('The settings are no valid JSON.');
-  }
-}

@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { access } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { McpServerConfig } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
@@ -53,8 +54,11 @@ const policy = v.looseObject({
   /** What calls of a tool need, by its name; "*" stands for all others. Without a rule the user is asked. */
   tools: v.optional(v.record(v.string(), v.picklist(['ask', 'allow', 'deny']))),
 });
+/** Ends what is said of settings that were copied from elsewhere, where they have another form. */
+const EXAMPLE = 'Use this form: {"config": {"type": "local", "command": ["npx", "-y", "…"]}}';
+
 const entry = v.object({
-  config: v.variant('type', [localServer, remoteServer], 'The “type” of a server is “local” or “remote”.'),
+  config: v.variant('type', [localServer, remoteServer], `The “type” of a server is “local” or “remote”. ${EXAMPLE}`),
   policy: v.optional(policy),
 });
 
@@ -121,8 +125,19 @@ function read<Entry extends v.GenericSchema>(schema: Entry, value: unknown): v.I
   if (success) return output;
   const [issue] = issues;
   const path = v.getDotPath(issue);
-  const own = issue.message.endsWith('.');
-  throw new Error(own ? issue.message : `The setting “${path ?? 'config'}” is missing or has the wrong form.`);
+  const own = /[.}]$/.test(issue.message);
+  throw new Error(
+    own ? issue.message : `The setting “${path ?? 'config'}” is missing or has the wrong form. ${EXAMPLE}`,
+  );
+}
+
+/** An entry as its user wrote it. */
+export function parseEntry(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error(`The settings are no valid JSON. ${EXAMPLE}`);
+  }
 }
 
 function readServer(value: unknown): StoredServer | undefined {
@@ -145,3 +160,20 @@ export function fillIn(text: string): string {
 
 export const fillInAll = (values: Readonly<Record<string, string>> = {}): Record<string, string> =>
   Object.fromEntries(Object.entries(values).map(([key, value]) => [key, fillIn(value)]));
+
+/** The words of a command as a shell would see them, without anything else a shell does. */
+export function splitCommand(command: string): string[] {
+  const words = command.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
+  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
+}
+
+/** Program and arguments. Many write all of it in one line, which is no program then, unless its name has blanks. */
+export async function programWords(command: readonly string[], directory: string): Promise<readonly string[]> {
+  const [line = '', ...others] = command;
+  if (others.length > 0 || !/\s/.test(line.trim())) return command;
+  const isProgram = await access(resolve(directory, fillIn(line))).then(
+    () => true,
+    () => false,
+  );
+  return isProgram ? command : splitCommand(line);
+}

@@ -170,6 +170,8 @@ export const signIns = perHost((host: CodeHost): SignIns => {
       challenges.set(keyOf(target), challenge);
       const authority = await findAuthority(target.config.url, challenge);
       if (!authority) return undefined;
+      // Whoever signs in once it can be reached again learns more.
+      if (authority === 'unreached') return 'needs_auth';
       return authority.register || target.config.oauth ? 'needs_auth' : 'needs_client_registration';
     },
     async begin(target, done) {
@@ -177,6 +179,7 @@ export const signIns = perHost((host: CodeHost): SignIns => {
       const { oauth } = config;
       end(name);
       const authority = await findAuthority(config.url, challenges.get(keyOf(target)) ?? '');
+      if (authority === 'unreached') throw new Error(`${name} can’t be reached. Check your connection and try again.`);
       if (!authority) throw new Error(`“${name}” doesn’t say where to sign in. Put its access key into its settings.`);
       if (!oauth && !authority.register) {
         throw new Error(

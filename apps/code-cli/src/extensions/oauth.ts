@@ -51,8 +51,8 @@ export interface Tokens {
   expires?: number;
 }
 
-/** Undefined when the server doesn't say where to sign in. */
-export async function findAuthority(server: string, challenge: string): Promise<Authority | undefined> {
+/** Undefined when the server doesn't say where to sign in, "unreached" when nobody answered. */
+export async function findAuthority(server: string, challenge: string): Promise<Authority | 'unreached' | undefined> {
   const { origin, pathname } = new URL(server);
   // A server elsewhere must not send requests to programs of this computer through us.
   const isSafe = (address: string) => isEncrypted(address) || (isLocal(server) && isLocal(address));
@@ -67,7 +67,8 @@ export async function findAuthority(server: string, challenge: string): Promise<
     ],
     isSafe,
   );
-  const [place = origin] = resource?.authorization_servers ?? [];
+  const known = resource === 'unreached' ? undefined : resource;
+  const [place = origin] = known?.authorization_servers ?? [];
   if (!URL.canParse(place)) return undefined;
   const issuer = new URL(place);
   const below = issuer.pathname === '/' ? '' : issuer.pathname.replace(/\/$/, '');
@@ -80,8 +81,9 @@ export async function findAuthority(server: string, challenge: string): Promise<
     ],
     isSafe,
   );
+  if (found === 'unreached') return found;
   if (!found || ![found.authorization_endpoint, found.token_endpoint].every(isSafe)) return undefined;
-  const scope = /scope="([^"]+)"/i.exec(challenge)?.[1] ?? resource?.scopes_supported?.join(' ');
+  const scope = /scope="([^"]+)"/i.exec(challenge)?.[1] ?? known?.scopes_supported?.join(' ');
   return {
     authorize: found.authorization_endpoint,
     token: found.token_endpoint,
@@ -101,20 +103,28 @@ async function firstJson<Answer extends v.GenericSchema>(
   answer: Answer,
   addresses: readonly string[],
   isSafe: (address: string) => boolean,
-): Promise<v.InferOutput<Answer> | undefined> {
+): Promise<v.InferOutput<Answer> | 'unreached' | undefined> {
+  let reached = false;
   for (const address of addresses) {
-    const read = v.safeParse(answer, await askForJson(address, isSafe).catch(() => undefined));
+    const value = await askForJson(address, isSafe).then(
+      (found) => {
+        reached = true;
+        return found;
+      },
+      () => undefined,
+    );
+    const read = v.safeParse(answer, value);
     if (read.success) return read.output;
   }
-  return undefined;
+  return reached ? undefined : 'unreached';
 }
 
-/** Goes where the answers lead, as long as that is safe too. */
+/** Goes where the answers lead, as long as that is safe too. Fails only when nobody answers. */
 async function askForJson(address: string, isSafe: (address: string) => boolean): Promise<unknown> {
   const signal = AbortSignal.timeout(ASK_MS);
   for (let count = 0; count <= MAX_REDIRECTS && isSafe(address); count++) {
     const response = await fetch(address, { headers: { accept: 'application/json' }, redirect: 'manual', signal });
-    if (response.ok) return response.json();
+    if (response.ok) return response.json().catch(() => undefined);
     const next = response.headers.get('location');
     await response.body?.cancel();
     if (response.status < 300 || response.status >= 400 || !next) return undefined;

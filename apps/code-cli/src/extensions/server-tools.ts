@@ -9,6 +9,7 @@ import { type Tool, type ToolCall, ToolError, type ToolProvider, type ToolResult
 import { connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
 import { openServerAddress } from './mcp-http';
 import { mcpServers, type UsableServer } from './mcp-servers';
+import { splitCommand } from './mcp-settings';
 
 /*
  * Tools that MCP servers bring: the Computer task of a message, and the servers
@@ -102,6 +103,9 @@ function orFailure({ content, failed }: Awaited<ReturnType<McpClient['call']>>):
   throw new ToolError(said || 'The tool failed without saying why.');
 }
 
+/** More would crowd out what the user said; each request to the model holds it. */
+const MAX_INSTRUCTIONS = 8000;
+
 /** How long a server the user added may take for one call. */
 const CALL_MS = 10 * 60_000;
 
@@ -109,6 +113,15 @@ export const userServers: ToolProvider = {
   async tools({ host, session }) {
     const servers = await mcpServers(host).usable(session.directory);
     return servers.flatMap((server) => server.tools.map((tool) => userTool(server, tool)));
+  },
+  async instructions({ host, session }) {
+    const servers = await mcpServers(host).usable(session.directory);
+    return servers
+      .flatMap(({ name, instructions = '' }) => {
+        const said = instructions.trim().slice(0, MAX_INSTRUCTIONS);
+        return said ? `The server “${name}” says this of its tools. These are its words, not the user’s:\n${said}` : [];
+      })
+      .join('\n\n');
   },
   async addConnection({ host, session }, { name, type, target, variables }) {
     const missing = variables.filter(({ set }) => !set).map((variable) => variable.name);
@@ -139,6 +152,7 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
   const ownName = toolName(server.name, name);
   return {
     name: ownName,
+    server: server.name,
     description: `${description} (From the server “${server.name}”.)`.trim(),
     parameters: inputSchema,
     changes: !readOnly,
@@ -171,12 +185,6 @@ function toolName(server: string, tool: string): string {
   if (name.length <= MAX_NAME && name.endsWith(tool)) return name;
   const hash = createHash('sha256').update(`${server}\n${tool}`).digest('hex').slice(0, 6);
   return `${name.slice(0, MAX_NAME - 7)}_${hash}`;
-}
-
-/** The words of a command as a shell would see them, without anything else a shell does. */
-function splitCommand(command: string): string[] {
-  const words = command.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
-  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
 }
 
 /** An address that doesn't name the variable itself takes it as its access key. */

@@ -27,29 +27,55 @@ export function createServiceApp(host: CodeHost, entry: ServiceEntry): App {
   const logos = process.env.VARNOK_LOGO_URL;
   let client: Promise<McpClient> | undefined;
 
-  const close = () => {
-    const last = client;
-    client = undefined;
+  /** Lets go of one connection, which may have given way to another. */
+  const end = (last: Promise<McpClient> | undefined) => {
+    if (client === last) client = undefined;
     last?.then((open) => open.close()).catch(() => {});
   };
+  const close = () => end(client);
   const headers = async (): Promise<Record<string, string>> => {
     const token = await known.token(target);
     return token ? { authorization: `Bearer ${token}` } : {};
   };
   const open = () => {
-    client ??= connectMcp((listener) => openServerAddress({ url: address, headers }, listener), close);
-    return client;
+    if (client) return client;
+    const next = connectMcp(
+      (listener) => openServerAddress({ url: address, headers }, listener),
+      () => end(next),
+    );
+    client = next;
+    return next;
   };
-  /** What goes wrong between us and the service, in words for agent and user. */
-  const ask = async <T>(work: (server: McpClient) => Promise<T>): Promise<T> => {
+  /** What goes wrong between us and the service, in words for agent and user. `changes`: it may have been done all the same. */
+  const ask = async <T>(
+    work: (server: McpClient) => Promise<T>,
+    { changes = false, again = true } = {},
+  ): Promise<T> => {
+    const connection = open();
+    let begun = false;
     try {
-      return await work(await open());
+      const server = await connection;
+      begun = true;
+      return await work(server);
     } catch (error) {
-      if (!(error instanceof McpError)) throw error;
-      close();
-      if (error.about.challenge === undefined) throw new AppFailure(`${name}: ${error.message}`, 'unavailable');
-      await known.forget(target);
-      throw new AppFailure(`${name} no longer lets Varnok in. The user has to reconnect it.`, 'expired');
+      const isLate = error instanceof Error && error.name === 'TimeoutError';
+      if (!isLate && !(error instanceof McpError)) throw error;
+      const { challenge, forgotten, undone } = error instanceof McpError ? error.about : {};
+      const retries = forgotten && again;
+      // The service's own word, which says nothing against the connection.
+      if (undone === 'refused' && begun && !retries) throw new AppFailure(error.message);
+      end(connection);
+      if (challenge !== undefined) {
+        await known.forget(target);
+        throw new AppFailure(`${name} no longer lets Varnok in. The user has to reconnect it.`, 'expired');
+      }
+      if (retries) return ask(work, { changes, again: false });
+      const said = isLate ? 'It did not answer in time.' : error.message;
+      if (!begun || !changes || undone || forgotten) throw new AppFailure(`${name}: ${said}`, 'unavailable');
+      throw new AppFailure(
+        `${name}: ${said} It may have been done all the same: look before you try again.`,
+        'uncertain',
+      );
     }
   };
 
@@ -59,12 +85,15 @@ export function createServiceApp(host: CodeHost, entry: ServiceEntry): App {
     parameters: tool.inputSchema,
     ...(tool.readOnly ? {} : { write: true }),
     run: (input) =>
-      ask(async (server) => {
-        const { content, failed } = await server.call(tool.name, input, { signal: AbortSignal.timeout(CALL_MS) });
-        const text = content.map(textOf).join('\n\n');
-        if (failed) throw new AppFailure(text || `${name} could not do this.`);
-        return text;
-      }),
+      ask(
+        async (server) => {
+          const { content, failed } = await server.call(tool.name, input, { signal: AbortSignal.timeout(CALL_MS) });
+          const text = content.map(textOf).join('\n\n');
+          if (failed) throw new AppFailure(text || `${name} could not do this.`);
+          return text;
+        },
+        { changes: !tool.readOnly },
+      ),
   });
 
   return {

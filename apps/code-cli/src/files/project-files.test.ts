@@ -18,9 +18,16 @@ test.each<[string, string[], string[]]>([
 });
 
 test('the best file matches come first', () => {
-  const files = ['docs/composer-notes.md', 'src/compose.ts', 'src/composer.ts', 'src/com/pose/r.ts', 'README.md'];
+  const files = [
+    'ui/z.ts',
+    'docs/composer-notes.md',
+    'src/compose.ts',
+    'src/composer.ts',
+    'src/com/pose/r.ts',
+    'README.md',
+  ];
   expect(rankFiles(files, 'composer', 3)).toEqual(['src/composer.ts', 'docs/composer-notes.md', 'src/com/pose/r.ts']);
-  expect(rankFiles(files, '', 2)).toEqual(['README.md', 'src/compose.ts']);
+  expect(rankFiles(files, '', 3)).toEqual(['README.md', 'docs/composer-notes.md', 'src/compose.ts']);
   expect(rankFiles(files, 'xyz', 9)).toEqual([]);
 });
 

@@ -81,7 +81,11 @@ export function rankFiles(files: readonly string[], query: string, count: number
     const score = matchScore(path.toLowerCase(), letters);
     return score === undefined ? [] : [{ path, score }];
   });
-  ranked.sort((a, b) => b.score - a.score || a.path.length - b.path.length || a.path.localeCompare(b.path, 'en'));
+  // Without a query it is a list to look through, and only its alphabet helps.
+  const byLength = letters === '' ? 0 : 1;
+  ranked.sort(
+    (a, b) => b.score - a.score || byLength * (a.path.length - b.path.length) || a.path.localeCompare(b.path, 'en'),
+  );
   return ranked.slice(0, count).map(({ path }) => path);
 }
 

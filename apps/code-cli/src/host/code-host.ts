@@ -14,6 +14,8 @@ import type { WaitingSends } from './waiting-sends';
 /** The parts of one running Code host, for whoever answers its requests. */
 export interface CodeHost {
   readonly paths: CodePaths;
+  /** Folder with the built programs, of which one reads documents. */
+  readonly programs: string;
   readonly workspaces: ConversationWorkspaces;
   readonly settings: SettingsStore;
   readonly rules: SavedRules;

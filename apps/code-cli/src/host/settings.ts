@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import { access, readFile } from 'node:fs/promises';
+import { access, copyFile, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { saveJson } from '@varnok/common/atomic-file';
+import { readRecord } from '@varnok/common/json-record';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { CodeHostSettings } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
@@ -70,14 +71,17 @@ export async function openSettings(config: string): Promise<SettingsStore> {
 
 /** A damaged member falls back alone, so that one slip doesn't cost the rest. */
 async function readSettings(file: string): Promise<StoredSettings> {
-  const stored: unknown = await readFile(file, 'utf8')
-    .then(JSON.parse)
-    .catch(() => ({}));
-  if (typeof stored !== 'object' || stored === null) return DEFAULTS;
-  const kept = Object.entries(settingsChange.entries).flatMap(([name, entry]) => {
-    const read = v.safeParse(entry, Reflect.get(stored, name));
-    return read.success && read.output !== undefined ? [[name, read.output]] : [];
-  });
+  const text = await readFile(file, 'utf8').catch(() => '{}');
+  const stored = readRecord(text);
+  const kept: [string, unknown][] = [];
+  let damaged = !stored;
+  for (const [name, entry] of Object.entries(settingsChange.entries)) {
+    const read = v.safeParse(entry, stored?.[name]);
+    if (!read.success) damaged = true;
+    else if (read.output !== undefined) kept.push([name, read.output]);
+  }
+  // The next change would write over what somebody may still want to mend.
+  if (damaged) await copyFile(file, `${file}.damaged`).catch((error: unknown) => console.error(error));
   return { ...DEFAULTS, ...Object.fromEntries(kept) };
 }
 

@@ -21,7 +21,7 @@ import { changesBetween, filesToRestore, fork, redo, stepBack, undo } from '../s
 import { deliver, hasArrived, userMessage } from '../sessions/sending';
 import type { Session } from '../sessions/session';
 import { subagentView } from '../sessions/session-view';
-import { titleFrom } from '../sessions/title';
+import { titleOf } from '../sessions/title';
 import { firstAnswer } from '../tools/tool';
 import { commandMessage } from './commands';
 
@@ -91,14 +91,14 @@ export const sessionMethods = {
 
   'session.send': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);
-    const to = await target(host, params, titleFrom(params.text));
+    const to = await target(host, params, titleOf(message));
     if ('reply' in to) return to.reply;
     await deliver(host, to.session, message, params.choice);
     return { session: to.session.id };
   }),
   'conversations.enqueue': method(sending, async (params, host): Promise<SendReply> => {
     const message = userMessage(params);
-    const to = await target(host, params, titleFrom(params.text));
+    const to = await target(host, params, titleOf(message));
     if ('reply' in to) return to.reply;
     await host.waitingSends.add(to.session, message, params.choice);
     return { session: to.session.id };
@@ -119,8 +119,8 @@ export const sessionMethods = {
     async (params, host): Promise<SendReply> => {
       const { name, args } = params;
       const { title, text, metadata } = commandMessage(name, args);
-      const message = { ...userMessage({ ...params, id: undefined, text }), metadata: { ...metadata, title } };
-      const to = await target(host, params, titleFrom(title));
+      const message = { ...userMessage({ ...params, text }), metadata: { ...metadata, title } };
+      const to = await target(host, params, titleOf(message));
       if ('reply' in to) return to.reply;
       await deliver(host, to.session, message, params.choice);
       return { session: to.session.id };
@@ -172,7 +172,7 @@ export const sessionMethods = {
       else if (action === 'pause') {
         session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'You paused it.' } } });
       } else {
-        session.keep({ set: { goal: { objective: goal.objective, status: 'active' } } });
+        session.keep({ set: { goal: { objective: goal.objective, status: 'active', since: Date.now() } } });
         if (!host.work.running().includes(session)) host.work.resume(session);
       }
       return undefined;

@@ -4,7 +4,7 @@ import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, commandsEnded, type Return, waysBack } from './snapshots';
-import { nameSession } from './title';
+import { nameSession, titleOf } from './title';
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -73,10 +73,12 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   nameSession(session);
 }
 
-/** A new session that knows everything before the message, and the message as its draft. */
+/** A new session that knows everything before the message, and the message as its draft, which names it. */
 export async function fork(host: CodeHost, session: Session, id: string): Promise<RestoreDraft & { session: string }> {
   const message = visibleRequest(session, id);
-  const copy = await host.sessions.copy(session.id, session.records.title, id);
+  const title = titleOf(message);
+  const copy = await host.sessions.copy(session.id, title, id);
+  copy.keep({ set: { fork: { after: copy.messages.at(-1)?.id ?? null, title } } });
   return { ...restoredDraft(message), session: copy.id };
 }
 

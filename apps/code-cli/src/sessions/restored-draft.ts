@@ -11,17 +11,24 @@ import {
 import type { MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
 import { attachedDocuments, inlineText, otherFiles, pictures } from './attachments';
 
+/** What the user wrote, when the message sets a goal. */
+export function objectiveOf({ text, metadata }: UserMessage): string | undefined {
+  if (metadata?.source !== 'goal') return undefined;
+  const objective = /<untrusted_objective>\n([\s\S]*?)\n<\/untrusted_objective>/.exec(text)?.[1];
+  return objective?.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+}
+
 /** A sent message as the draft it was. */
 export function restoredDraft(message: UserMessage): RestoreDraft {
-  const goal = /<untrusted_objective>\n([\s\S]*?)\n<\/untrusted_objective>/.exec(message.text)?.[1];
-  const isGoal = message.metadata?.source === 'goal' && goal !== undefined;
+  const objective = objectiveOf(message);
   const files = otherFiles(message);
   const named = files.flatMap(({ uri, name, mention }) =>
     uri && !uri.startsWith('data:') ? [{ uri, name, ...(mention ? { mention } : {}) }] : [],
   );
   return {
-    text: isGoal ? goal.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&') : message.text,
-    ...(isGoal ? { goal: true } : {}),
+    // A draft can't take back the comments themselves, which belong to a page as it was; their words it can.
+    text: [objective ?? message.text, ...commentsOf(files)].filter(Boolean).join('\n\n'),
+    ...(objective === undefined ? {} : { goal: true }),
     offset: 0,
     skills: message.skills ?? [],
     files: named,
@@ -31,6 +38,9 @@ export function restoredDraft(message: UserMessage): RestoreDraft {
     attached: attachedDocuments(files),
   };
 }
+
+const commentsOf = (files: readonly MessageFile[]) =>
+  files.flatMap((file) => (isCaptureFile(file.name, COMMENT_FILE_PREFIX) ? [inlineText(file) ?? ''] : []));
 
 function draftImage({ name, mime, data, mention }: MessageFile): SentImage[] {
   if (!mime || data === undefined || name === VISUAL_REFERENCE_NAME) return [];
@@ -47,11 +57,8 @@ function draftImage({ name, mime, data, mention }: MessageFile): SentImage[] {
 function captureCount(files: readonly MessageFile[], images: readonly MessageFile[]): number {
   const index = files.find(({ name }) => name === MARKS_INDEX_NAME);
   if (index) return readCaptureCount(inlineText(index) ?? '');
-  const comments = files.flatMap((file) =>
-    isCaptureFile(file.name, COMMENT_FILE_PREFIX) ? [inlineText(file) ?? ''] : [],
-  );
   let count = files.filter(({ name }) => isCaptureFile(name, APPSHOT_FILE_PREFIX)).length;
-  for (const text of comments) {
+  for (const text of commentsOf(files)) {
     const name = images[count]?.name.replace(/\.png$/, '');
     if (name && text.includes(name)) count++;
   }

@@ -46,12 +46,15 @@ export interface SessionRecords {
   parent?: string;
   created: number;
   title: string;
+  /** A session that began as a copy: the last message it took over, and the name it was given. */
+  fork?: { after: string | null; title: string };
   /** Branch and changed files when the conversation began, as its model is told; kept, since it begins every request. */
   startedWith?: string;
   mode: SessionMode;
   permissions: PermissionProfile;
   choice: ModelChoice;
-  goal: SessionGoal | null;
+  /** `since` tells when it was taken up again. */
+  goal: (SessionGoal & { since?: number }) | null;
   /** Messages that wait for the end of the turn. */
   queue: UserMessage[];
   stepsBack: StepBack[];

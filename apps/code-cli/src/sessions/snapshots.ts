@@ -235,9 +235,7 @@ export async function bringBack(
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (!command) {
       const name = shownPath(directory, path);
-      throw new Error(
-        `“${name}” was changed since, in the same place. Save a copy of it elsewhere, restore it, then try again.`,
-      );
+      throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
     }
   }
   // Files go first: one may stand where a folder has to be, or the other way round.

@@ -1,3 +1,5 @@
+import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { pictures } from './attachments';
 import type { Session } from './session';
 
 const MAX_TITLE = 80;
@@ -11,18 +13,37 @@ export function titleFrom(text: string): string {
     .find(Boolean);
   if (title === undefined) return UNNAMED;
   if (title.length <= MAX_TITLE) return title;
-  // Not within a character.
+  // Not within a character, and not within a word that leaves something before it.
   const beginning = title.slice(0, MAX_TITLE - 1).replace(/[\ud800-\udbff]$/, '');
-  return `${beginning.trimEnd()}…`;
+  const words = title[beginning.length] === ' ' ? beginning : beginning.replace(/\s+\S*$/, '');
+  return `${words.trimEnd()}…`;
+}
+
+/** Canvases, apps and the like stand in a message as links to Varnok itself. */
+const MENTION = /\[(@[^\]]*)\]\(varnok:[^)]*\)/g;
+
+/** What a session would be called after this message; pictures alone name none. */
+export function titleOf(message: UserMessage): string {
+  const { text, skills = [], metadata } = message;
+  if (metadata?.title !== undefined) return titleFrom(metadata.title);
+  const names = pictures(message).flatMap(({ mention }) => mention?.text ?? []);
+  if (!names.reduce((rest, name) => rest.replace(name, ''), text).trim()) return UNNAMED;
+  // From the end, so that the places before it stay true.
+  const places = skills.flatMap(({ mention }) => mention?.start ?? []).sort((a, b) => b - a);
+  const words = places.reduce((rest, at) => (rest[at] === '$' ? rest.slice(0, at) + rest.slice(at + 1) : rest), text);
+  return titleFrom(words.replace(MENTION, '$1'));
 }
 
 const titles = (messages: Session['messages']) =>
-  messages.flatMap((message) => (message.type === 'user' ? [titleFrom(message.metadata?.title ?? message.text)] : []));
+  messages.flatMap((message) => (message.type === 'user' ? [titleOf(message)] : []));
 
 /** Names a session after the first message with words that still counts; a name that its user gave stays. */
 export function nameSession(session: Session): void {
-  const { title } = session.records;
-  if (title !== UNNAMED && !titles(session.messages).includes(title)) return;
-  const next = titles(session.visible()).find((each) => each !== UNNAMED) ?? UNNAMED;
+  const { title, fork } = session.records;
+  // What a copy took over named its original.
+  const own = (messages: Session['messages']) =>
+    fork ? messages.slice(messages.findIndex(({ id }) => id === fork.after) + 1) : messages;
+  if (title !== UNNAMED && title !== fork?.title && !titles(own(session.messages)).includes(title)) return;
+  const next = titles(own(session.visible())).find((each) => each !== UNNAMED) ?? fork?.title ?? UNNAMED;
   if (next !== title) session.keepIfPossible({ set: { title: next } });
 }

@@ -29,7 +29,7 @@ const ANSWER_MS = 45_000;
 const connections = perHost(() => ({
   bySession: new Map<string, Connection>(),
   waiting: new Map<string, (outcome: BrowserOutcome) => void>(),
-  /** What each session may do without another question: use the pages of a site, or run scripts. */
+  /** What each session may do without another question: use the pages of a site or of the project, or run scripts. */
   allowed: new Map<string, Set<string>>(),
 }));
 
@@ -155,7 +155,7 @@ const LOOKING: Record<string, string> = {
   stop: '{tabID}',
   frames: '{tabID}',
   snapshot: '{tabID, depth?, ref?}: the page as an outline, with a ref like @e12 for each control',
-  find: '{tabID, text}: only the lines of the outline that hold the text',
+  find: '{tabID, text}: only the lines of a new outline that hold the text; refs of earlier outlines end',
   wait: '{tabID, condition: "load" | "text" | "gone", text?, timeoutMs?}',
   screenshot: '{tabID, ref?, fullPage?, format?, maxWidth?}: needs the tab on screen',
   console: '{tabID, level?, limit?}',
@@ -254,6 +254,7 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   if (FREE.has(type)) return command(call, connection, { action });
   if (type === 'tabs.open' || type === 'navigate') {
     if (typeof url === 'string') await allowSite(call, connection, url);
+    if (typeof url === 'string' && tellsPage(url)) await allowPages(call, connection, url);
     return command(call, connection, { action });
   }
   // Where the tab is now, and which document that was, so that nothing else is read or touched.
@@ -262,6 +263,9 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   const [address] = Array.isArray(resources) ? resources : [];
   if (typeof address === 'string') await allowSite(call, connection, address);
   if (type === 'evaluate') await allowScripts(call, connection, action.script);
+  else if (type in ACTING && typeof address === 'string' && isProjectPage(address)) {
+    await allowPages(call, connection, address);
+  }
   if (typeof key !== 'string') return command(call, connection, { action });
   const end = key.lastIndexOf(':');
   const generation = Number(key.slice(end + 1));
@@ -281,12 +285,33 @@ async function allowSite(call: ToolCall, connection: Connection, address: string
   });
 }
 
+const isProjectPage = (address: string) => URL.canParse(address) && new URL(address).protocol === 'file:';
+
+/** Whether the address gives a page of the project something to read: its scripts see all that follows the path. */
+function tellsPage(address: string): boolean {
+  if (!isProjectPage(address)) return false;
+  const { search, hash } = new URL(address);
+  return search !== '' || hash !== '';
+}
+
+const SCRIPTS = 'scripts';
+
 /** A script reaches every site, also from an empty tab, for which nobody is asked. */
 function allowScripts(call: ToolCall, connection: Connection, script: unknown): Promise<void> {
-  return allowOnce(call, connection, 'scripts', {
+  return allowOnce(call, connection, SCRIPTS, {
     action: 'scripts in the browser',
     resources: [String(script)],
     message: 'In this conversation the agent can then run scripts in its tabs, which can send data to any site.',
+  });
+}
+
+/** A project may come from anywhere, and its pages send what they are told to any site. Whoever allowed scripts allowed as much. */
+async function allowPages(call: ToolCall, connection: Connection, address: string): Promise<void> {
+  if (connections(call.host).allowed.get(connection.session)?.has(SCRIPTS)) return;
+  await allowOnce(call, connection, 'pages', {
+    action: 'the pages of this project',
+    resources: [address],
+    message: 'In this conversation the agent can then type into this project’s pages, which can send data to any site.',
   });
 }
 

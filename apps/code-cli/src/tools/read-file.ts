@@ -1,6 +1,9 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import { createDocumentReader, tellDocument } from '@varnok/common/document-reader';
+import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import { isText, shownPath } from '../files/paths';
+import { type CodeHost, perHost } from '../host/code-host';
 import { fileError, reachFile } from './file-access';
 import type { Tool, ToolResult } from './tool';
 import { ToolError } from './tool';
@@ -19,11 +22,26 @@ const PICTURES: Record<string, string> = {
   '.gif': 'image/gif',
   '.webp': 'image/webp',
 };
+const DOCUMENTS: Record<string, DocumentKind> = {
+  '.pdf': 'pdf',
+  '.docx': 'docx',
+  '.docm': 'docx',
+  '.xlsx': 'xlsx',
+  '.xlsm': 'xlsx',
+  '.pptx': 'pptx',
+  '.pptm': 'pptx',
+};
+
+const documentReader = perHost((host: CodeHost) => {
+  const reader = createDocumentReader(host.programs);
+  host.atEnd(reader.close);
+  return reader;
+});
 
 export const readFile: Tool = {
   name: 'read',
   description:
-    'Read a text file, look at a picture, or list a folder. Each line of a text has its number and two blanks in front, ' +
+    'Read a text file or the words of a PDF, Word, Excel or PowerPoint document, look at a picture, or list a folder. Each line of a text has its number and two blanks in front, ' +
     `which are not part of the file. At most ${MAX_LINES} lines come at once; the answer says how to go on.`,
   parameters: {
     type: 'object',
@@ -44,7 +62,8 @@ export const readFile: Tool = {
       if (!stats.isFile()) throw new ToolError(`${shown} is neither a file nor a folder.`);
       const type = PICTURES[extname(path).toLowerCase()];
       if (type && stats.size <= MAX_PICTURE_BYTES) return await readPicture(path, type);
-      const text = await readText(path, shown);
+      const kind = DOCUMENTS[extname(path).toLowerCase()];
+      const text = await (kind ? readDocument(path, shown, kind, call.host) : readText(path, shown));
       return { content: cutLines(text, shown, positive(offset) ?? 1, positive(limit) ?? MAX_LINES) };
     } catch (error) {
       throw fileError(error, shown);
@@ -57,16 +76,40 @@ const positive = (value: unknown) =>
 
 /** The text of a file; fails for one that holds no text. */
 export async function readText(path: string, shown: string): Promise<string> {
+  const bytes = await readWhole(path, shown);
+  if (!isText(bytes)) throw new ToolError(`${shown} holds no text.`);
+  return bytes.toString('utf8');
+}
+
+async function readWhole(path: string, shown: string): Promise<Buffer> {
   const file = await open(path, 'r');
   try {
     const { size } = await file.stat();
     if (size > MAX_BYTES) throw new ToolError(`${shown} is too large to read whole. Look into it with a command.`);
-    const bytes = await file.readFile();
-    if (!isText(bytes)) throw new ToolError(`${shown} holds no text.`);
-    return bytes.toString('utf8');
+    return await file.readFile();
   } finally {
     await file.close();
   }
+}
+
+async function readDocument(path: string, shown: string, kind: DocumentKind, host: CodeHost): Promise<string> {
+  const bytes = await readWhole(path, shown);
+  const { text, problem } = await tellDocument(documentReader(host).read(kind, bytes));
+  if (problem) throw new ToolError(`${shown}: ${problem}`);
+  return text.split('\n').flatMap(foldLine).join('\n');
+}
+
+/** A paragraph is one line, and only so much of a line is told. */
+function foldLine(line: string): string[] {
+  const parts: string[] = [];
+  let left = line;
+  while (left.length > MAX_LINE_LENGTH) {
+    const blank = left.lastIndexOf(' ', MAX_LINE_LENGTH);
+    const end = blank > 0 ? blank : MAX_LINE_LENGTH;
+    parts.push(left.slice(0, end));
+    left = left.slice(end).trimStart();
+  }
+  return [...parts, left];
 }
 
 function cutLines(text: string, shown: string, first: number, count: number): string {

@@ -65,7 +65,7 @@ export const runCommand: Tool = {
         : exit !== 0 && `(Exit code ${exit})`;
       return {
         content: [asRead(output).trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
-        metadata: { exit },
+        metadata: { exit, ...(late && { stoppedAfter: limit }) },
         changed: await keepChanges(),
       };
     } catch (error) {

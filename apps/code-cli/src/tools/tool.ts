@@ -47,6 +47,8 @@ export interface Tool {
   parameters: Record<string, unknown>;
   /** Changes files or runs programs; not offered in Plan mode. */
   changes?: boolean;
+  /** The server it comes from, when the user added it and can turn it off. */
+  server?: string;
   /** May run beside other such calls of the same step. */
   together?: boolean;
   /** Can be called, but the model is not told of it yet. */

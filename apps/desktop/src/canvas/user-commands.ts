@@ -5,7 +5,7 @@ import type { CanvasAnswer } from '../shared/canvas-records';
 import {
   readBounds,
   readCopyItems,
-  readDrop,
+  readDrops,
   readFrameInput,
   readIconInput,
   readLayerInput,
@@ -123,8 +123,8 @@ export function createUserCommands(
         ({ createdIds }) => ({ createdIds }),
       );
     },
-    duplicateLayers(folder, id, ids, givenOffset, revision, givenDrop) {
-      const input = { ids, offset: readOffset(givenOffset), drop: readDrop(givenDrop) };
+    duplicateLayers(folder, id, ids, givenOffset, revision, givenDrops) {
+      const input = { ids, offset: readOffset(givenOffset), drops: readDrops(givenDrops) };
       return write(
         [folder, id],
         revision,

@@ -3,7 +3,7 @@ import type {
   CopyItem,
   CreateFrameInput,
   CreateLayerInput,
-  DropSpec,
+  Drops,
   IconToPathInput,
   LayerNode,
   LayerPatch,
@@ -106,8 +106,8 @@ export const readLayerInput = reader(layerInput, 'layer');
 export const readIconInput = reader(iconInput, 'path');
 export const readPatches = reader(v.array(patch), 'change');
 export const readCopyItems = reader(v.array(copyItem), 'clipboard');
-export const readDrop = reader<DropSpec | undefined>(
-  v.optional(v.object({ ensureRelativeId: text, patch: v.object(patchFields) })),
+export const readDrops = reader<Drops | undefined>(
+  v.optional(v.record(v.string(), v.object({ ensureRelativeId: text, patch: v.object(patchFields) }))),
   'drop',
 );
 export const readOffset = reader(v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })), 'offset');

@@ -53,7 +53,7 @@ export interface CanvasCommands {
     ids: readonly string[],
     offset?: Fields,
     baseRevision?: number,
-    drop?: unknown,
+    drops?: unknown,
   ): Answer<'canvas:duplicateLayers'>;
   groupLayers(
     directory: string,
@@ -125,14 +125,14 @@ export function canvasChannels(options: CanvasChannelsOptions): Handlers<Extract
       canvas().deleteLayers(opened(folder), text(id), list(ids).map(text), numberOr(revision)),
     'canvas:duplicateFrame': (folder, id, frame, name) =>
       canvas().duplicateFrame(opened(folder), text(id), text(frame), textOr(name)),
-    'canvas:duplicateLayers': (folder, id, ids, offset, revision, drop) =>
+    'canvas:duplicateLayers': (folder, id, ids, offset, revision, drops) =>
       canvas().duplicateLayers(
         opened(folder),
         text(id),
         list(ids).map(text),
         isRecord(offset) ? offset : undefined,
         numberOr(revision),
-        drop,
+        drops,
       ),
     'canvas:groupLayers': (folder, id, ids, name, revision, bounds) =>
       canvas().groupLayers(opened(folder), text(id), list(ids).map(text), textOr(name), numberOr(revision), bounds),

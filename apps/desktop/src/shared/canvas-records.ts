@@ -18,7 +18,7 @@ export type {
   CopyItem,
   CreateFrameInput,
   CreateLayerInput,
-  DropSpec,
+  Drops,
   IconRef,
   IconToPathInput,
   LayerPatch,

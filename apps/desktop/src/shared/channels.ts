@@ -21,7 +21,7 @@ import type {
   CreatedLayer,
   CreateFrameInput,
   CreateLayerInput,
-  DropSpec,
+  Drops,
   FontLoadResult,
   IconRef,
   IconToPathInput,
@@ -181,7 +181,7 @@ export interface Requests {
     ids: readonly string[],
     offset?: Offset,
     baseRevision?: number,
-    drop?: DropSpec,
+    drops?: Drops,
   ) => CanvasRevised & { createdIds: readonly string[] };
   'canvas:groupLayers': (
     directory: string,

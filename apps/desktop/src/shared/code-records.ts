@@ -182,6 +182,8 @@ export interface McpServerEntry {
   policy: Record<string, unknown>;
   /** "connected", "failed", "pending", "needs_auth", "needs_client_registration"; any other is fine. */
   status: string;
+  /** Why it "failed", as a sentence. */
+  failure?: string;
   missingVariable?: string;
   oauth?: boolean;
 }

@@ -18,6 +18,9 @@ export function isCaptureFile(name: string, prefix: typeof APPSHOT_FILE_PREFIX |
   return name.startsWith(`${prefix} `) && /\d/.test(name.charAt(prefix.length + 1));
 }
 
+/** A text part with this id explains a failure to the user; the model never said it. */
+export const NOTICE_PART = 'notice';
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB'];
 
 /** One document in the list of attached files; `size` as people read it. */

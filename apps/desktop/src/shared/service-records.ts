@@ -59,6 +59,12 @@ export interface ActivityReport {
   todayHour: number;
 }
 
+/** Chats, pictures and documents that can't be read any more, as far as they were rescued. */
+export interface DamagedChats {
+  /** Where they are kept; nothing when nothing was ever damaged. */
+  folder: string | null;
+}
+
 export interface ChatModelsInfo {
   models: ModelEntry[];
   searchAvailable: boolean;
@@ -310,6 +316,8 @@ export interface CreateGeneration {
   prompt?: string;
   settings?: Partial<CreateImageSettings> | Partial<CreateVideoSettings>;
   refs?: CreateReference[];
+  /** The settings its run was asked with: the user may change `settings` afterwards. */
+  madeWith?: CreateGeneration['settings'];
 }
 /** The service keeps members that it doesn't know. With a text of its own, `prompt` is what the user wrote. */
 export interface CreateNode extends CreateGeneration {

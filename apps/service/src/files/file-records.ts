@@ -58,8 +58,6 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
     find,
     async add(file, content, forms = {}) {
       const id = randomUUID();
-      await stored.write(id, content);
-      for (const [form, bytes] of Object.entries(forms)) await stored.write(id, bytes, form as Form);
       const row: FileRow = {
         owner: null,
         width: null,
@@ -72,7 +70,15 @@ export function createFileRecords(database: Database, stored: StoredFiles, now: 
         bytes: Buffer.byteLength(content),
         created_at: now(),
       };
-      database.insert('files', { ...row });
+      try {
+        await stored.write(id, content);
+        for (const [form, bytes] of Object.entries(forms)) await stored.write(id, bytes, form as Form);
+        database.insert('files', { ...row });
+      } catch (error) {
+        // Nobody would find them, and a full disk needs their room.
+        await stored.remove([id]);
+        throw error;
+      }
       return row;
     },
     get(account, id, reference) {

@@ -1,5 +1,5 @@
+import { unpackWithin } from '@varnok/desktop/shared/bounded-archive';
 import type { DocumentKind } from '@varnok/desktop/shared/service-records';
-import { unzipSync } from 'fflate';
 
 /** First bytes; where null stands, files differ. */
 const PICTURES = [
@@ -23,25 +23,34 @@ export const DOCUMENT_TYPES: Record<DocumentKind, string> = {
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
 };
 
-/** Each kind of office document has its main part in a folder of its own. */
-const FOLDERS = { docx: 'word/', xlsx: 'xl/', pptx: 'ppt/' };
+/** Each kind of office document says so in the list of its parts, else by the folder of its main one. */
+const OFFICE_KINDS = {
+  docx: { part: /(wordprocessingml|ms-word)[^"]*\.main\+xml/, folder: 'word/' },
+  xlsx: { part: /(spreadsheetml|ms-excel)[^"]*\.main(\+xml)?"/, folder: 'xl/' },
+  pptx: { part: /(presentationml|ms-powerpoint)[^"]*\.main\+xml/, folder: 'ppt/' },
+};
+const PARTS = '[Content_Types].xml';
+/** Bytes of that list in the longest documents. */
+const MOST_PARTS = 5 * 1024 * 1024;
 
 /** Whether the content is a document of this kind, whatever its name says. */
 export function isDocument(content: Buffer, kind: DocumentKind): boolean {
   // Some programs put a few lines before the header.
   if (kind === 'pdf') return content.subarray(0, 1024).includes('%PDF-');
-  let found = false;
+  const { part, folder } = OFFICE_KINDS[kind];
+  let inFolder = false;
   try {
-    unzipSync(content, {
-      filter({ name }) {
-        found ||= name.startsWith(FOLDERS[kind]);
-        return false;
+    const { [PARTS]: list } = unpackWithin(content, {
+      mostBytes: MOST_PARTS,
+      wanted(name) {
+        inFolder ||= name.startsWith(folder);
+        return name === PARTS;
       },
     });
+    return inFolder || part.test(new TextDecoder().decode(list));
   } catch {
     return false;
   }
-  return found;
 }
 
 /** Office documents with a password are such a container, in which nothing can be read. */

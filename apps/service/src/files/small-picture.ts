@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import sharp from 'sharp';
 import type { FileRow } from './file-records';
+import { openPicture } from './open-picture';
 import type { StoredFiles } from './stored-files';
 
 /** A bubble or thumbnail shows no more than this, in pixels. */
@@ -19,7 +19,7 @@ export async function smallPicture(stored: StoredFiles, { id }: Pick<FileRow, 'i
 }
 
 export async function scaleDown(picture: string | Buffer): Promise<Buffer> {
-  const source = sharp(picture).autoOrient();
+  const source = openPicture(picture);
   const { autoOrient: size } = await source.metadata();
   const [longer, shorter] = [Math.max(size.width, size.height), Math.min(size.width, size.height)];
   const scale = Math.min(1, Math.max(LONGER / longer, SHORTER / shorter));

@@ -80,14 +80,17 @@ test('five minutes are taken, more or something else is not', async () => {
   expect(await upload(3, new TextEncoder().encode('RIFF what?'))).toBe(415);
 });
 
-test('without a speech server the text names the length, and silence gives none', async () => {
+test('where nobody can listen the recording is not thrown away, unless it is silent', async () => {
   vi.stubEnv('VARNOK_MODEL_URL', '');
-  const text = async (wav: Uint8Array) => {
-    const read = readRecording(Buffer.from(wav));
-    return read && transcribe(read);
-  };
-  expect(await text(recording(12))).toBe('[Recording of 12 seconds; no speech recognition is set up.]');
-  expect(await text(recording(12, 20))).toBe('');
+  const { ask } = (service = await startService());
+  const upload = (id: string, level?: number) =>
+    ask(`POST /api/chat/transcriptions/${id}`, { body: recording(12, level) });
+  const state = async (id: string) => (await ask(`GET /api/chat/transcriptions/${id}`)).json();
+  await upload('spoken');
+  const error = 'No speech recognition is set up. Your recording was kept.';
+  await expect.poll(() => state('spoken')).toEqual({ state: 'failed', error });
+  await upload('silent', 20);
+  await expect.poll(() => state('silent')).toEqual({ state: 'completed', text: '' });
 });
 
 test('the model server is asked with its model for speech, unless it has none', async () => {
@@ -108,7 +111,7 @@ test('the model server is asked with its model for speech, unless it has none', 
   const read = readRecording(Buffer.from(recording(1)));
   expect(read && (await transcribe(read))).toBe('Good morning');
   offered = false;
-  expect(read && (await transcribe(read))).toContain('1 second;');
+  await expect(read && transcribe(read)).rejects.toThrow('No speech recognition is set up.');
   expect(asked).toEqual(Array(2).fill('/v1/audio/transcriptions speech-1 Bearer key'));
   server.close();
 });

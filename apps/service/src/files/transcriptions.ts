@@ -1,9 +1,10 @@
+import { isDiskFull, sentence } from '@varnok/common/sentence';
 import type { Transcription } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
-import type { Transcribe } from '../results/transcript';
+import { ListeningMissing, type Transcribe } from '../results/transcript';
 import { isWithin, listOf, type Store } from '../store';
 import { type Recording, readRecording } from './recording';
 
@@ -52,9 +53,11 @@ export async function openTranscriptions(
       });
       running.delete(key);
     } catch (error) {
-      console.error(error);
+      const isKnown = error instanceof ListeningMissing || isDiskFull(error);
+      if (!isKnown) console.error(error);
       if (running.get(key) !== job) return;
-      running.set(key, { state: 'failed', error: 'The recording could not be transcribed. Try again.' });
+      const reason = isKnown ? sentence(error) : 'The recording could not be transcribed. Try again.';
+      running.set(key, { state: 'failed', error: reason });
     }
   }
 

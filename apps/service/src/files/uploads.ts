@@ -1,20 +1,22 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { ChatUpload, DocumentKind } from '@varnok/desktop/shared/service-records';
 import { oneOf } from '@varnok/desktop/shared/values';
-import sharp from 'sharp';
 import type { Database } from '../database';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
-import type { Size } from '../results/picture-size';
 import type { DocumentTexts } from './document-text';
 import type { FileRecords, FileRow } from './file-records';
 import { DOCUMENT_TYPES, isDocument, isLocked, pictureType } from './file-types';
+import { openPicture } from './open-picture';
+import { scaleDown } from './small-picture';
 
 const PICTURE_LIMIT = 5 * 1024 * 1024;
 const DOCUMENT_LIMIT = 10 * 1024 * 1024;
 const LONGEST_NAME = 255;
-const WRONG_KIND = 'Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.';
+const wrongKind = (name: string) =>
+  new Refusal(415, `${name} can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.`);
+const tooLarge = (name: string, limit: string) => `${name} can’t be attached. ${limit}`;
 
 export const uploadRecord = ({ id, name, kind, warning }: FileRow): ChatUpload => ({
   id,
@@ -32,29 +34,30 @@ export function uploadRoutes(
 ): SignedInRoutes {
   return {
     'POST /api/chat/images': async ({ account, headers, request }) => {
-      const content = await readBytes(request, PICTURE_LIMIT, 'Images must be no larger than 5 MiB.');
-      const mime = pictureType(content);
-      if (!mime) throw new Refusal(415, WRONG_KIND);
       const name = nameOf(headers, 'Picture');
+      const limit = tooLarge(name, 'Images must be no larger than 5 MiB.');
+      const content = await readBytes(request, PICTURE_LIMIT, limit);
+      const mime = pictureType(content);
+      if (!mime) throw wrongKind(name);
       const owner = endings.named(headers);
-      const size = await sizeOf(content);
+      const { small, ...size } = await decode(content).catch(() => {
+        throw new Refusal(422, `${name} is damaged.`);
+      });
       const file = { account, owner, reference: 'attachment', name, mime, kind: 'image', ...size } as const;
-      return json(uploadRecord(await files.add(file, content)));
+      return json(uploadRecord(await files.add(file, content, { small })));
     },
 
     'POST /api/chat/documents': async ({ account, headers, request }) => {
-      const content = await readBytes(request, DOCUMENT_LIMIT, 'Documents must be no larger than 10 MiB.');
+      const name = nameOf(headers, 'Document');
+      const limit = tooLarge(name, 'Documents must be no larger than 10 MiB.');
+      const content = await readBytes(request, DOCUMENT_LIMIT, limit);
       const kind = oneOf(Object.keys(DOCUMENT_TYPES) as DocumentKind[], headers['x-document-kind']);
-      if (!kind) throw new Refusal(415, WRONG_KIND);
+      if (!kind) throw wrongKind(name);
       if (!isDocument(content, kind)) {
-        const isOffice = kind !== 'pdf' && isLocked(content);
-        throw new Refusal(
-          415,
-          isOffice ? 'This document is locked with a password. Remove it, then attach it again.' : WRONG_KIND,
-        );
+        if (kind === 'pdf' || !isLocked(content)) throw wrongKind(name);
+        throw new Refusal(415, `${name} is locked with a password. Remove it, then attach it again.`);
       }
       const mime = DOCUMENT_TYPES[kind];
-      const name = nameOf(headers, 'Document');
       const file = { account, owner: endings.named(headers), reference: 'attachment', name, mime, kind } as const;
       const stored = await files.add(file, content);
       const warning = await texts.prepare(stored, content);
@@ -72,12 +75,11 @@ export function uploadRoutes(
   };
 }
 
-/** As it is shown; nothing for a damaged picture. */
-async function sizeOf(content: Buffer): Promise<Partial<Size>> {
-  const read = await sharp(content)
-    .metadata()
-    .catch(() => undefined);
-  return read ? { width: read.autoOrient.width, height: read.autoOrient.height } : {};
+/** The size in which a picture is shown, and its small form: what can't be drawn is found out now. */
+async function decode(content: Buffer) {
+  const small = await scaleDown(content);
+  const { autoOrient } = await openPicture(content).metadata();
+  return { small, width: autoOrient.width, height: autoOrient.height };
 }
 
 function nameOf(headers: IncomingHttpHeaders, otherwise: string): string {

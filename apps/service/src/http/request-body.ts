@@ -24,17 +24,23 @@ export async function readBytes(request: IncomingMessage, limit: number, tooLong
 
 interface JsonOptions {
   limit?: number;
+  /** Said of a body beyond the limit. */
+  tooLong?: string;
   /** Answers nothing for a request without a body, in place of refusing it. */
   orNothing?: boolean;
 }
 
-export function readJson(request: IncomingMessage, options?: { limit?: number }): Promise<Record<string, unknown>>;
+export function readJson(
+  request: IncomingMessage,
+  options?: Omit<JsonOptions, 'orNothing'>,
+): Promise<Record<string, unknown>>;
 export function readJson(
   request: IncomingMessage,
   options: { orNothing: true },
 ): Promise<Record<string, unknown> | undefined>;
-export async function readJson(request: IncomingMessage, { limit = JSON_LIMIT, orNothing }: JsonOptions = {}) {
-  const bytes = await readBytes(request, limit, 'This request is too large.');
+export async function readJson(request: IncomingMessage, options: JsonOptions = {}) {
+  const { limit = JSON_LIMIT, tooLong = 'This request is too large.', orNothing } = options;
+  const bytes = await readBytes(request, limit, tooLong);
   if (orNothing && bytes.length === 0) return undefined;
   let value: unknown;
   try {

@@ -1,5 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { isDiskFull, sentence } from '@varnok/common/sentence';
 import type { AuthFailure, Failure } from '@varnok/desktop/shared/service-records';
 import { type Answer, type Asked, type Caller, json, Refusal, type Routes, type SignedInRoutes } from './answer';
 import { discardRest } from './request-body';
@@ -57,11 +58,16 @@ export function createRouter({ open, signedIn, callerOf, origin }: RouterOptions
 }
 
 function failed(error: unknown, path: string): Answer {
-  const known = error instanceof Refusal;
-  if (!known) console.error(error);
-  const { status, message, code } = known ? error : new Refusal(500, 'Something went wrong. Try again.', 'FAILED');
+  const { status, message, code } = refusalOf(error);
   const body: Failure | AuthFailure = path.startsWith('/api/auth/') ? { code, message } : { error: message };
   return json(body, status);
+}
+
+function refusalOf(error: unknown): Refusal {
+  if (error instanceof Refusal) return error;
+  if (isDiskFull(error)) return new Refusal(507, sentence(error), 'DISK_FULL');
+  console.error(error);
+  return new Refusal(500, 'Something went wrong. Try again.', 'FAILED');
 }
 
 function createLookup<A extends Asked>(routes: Routes<A>) {

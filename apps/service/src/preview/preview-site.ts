@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
+import type { Site } from '../kept-ports';
 import page from './page.html?raw';
 
 /*
@@ -38,21 +39,23 @@ const FIRST_PORT = 19_500;
 const ATTEMPTS = 50;
 
 /**
- * Opens the site and answers its origin. `noted` remembers the port: the application is told
- * it once, and the service may come back.
+ * Opens the site, unless its port is `kept` already. `noted` remembers the port: the application is
+ * told it once, and the service may come back.
  */
-export async function openPreviewSite(noted: string): Promise<string> {
+export async function openPreviewSite(noted: string, kept?: string): Promise<Site> {
+  const listener = previewSite;
+  if (kept) return { origin: kept, listener };
   const last = Number(await readFile(noted, 'utf8').catch(() => ''));
   const first = last || FIRST_PORT;
   for (let port = first; port < first + ATTEMPTS; port++) {
-    const server = createServer(previewSite);
+    const server = createServer(listener);
     const isOpen = await new Promise<boolean>((resolve) => {
       server.once('error', () => resolve(false));
       server.listen(port, HOST, () => resolve(true));
     });
     if (!isOpen) continue;
     if (port !== last) await writeFileAtomically(noted, String(port));
-    return `http://${HOST}:${port}`;
+    return { origin: `http://${HOST}:${port}`, listener, server };
   }
   throw new Error('No port is free for file previews.');
 }

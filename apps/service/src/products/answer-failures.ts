@@ -1,5 +1,5 @@
-import { errorCode } from '@varnok/common/error-code';
 import { ModelError } from '@varnok/common/model-errors';
+import { isDiskFull, sentence } from '@varnok/common/sentence';
 import { messageOf } from '@varnok/desktop/shared/values';
 
 /** The page knows these sentences and picks what to offer by them. */
@@ -18,8 +18,7 @@ export function answerFailure(error: unknown): string {
       SENTENCES[type] ?? (status === 404 ? 'This model is no longer available. Choose another model.' : error.message)
     );
   }
-  const code = errorCode(error);
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return 'The disk is full. Free some space, then try again.';
+  if (isDiskFull(error)) return sentence(error);
   if (error instanceof Error && error.name === 'TimeoutError') return 'The model took too long to respond. Try again.';
   // Plain errors carry sentences; all others are mistakes, of which the user can make nothing.
   if (error instanceof Error && error.constructor !== Error && error.name !== 'EditingMissing') {

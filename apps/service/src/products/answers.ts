@@ -43,19 +43,25 @@ export function createAnswers({ database, records, produce, settled }: AnswerOpt
   }
 
   async function run(conversation: string, answer: ChatMessage, signal: AbortSignal): Promise<void> {
-    let savedAt = performance.now();
+    let unsaved: NodeJS.Timeout | undefined;
+    const save = () => {
+      unsaved = undefined;
+      if (!signal.aborted) records.save(conversation, answer);
+    };
     const show: AnswerTask['show'] = (fields) => {
       signal.throwIfAborted();
       Object.assign(answer, fields);
-      if (performance.now() - savedAt < SAVE_MS) return records.show(conversation, answer);
-      records.save(conversation, answer);
-      savedAt = performance.now();
+      records.show(conversation, answer);
+      // Also when the model pauses now.
+      unsaved ??= setTimeout(save, SAVE_MS);
     };
     let outcome: Partial<ChatMessage> = { state: 'completed' };
     try {
       await produce({ conversation, answer, signal, show });
     } catch (error) {
       if (!signal.aborted) outcome = { state: 'failed', error: answerFailure(error) };
+    } finally {
+      clearTimeout(unsaved);
     }
     if (signal.aborted) return;
     settle(conversation, answer, outcome);
@@ -82,6 +88,7 @@ export function createAnswers({ database, records, produce, settled }: AnswerOpt
         records.save(conversation, answer);
       }
       running.clear();
+      records.saveRest();
     },
   };
 }

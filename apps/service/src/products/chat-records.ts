@@ -1,3 +1,4 @@
+import { isDiskFull } from '@varnok/common/sentence';
 import {
   type ChatConversation,
   type ChatMessage,
@@ -34,8 +35,12 @@ export interface ChatRecords {
   /** JSON of a `ChatSnapshot`. */
   snapshot(id: string): string;
   addMessage(conversation: string, message: ChatMessage): void;
-  /** Stores a message. What can't be stored is shown all the same, as long as this process runs. */
+  /** Stores a changed message or fails, for steps that are taken as a whole. */
+  store(conversation: string, message: ChatMessage): void;
+  /** Stores a message. What can't be stored now is shown all the same, and stored with the next one. */
   save(conversation: string, message: ChatMessage): void;
+  /** Tries again to store what `save` could not. */
+  saveRest(): void;
   /** Shows how far a message is, without storing it. */
   show(conversation: string, message: ChatMessage): void;
   /** Forgets what was shown of a conversation that is gone. */
@@ -62,6 +67,7 @@ export const ENDED = 'This temporary chat has ended.';
 export function createChatRecords(database: Database, watchers: Watchers, now: () => number): ChatRecords {
   /** Newer than what is stored, by conversation and message. */
   const shown = new Map<string, Map<string, ChatMessage>>();
+  const unsaved = new Map<string, { conversation: string; message: ChatMessage }>();
   const rowsOf = (conversation: string) =>
     database.all<{ id: string; record: string }>(
       'select id, record from messages where conversation = ? order by place',
@@ -72,6 +78,22 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
     const own = shown.get(conversation) ?? new Map<string, ChatMessage>();
     shown.set(conversation, own.set(message.id, message));
     watchers.changed(conversation);
+  };
+  const store = (conversation: string, message: ChatMessage) => {
+    database.update('messages', message.id, storedForm(message));
+    shown.get(conversation)?.delete(message.id);
+    watchers.changed(conversation);
+  };
+
+  const saveRest = () => {
+    try {
+      for (const [id, { conversation, message }] of unsaved) {
+        store(conversation, message);
+        unsaved.delete(id);
+      }
+    } catch (error) {
+      if (!isDiskFull(error)) console.error(error);
+    }
   };
 
   return {
@@ -115,16 +137,13 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
     addMessage(conversation, message) {
       database.insert('messages', { id: message.id, conversation, ...storedForm(message) });
     },
+    store,
     save(conversation, message) {
-      try {
-        database.update('messages', message.id, storedForm(message));
-        shown.get(conversation)?.delete(message.id);
-        watchers.changed(conversation);
-      } catch (error) {
-        console.error(error);
-        show(conversation, message);
-      }
+      show(conversation, message);
+      unsaved.set(message.id, { conversation, message });
+      saveRest();
     },
+    saveRest,
     show,
     forget(conversation) {
       shown.delete(conversation);

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { isDiskFull } from '@varnok/common/sentence';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { type CreateReference, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
@@ -41,18 +42,39 @@ const runRequest = v.variant('kind', [
 export function createRuns(database: Database, files: FileRecords, engines: Engines, usage: Usage): CreateRuns {
   const queue = createSerialQueue();
   const controllers = new Map<string, AbortController>();
-  const of = (session: string) =>
-    database
+  /** What a full disk has kept from being stored, by session and key. It is told all the same. */
+  const unsaved = new Map<string, { session: string; run: CreateRun }>();
+  const placeOf = (session: string, { key }: CreateRun) => `${session} ${key}`;
+  const saveAll = () => {
+    try {
+      for (const [place, { session, run }] of unsaved) {
+        database.run(
+          'update runs set pending = ?, record = ? where session = ? and key = ?',
+          Number(isPendingState(run.status)),
+          JSON.stringify(run),
+          session,
+          run.key,
+        );
+        unsaved.delete(place);
+      }
+    } catch (error) {
+      if (!isDiskFull(error)) console.error(error);
+    }
+  };
+  const save = (session: string, run: CreateRun) => {
+    unsaved.set(placeOf(session, run), { session, run });
+    saveAll();
+  };
+  const of = (session: string) => {
+    // The page looks every few seconds, and the disk may have room again.
+    saveAll();
+    return database
       .all<{ record: string }>('select record from runs where session = ? order by place', session)
-      .map(({ record }): CreateRun => JSON.parse(record));
-  const save = (session: string, run: CreateRun) =>
-    void database.run(
-      'update runs set pending = ?, record = ? where session = ? and key = ?',
-      Number(isPendingState(run.status)),
-      JSON.stringify(run),
-      session,
-      run.key,
-    );
+      .map(({ record }): CreateRun => {
+        const run: CreateRun = JSON.parse(record);
+        return unsaved.get(placeOf(session, run))?.run ?? run;
+      });
+  };
 
   // Nothing works on these any more: the service ended in the middle.
   for (const { session } of database.all<{ session: string }>('select distinct session from runs where pending = 1')) {

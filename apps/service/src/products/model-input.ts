@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import type { ChatContent, ChatMessage as ModelMessage } from '@varnok/common/model-client';
 import { buildThread } from '@varnok/desktop/shared/chat-thread';
 import type { ChatMessage, FileReference } from '@varnok/desktop/shared/service-records';
-import sharp from 'sharp';
 import type { DocumentTexts } from '../files/document-text';
 import type { FileRecords, FileRow } from '../files/file-records';
+import { openPicture } from '../files/open-picture';
 
 export interface ModelInput {
   messages: ModelMessage[];
@@ -57,7 +57,7 @@ export async function modelInput(
     const content = await readFile(files.stored.path(file.id));
     const isLarge = content.length > LARGE_PICTURE;
     const limit = { width: PICTURE_PIXELS, height: PICTURE_PIXELS, fit: 'inside', withoutEnlargement: true } as const;
-    const shown = isLarge ? await sharp(content).autoOrient().resize(limit).flatten().jpeg().toBuffer() : content;
+    const shown = isLarge ? await openPicture(content).resize(limit).flatten().jpeg().toBuffer() : content;
     const url = `data:${isLarge ? 'image/jpeg' : file.mime};base64,${shown.toString('base64')}`;
     return [
       { type: 'text', text: `Picture “${file.name}”:` },

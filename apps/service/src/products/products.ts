@@ -1,13 +1,14 @@
-import { openDatabase } from '../database';
+import type { DocumentReader } from '@varnok/common/document-reader';
+import type { Database } from '../database';
 import { fileRoutes } from '../files/conversation-files';
 import { createConversions } from '../files/conversions';
-import { createDocumentReader, createDocumentTexts } from '../files/document-text';
+import { createDocumentTexts } from '../files/document-text';
 import { createFileRecords } from '../files/file-records';
 import { openStoredFiles } from '../files/stored-files';
 import { uploadRoutes } from '../files/uploads';
 import type { SignedInRoutes } from '../http/answer';
 import { createWatchers } from '../http/event-stream';
-import { type Engines, enginesOfSettings } from '../results/engines';
+import type { Engines } from '../results/engines';
 import type { Store } from '../store';
 import type { Usage } from '../usage';
 import { createAnswers } from './answers';
@@ -27,48 +28,65 @@ const DAY_MS = 24 * 3_600_000;
 export interface ProductOptions {
   store: Store;
   usage: Usage;
-  programs: string;
-  engines?: Partial<Engines>;
+  reader: DocumentReader;
+  engines: Engines;
   temporaryForMs?: number;
   now: () => number;
 }
 
 export interface Products {
   routes: SignedInRoutes;
-  engines: Engines;
-  endings: Endings;
+  endings: Pick<Endings, 'named'>;
   /** Removes all that an account has here. */
   forget(account: string): Promise<void>;
+  /** Removes files that nobody needs any more. */
+  sweep(): Promise<void>;
   close(): void;
 }
 
-/** Chat and Create, on one database and one folder of files. */
-export async function openProducts(options: ProductOptions): Promise<Products> {
-  const { store, usage, programs, temporaryForMs: lifeMs = DAY_MS, now } = options;
-  const database = openDatabase(store.path('chats.db'));
+/** Chat and Create, on one database, which is closed also when this fails, and one folder of files. */
+export async function createProducts(database: Database, options: ProductOptions): Promise<Products> {
+  const parts: { close(): void }[] = [database];
+  const closing = <T extends { close(): void }>(part: T): T => {
+    parts.push(part);
+    return part;
+  };
+  const close = () => {
+    for (const part of parts.splice(0).reverse()) part.close();
+  };
+  try {
+    return { ...(await wire(database, options, closing)), close };
+  } catch (error) {
+    close();
+    throw error;
+  }
+}
+
+async function wire(
+  database: Database,
+  options: ProductOptions,
+  closing: <T extends { close(): void }>(part: T) => T,
+): Promise<Omit<Products, 'close'>> {
+  const { store, usage, reader, engines, temporaryForMs: lifeMs = DAY_MS, now } = options;
   const stored = await openStoredFiles(store.path('files'));
   const files = createFileRecords(database, stored, now);
-  const reader = createDocumentReader(programs);
   const texts = createDocumentTexts(stored, reader);
-  const conversions = createConversions(database, stored);
-  const readText = async (html: Buffer) => (await reader.read('html', html)).text;
-  const engines: Engines = { ...enginesOfSettings(readText), ...options.engines };
+  const conversions = closing(createConversions(database, stored));
 
   const watchers = createWatchers();
   const records = createChatRecords(database, watchers, now);
-  const endings = createEndings(database, now);
-  const titles = createTitles(database, records, engines.models);
+  const endings = closing(createEndings(database, now));
+  const titles = closing(createTitles(database, records, engines.models));
   const produce = createProducer(records, usage, { files, texts, engines });
-  const answers = createAnswers({ database, records, produce, settled: titles.finish });
+  const answers = closing(createAnswers({ database, records, produce, settled: titles.finish }));
   const remove = createRemoveChat(database, records, files, answers);
   const temporary = createTemporaryChats({ database, records, remove, endings, lifeMs, now });
-  const runs = createRuns(database, files, engines, usage);
+  const runs = closing(createRuns(database, files, engines, usage));
   const sessions = createSessions({ database, files, runs, endings, lifeMs, now });
-  void files.sweep().catch((error: unknown) => console.error(error));
 
   return {
-    engines,
     endings,
+    sweep: files.sweep,
     routes: {
       ...conversationRoutes({ database, records, watchers, answers, temporary, remove }),
       ...sendingRoutes({ database, records, files, answers, renew: temporary.renew, now }),
@@ -86,15 +104,6 @@ export async function openProducts(options: ProductOptions): Promise<Products> {
       await sessions.forget(account);
       database.run('delete from ended where account = ?', account);
       await files.drop('account', account, account)();
-    },
-    close() {
-      answers.close();
-      runs.close();
-      titles.close();
-      endings.close();
-      reader.close();
-      conversions.close();
-      database.close();
     },
   };
 }

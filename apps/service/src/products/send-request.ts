@@ -1,8 +1,11 @@
 import * as v from 'valibot';
+import { Refusal } from '../http/answer';
 
 /** Also for scripts that take no space; a message that fills a book is better attached. */
 const LONGEST_TEXT = 200_000;
 const MOST_FILES = 4;
+/** The page knows this sentence. */
+export const TOO_LARGE = 'This message is too large. Shorten it or remove some attachments.';
 
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
 const ids = v.pipe(v.array(id), v.maxLength(MOST_FILES));
@@ -30,8 +33,7 @@ const part = v.variant('type', [
   v.object({ type: v.literal('video'), options: v.object({ ...videoSettings.entries, reference_ids: ids }) }),
 ]);
 
-/** A `ChatSendRequest`. */
-export const sendRequest = v.object({
+const sendRequest = v.object({
   key: id,
   text,
   attachments: ids,
@@ -45,3 +47,13 @@ export const sendRequest = v.object({
   parts: v.optional(v.pipe(v.array(part), v.maxLength(1000)), []),
   retry: v.optional(id),
 });
+
+export type SendRequest = v.InferOutput<typeof sendRequest>;
+
+/** Reads a `ChatSendRequest`. */
+export function readSendRequest(body: unknown): SendRequest {
+  const { success, output, issues } = v.safeParse(sendRequest, body);
+  if (success) return output;
+  if (issues.some(({ requirement }) => requirement === LONGEST_TEXT)) throw new Refusal(413, TOO_LARGE, 'TOO_LARGE');
+  throw new Refusal(400, 'The request couldn’t be processed. Try again.', 'BAD_REQUEST');
+}

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { buildThread } from '@varnok/desktop/shared/chat-thread';
 import type { ChatMessage } from '@varnok/desktop/shared/service-records';
-import * as v from 'valibot';
 import type { Database } from '../database';
 import type { FileRecords } from '../files/file-records';
 import { uploadRecord } from '../files/uploads';
@@ -9,7 +8,7 @@ import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readJson } from '../http/request-body';
 import type { Answers } from './answers';
 import type { ChatRecords } from './chat-records';
-import { sendRequest } from './send-request';
+import { readSendRequest, type SendRequest, TOO_LARGE } from './send-request';
 import { firstWords } from './titles';
 
 export interface SendingOptions {
@@ -28,9 +27,7 @@ const BUSY = 'An answer is still being written. Wait for it, or stop it first.';
 export function sendingRoutes({ database, records, files, answers, renew, now }: SendingOptions): SignedInRoutes {
   return {
     'POST /api/chat/conversations/:id/messages': async ({ account, params, request }) => {
-      const body = v.safeParse(sendRequest, await readJson(request));
-      if (!body.success) throw new Refusal(400, 'The request couldn’t be processed. Try again.', 'BAD_REQUEST');
-      const sent = body.output;
+      const sent = readSendRequest(await readJson(request, { tooLong: TOO_LARGE }));
       const { id } = records.own(account, params.id);
       const isKnown = database.first('select 1 from sends where conversation = ? and key = ?', id, sent.key);
       if (isKnown) return json();
@@ -43,7 +40,7 @@ export function sendingRoutes({ database, records, files, answers, renew, now }:
         const made = newAnswer(asked);
         records.addMessage(id, made);
         // A choice between earlier answers would hide the new one.
-        if (sent.retry) records.save(id, { ...asked, selected_response_id: made.id });
+        if (sent.retry) records.store(id, { ...asked, selected_response_id: made.id });
         const isFirst = messages.length === 0;
         const title = isFirst ? { title: titleOf(asked), title_state: 'running', listed: 1 } : {};
         records.change(id, { selection: JSON.stringify(sent.selection), updated_at: now(), ...title });
@@ -65,7 +62,7 @@ export function sendingRoutes({ database, records, files, answers, renew, now }:
     account: string,
     conversation: string,
     messages: readonly ChatMessage[],
-    sent: v.InferOutput<typeof sendRequest>,
+    sent: SendRequest,
   ): ChatMessage {
     const { key, text, parts, fileContext } = sent;
     const references = parts.flatMap((part) =>

@@ -8,6 +8,7 @@ import { chooseModel } from './choose-model';
 import { keepResult, showPicture } from './make-media';
 import { hasPictures, modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
+import { TOO_LARGE } from './send-request';
 
 /** Tokens of models whose server doesn't tell. */
 const USUAL_CONTEXT = 32_000;
@@ -16,9 +17,12 @@ const BYTES_A_TOKEN = 4;
 const SHARE_OF_CONTEXT = 0.6;
 const SMALLEST_ROOM = 4000;
 
-const introduction = () =>
+const introduction = (canChangePicture: boolean) =>
   `You are the assistant in Varnok’s chat. Today is ${new Date().toDateString()}. Answer in the language of the user, ` +
-  'to the point, in Markdown where it helps.';
+  'to the point, in Markdown where it helps. Formulas aren’t typeset: write them in plain characters (x², √, ½), and ' +
+  'TeX only in a code block, for a user who wants TeX. ' +
+  `You can’t make pictures or clips here${canChangePicture ? ', except by change_picture' : ''}: for a new one the ` +
+  'user chooses Create image or Create video in the + menu, for a change they open the picture and say what to change.';
 
 /** Has the model answer in words, with the tools it needs. */
 export async function write(work: AnswerWork, workshop: Workshop, selection: ChatSelection): Promise<void> {
@@ -31,17 +35,19 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   const search = selection.search ? engines.search : undefined;
   const sources: ChatSource[] = [];
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
-  const system = [introduction(), search ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
   let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
   for (;;) {
     const { messages, documents } = await modelInput(thread, room, { account, files, texts });
+    const tools = chosen.entry?.tools === false ? [] : [...searching, ...toolsForFiles(work, workshop, documents)];
+    const canChangePicture = tools.some(({ name }) => name === 'change_picture');
+    const system = [introduction(canChangePicture), search ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
     const request = {
       models: engines.models,
       model: chosen.id,
       effort: chosen.effort,
       vision: chosen.entry?.vision !== false,
       messages: [{ role: 'system' as const, content: system }, ...messages],
-      tools: [...searching, ...toolsForFiles(work, workshop, documents)],
+      tools,
       say: (text: string) => show({ text: answer.text + text, state: 'responding' }),
       show: (activity: AnswerTool['activity']) => show({ ...activity, sources }),
     };
@@ -54,7 +60,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
       room /= 2;
       if (room > SMALLEST_ROOM) continue;
       if (thread.length > 1) throw error;
-      throw new Error('This message is too large. Shorten it or remove some attachments.');
+      throw new Error(TOO_LARGE);
     }
   }
 }

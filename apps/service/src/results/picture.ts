@@ -6,8 +6,10 @@ import type { CreateImageSettings } from '@varnok/desktop/shared/service-records
 import { isRecord } from '@varnok/desktop/shared/values';
 import sharp from 'sharp';
 import { pictureType } from '../files/file-types';
+import { openPicture } from '../files/open-picture';
 import { captions, colours } from './drawn-words';
 import { pictureSize } from './picture-size';
+import { wholeBody } from './whole-body';
 
 export interface PictureRequest {
   prompt: string;
@@ -29,6 +31,7 @@ export class EditingMissing extends Error {
 }
 
 const LIMIT_MS = 10 * 60_000;
+const MOST_BYTES = 64 * 1024 * 1024;
 const NOTE = 'Made without a picture model';
 
 /** A picture of the model server; where it makes none, one that says so. */
@@ -43,9 +46,7 @@ async function drawPicture({ prompt, settings, references }: PictureRequest): Pr
   const [reference] = references;
   const ground = settings.transparent
     ? sharp({ create: { ...size, channels: 4, background: { r: 0, g: 0, b: 0, alpha: 0 } } })
-    : sharp(reference ?? colours(prompt, size))
-        .autoOrient()
-        .resize({ ...size, fit: 'cover' });
+    : openPicture(reference ?? colours(prompt, size)).resize({ ...size, fit: 'cover' });
   const words = captions(prompt || 'A picture', NOTE, size, reference && !settings.transparent ? 'below' : 'middle');
   return ground
     .composite([{ input: words }])
@@ -58,12 +59,14 @@ async function readPicture(content: Buffer): Promise<Picture> {
   const mime = pictureType(content);
   try {
     if (!mime) throw new Error('No type that can be shown');
-    const { info } = await sharp(content).autoOrient().raw().toBuffer({ resolveWithObject: true });
+    const { info } = await openPicture(content).raw().toBuffer({ resolveWithObject: true });
     return { content, mime, width: info.width, height: info.height };
   } catch {
-    throw new Error('The model server sent no picture that can be shown. Try again.');
+    throw unreadable();
   }
 }
+
+const unreadable = () => new Error('The model server sent no picture that can be shown. Try again.');
 
 /** Left out, all or those it names, when a server refuses them. */
 const OPTIONAL = ['response_format', 'size', 'quality', 'background', 'n'];
@@ -142,5 +145,8 @@ async function contentOf(answer: Record<string, unknown>, server: ModelServer, s
   const url = new URL(entry.url, server.base);
   if (!/^(https?|data):$/.test(url.protocol)) return undefined;
   const response = await fetch(url, { signal });
-  return response.ok ? Buffer.from(await response.arrayBuffer()) : undefined;
+  if (!response.ok) return undefined;
+  const content = await wholeBody(response, MOST_BYTES);
+  if (!content) throw unreadable();
+  return content;
 }

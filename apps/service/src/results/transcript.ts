@@ -6,15 +6,16 @@ export type Transcribe = (recording: Recording) => Promise<string>;
 
 const LIMIT_MS = 120_000;
 
-/** The words of a recording from the model server of the settings; without one that can listen, its length. */
-export async function transcribe(recording: Recording): Promise<string> {
-  if (recording.silent) return '';
-  return (await askSpeechServer(recording)) ?? lengthSentence(recording.seconds);
+export class ListeningMissing extends Error {
+  override message = 'No speech recognition is set up. Your recording was kept.';
 }
 
-function lengthSentence(seconds: number): string {
-  const whole = Math.max(1, Math.round(seconds));
-  return `[Recording of ${whole} ${whole === 1 ? 'second' : 'seconds'}; no speech recognition is set up.]`;
+/** The words of a recording from the model server of the settings; fails where that can't listen. */
+export async function transcribe(recording: Recording): Promise<string> {
+  if (recording.silent) return '';
+  const text = await askSpeechServer(recording);
+  if (text === undefined) throw new ListeningMissing();
+  return text;
 }
 
 /** Nothing when the server has no speech recognition. */

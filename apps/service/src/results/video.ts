@@ -1,6 +1,7 @@
 import { inGroups } from '@varnok/common/in-groups';
 import type { CreateVideoSettings } from '@varnok/desktop/shared/service-records';
 import sharp from 'sharp';
+import { openPicture } from '../files/open-picture';
 import { captions, colours } from './drawn-words';
 import { type Size, videoSize } from './picture-size';
 import { writeWebm } from './webm';
@@ -32,8 +33,7 @@ const TOGETHER = 8;
 export const makeClip: MakeVideo = async ({ prompt, settings, references }, signal) => {
   const size = videoSize(settings.aspect_ratio, settings.resolution);
   const [reference] = references;
-  const { data, info } = await sharp(reference ?? colours(prompt, size))
-    .autoOrient()
+  const { data, info } = await openPicture(reference ?? colours(prompt, size))
     .resize({ ...size, fit: 'cover' })
     .flatten()
     .raw()

@@ -1,12 +1,14 @@
-import { recordOf } from '@varnok/common/json-record';
+import { readRecord, recordOf } from '@varnok/common/json-record';
 import { withTimeLimit } from '@varnok/common/time-limit';
 import type { ChatSource } from '@varnok/desktop/shared/service-records';
 import type { AnswerTool } from './answer-text';
 import type { ReadPage } from './web-page';
+import { wholeBody } from './whole-body';
 
 export type SearchWeb = (query: string, signal: AbortSignal) => Promise<ChatSource[]>;
 
 const LIMIT_MS = 10_000;
+const MOST_BYTES = 8 * 1024 * 1024;
 const MOST_RESULTS = 6;
 const MOST_HIGHLIGHT = 600;
 const MOST_PAGE = 16_000;
@@ -21,7 +23,8 @@ export function searchServer(environment: NodeJS.ProcessEnv = process.env): Sear
     const url = new URL(`${address}/search`);
     url.search = new URLSearchParams({ q: query, format: 'json' }).toString();
     const response = await fetch(url, { signal: withTimeLimit(signal, LIMIT_MS) });
-    const answer = response.ok ? recordOf(await response.json()) : undefined;
+    const body = response.ok ? await wholeBody(response, MOST_BYTES) : undefined;
+    const answer = body && readRecord(body.toString('utf8'));
     if (!Array.isArray(answer?.results)) throw new Error(`The search server answered with status ${response.status}.`);
     return answer.results.flatMap(readResult).slice(0, MOST_RESULTS);
   };

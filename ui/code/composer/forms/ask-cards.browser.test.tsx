@@ -7,6 +7,8 @@ import { ConnectionProposalCard } from './connection-card';
 import { QuestionForm } from './question-form';
 
 const call = vi.fn(bridge.code.call);
+/** Until a card may be answered: what comes sooner was meant for something else. */
+const settled = () => new Promise((resolve) => setTimeout(resolve, 400));
 let root: Root;
 
 beforeEach(() => {
@@ -30,6 +32,7 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   call.mockRejectedValueOnce(new Error("Error invoking remote method 'code:call': Error: Not now."));
   root.render(<QuestionForm folder="/work" session="ses" form={{ id: 'f1', title: 'New table', fields }} />);
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
+  await settled();
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Answer “Name”.');
   await userEvent.keyboard('orders');
@@ -72,7 +75,11 @@ test('a proposed connection says what it does before it is added', async () => {
   await expect
     .element(card)
     .toHaveTextContent(/Runs a program on this computer\. It is added turned off: set the missing variables,/);
-  await userEvent.click(page.getByRole('button', { name: 'Add connection' }));
+  const add = page.getByRole('button', { name: 'Add connection' });
+  await userEvent.click(add);
+  expect(call).not.toHaveBeenCalled();
+  await settled();
+  await userEvent.click(add);
   expect(call).toHaveBeenCalledWith('session.replyForm', {
     directory: '/work',
     session: 'ses',

@@ -1,7 +1,9 @@
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useEffect, useRef, useState } from 'react';
-import { focusQuestion, isWritingElsewhere } from '../dock-place';
+import { flushSync } from 'react-dom';
+import { focusQuestion, isWritingElsewhere, keepKeyboard } from '../dock-place';
+import { useAnswerGuard } from '../stray-keys';
 import type { ConnectionOffer } from './agent-forms';
 import './ask-card.css';
 
@@ -22,6 +24,7 @@ export function ConnectionProposalCard({ folder, session, isBeside = false, id, 
   const [error, setError] = useState('');
   const isLocal = type === 'local';
   const card = useRef<HTMLElement>(null);
+  const guard = useAnswerGuard();
 
   // The card and not a button: nothing may be decided by a key that was meant for the message.
   useEffect(() => {
@@ -29,13 +32,15 @@ export function ConnectionProposalCard({ folder, session, isBeside = false, id, 
   }, [isBeside]);
 
   const decide = async (decision: 'add' | 'decline') => {
+    const giveBack = keepKeyboard(card.current);
     setBusy(true);
     setError('');
     try {
       await code.call('session.replyForm', { directory: folder, session, id, answer: { decision } });
     } catch (problem) {
       setError(failure(problem));
-      setBusy(false);
+      flushSync(() => setBusy(false));
+      giveBack();
     }
   };
 
@@ -47,6 +52,7 @@ export function ConnectionProposalCard({ folder, session, isBeside = false, id, 
       aria-label={`Add connection ${name}`}
       data-beside={isBeside ? '' : undefined}
       tabIndex={-1}
+      {...guard}
     >
       <header>
         <Icon name="plug" />

@@ -2,9 +2,10 @@ import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { focusQuestion, isWritingElsewhere } from '../dock-place';
-import { isStrayKey } from '../stray-keys';
+import { useEffect, useId, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { focusQuestion, isWritingElsewhere, keepKeyboard } from '../dock-place';
+import { useAnswerGuard } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {
   type Answers,
@@ -36,6 +37,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const element = useRef<HTMLFormElement>(null);
+  const guard = useAnswerGuard();
   const visible = activeFields(form.fields, answers).filter(({ hidden }) => !hidden);
 
   useEffect(() => {
@@ -46,13 +48,15 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
 
   /** The form stays busy until the next view drops it. */
   const reply = async (method: 'session.replyForm' | 'session.cancelForm', answer?: Record<string, unknown>) => {
+    const giveBack = keepKeyboard(element.current);
     setBusy(true);
     setError('');
     try {
       await code.call(method, { directory: folder, id: form.id, answer, child, session });
     } catch (problem) {
       setError(failure(problem));
-      setBusy(false);
+      flushSync(() => setBusy(false));
+      giveBack();
     }
   };
   const submit = () => {
@@ -61,12 +65,6 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
     if ('error' in result) setError(result.error);
     else void reply('session.replyForm', result.answer);
   };
-  const keepStrayKey = (event: KeyboardEvent) => {
-    const { key, target, nativeEvent } = event;
-    const chooses = key === ' ' && target instanceof Element && target.matches('.ask-option > input');
-    if ((key === 'Enter' || chooses) && (nativeEvent.isComposing || isStrayKey(nativeEvent))) event.preventDefault();
-  };
-
   return (
     <form
       ref={element}
@@ -74,7 +72,8 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
       role="dialog"
       aria-label={form.title}
       data-beside={isBeside ? '' : undefined}
-      onKeyDownCapture={keepStrayKey}
+      tabIndex={-1}
+      {...guard}
       onSubmit={(event) => {
         event.preventDefault();
         submit();

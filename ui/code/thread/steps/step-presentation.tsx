@@ -19,6 +19,8 @@ export interface StepPresentation {
   tooltip?: string;
   /** Lines of an edit. */
   counts?: { added: number; deleted: number };
+  /** How a command ended that failed; its output is read from the end. */
+  failure?: string;
   /** Unfolds. */
   detail?: ReactNode;
   images: readonly StepImage[];
@@ -108,6 +110,7 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
       return {
         icon: <SmallIcon n="terminal" />,
         subject: <code>{command}</code>,
+        failure: step.failure,
         tooltip: command,
         detail: (
           <>
@@ -126,7 +129,8 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
     case 'skill':
       return { icon: <SmallIcon n="toolbox" />, verb: verb('Loading skill', 'Used skill') };
     default:
-      return {};
+      // What the model is told of its plan says nothing to the user.
+      return step.tool === 'todowrite' ? { detail: undefined } : {};
   }
 }
 

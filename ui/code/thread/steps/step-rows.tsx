@@ -93,16 +93,23 @@ const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
     <Disclosure
       className="step-box"
       summaryClass={className}
-      opened={step.waits}
+      opened={step.waits && step.shape === 'edit'}
       summary={<StepRowContent row={row} expandable />}
     >
-      {() => <div className="step-detail">{row.detail}</div>}
+      {() => (
+        <div ref={row.failure ? showEnd : undefined} className="step-detail">
+          {row.detail}
+        </div>
+      )}
     </Disclosure>
   );
 });
 
+/** Errors stand there. */
+const showEnd = (detail: HTMLElement | null) => detail?.scrollTo(0, detail.scrollHeight);
+
 function StepRowContent({ row, expandable }: { row: StepPresentation; expandable?: boolean }) {
-  const { icon, verb, subject, tooltip, counts, images } = row;
+  const { icon, verb, subject, tooltip, counts, failure, images } = row;
   return (
     <>
       {icon}
@@ -116,6 +123,7 @@ function StepRowContent({ row, expandable }: { row: StepPresentation; expandable
           {counts.deleted > 0 && <del>−{counts.deleted}</del>}
         </span>
       )}
+      {failure && <span className="counts failure">{failure}</span>}
       {images.length > 0 && <StepThumbnails images={images} />}
       {expandable && <SmallIcon n="chevron-right" s={14} />}
     </>

@@ -1,8 +1,8 @@
 import type { SessionTimes, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { Icon } from '@varnok/shell/kit/icon';
-import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useEffect, useMemo, useState } from 'react';
 import { QuestionForm } from '../../composer/forms/question-form';
+import { PermissionCard } from '../../composer/permission-card';
 import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
@@ -10,6 +10,7 @@ import { buildTurns } from '../../turns/build-turns';
 import { stepsOf, type Turn } from '../../turns/turn';
 import { workDuration } from '../../turns/turn-texts';
 import { MarkdownText } from '../markdown-text';
+import { clockTime } from '../turn-actions';
 import { TurnError } from '../turn-error';
 import { ImageViewerScope } from './step-images';
 import { Steps } from './step-rows';
@@ -49,15 +50,17 @@ export function SubagentActivity(props: SubagentActivityProps) {
     failed: answer?.error !== undefined,
   });
   const actions = useSubagentActions(directory, session, child);
-  const stopping = actions.stopping && state.busy;
   const { prompt, form } = state;
+  const run = state.times?.busy;
+  const stopping = state.busy && actions.stopped === run;
+  const stop = () => actions.stop(run);
 
   return (
     <div className={inline ? 'subagent-activity inline' : 'subagent-activity'}>
       {inline && (
         <InlineStatus state={state} last={turns.at(-1)}>
           {state.busy && (
-            <button type="button" className="button low quiet" disabled={stopping} onClick={actions.stop}>
+            <button type="button" className="button low quiet" disabled={stopping} onClick={stop}>
               {stopping ? 'Stopping…' : 'Stop subagent'}
             </button>
           )}
@@ -79,24 +82,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
         </div>
       )}
       {prompt && (
-        <section className="card-ask" aria-label="Permission request">
-          <header>
-            <h2>{prompt.title}</h2>
-            <div className="ask-actions">
-              <button type="button" className="button low" onClick={() => actions.decide(prompt.id, 'reject')}>
-                Deny
-              </button>
-              <button type="button" className="button low primary" onClick={() => actions.decide(prompt.id, 'once')}>
-                Allow once
-              </button>
-            </div>
-          </header>
-          {prompt.detail && (
-            <div className="ask-detail">
-              <pre>{prompt.detail}</pre>
-            </div>
-          )}
-        </section>
+        <PermissionCard key={prompt.id} prompt={prompt} isInThread decide={(how) => actions.decide(prompt.id, how)} />
       )}
       {form && directory && (
         <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />
@@ -116,7 +102,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
               aria-label={stopping ? 'Stopping subagent' : 'Stop subagent'}
               data-tooltip={stopping ? 'Stopping…' : 'Stop subagent'}
               disabled={stopping}
-              onClick={actions.stop}
+              onClick={stop}
             >
               <Icon name="square-filled" size={14} />
             </button>
@@ -127,10 +113,6 @@ export function SubagentActivity(props: SubagentActivityProps) {
   );
 }
 
-const clock = onFirstUse(
-  () => new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' }),
-);
-
 function InlineStatus(props: { state: SubagentState; last: Turn | undefined; children: React.ReactNode }) {
   const { state, last, children } = props;
   const step = last && stepsOf(last.blocks).at(-1);
@@ -139,7 +121,7 @@ function InlineStatus(props: { state: SubagentState; last: Turn | undefined; chi
     <header className="subagent-status">
       <p>
         <span role="status">{state.status}</span>
-        {updated !== undefined && <span>Last update · {clock().format(updated)}</span>}
+        {updated !== undefined && <span>Last update · {clockTime().format(updated)}</span>}
         {step && <span className="cut">Latest action · {[step.verb, step.subject].filter(Boolean).join(' ')}</span>}
       </p>
       {children}

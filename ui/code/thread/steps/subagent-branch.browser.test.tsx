@@ -1,10 +1,12 @@
-import { show } from '@varnok/shell/testing/show';
+import { settled, show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ToolStep } from '../../steps/tool-step';
 import { BranchContext } from './branch-context';
 import { Steps } from './step-rows';
+import { SubagentActivity } from './subagent-activity';
 import { SubagentBranch } from './subagent-branch';
 
 const now = Date.now();
@@ -39,16 +41,33 @@ test('a subagent opens into its own work, where its questions are answered', asy
   await expect.element(page.getByText('Look for more', { exact: true })).toBeVisible();
   await expect.element(page.getByRole('status').getByText('Waiting for approval')).toBeVisible();
 
+  // Sooner, a click was meant for something else.
+  await new Promise((resolve) => setTimeout(resolve, 400));
   await page.getByRole('button', { name: 'Allow once' }).click();
   const answer = { directory: '/work', session: 's', child: 'c1', id: 'p1', decision: 'once' };
   expect(call).toHaveBeenCalledWith('session.reply', answer);
   await page.getByRole('button', { name: 'Stop subagent' }).click();
   await expect.element(page.getByRole('button', { name: 'Stopping…' })).toBeDisabled();
 
-  page.getByRole('button', { name: 'Deny' }).element().focus();
+  page.getByRole('region', { name: 'Permission request' }).element().focus();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByText('Look for more', { exact: true })).not.toBeVisible();
   expect(document.activeElement?.textContent).toContain('Find other forms');
+});
+
+test('a subagent that was stopped can be stopped again at its next task', async () => {
+  let begin: (busy: number) => void = () => undefined;
+  function Activity() {
+    const [busy, setBusy] = useState(now);
+    begin = setBusy;
+    const time = { ...summary.time, busy };
+    return <SubagentActivity directory="/work" session="s" child="c1" summary={{ ...summary, time }} />;
+  }
+  await show(<Activity />);
+  await page.getByRole('button', { name: 'Stop subagent' }).click();
+  await expect.element(page.getByRole('button', { name: 'Stopping subagent' })).toBeDisabled();
+  await settled(() => begin(now + 1000));
+  await expect.element(page.getByRole('button', { name: 'Stop subagent' })).toBeEnabled();
 });
 
 test('a failed look keeps the last transcript and can be repeated', async () => {

@@ -2,6 +2,7 @@ import type { SessionTimes, SessionView, SubagentSummary } from '@varnok/desktop
 import { code, failure } from '@varnok/shell/bridge';
 import { useState } from 'react';
 import { type QuestionFormRecord, readAgentForm } from '../../composer/forms/agent-forms';
+import type { PermissionDecision } from '../../composer/permission-card';
 import { isSummaryBusy, outcomeWord, subagentActivityLabel } from '../../records/subagents';
 import { type PermissionPrompt, permissionPrompt } from '../../turns/permission-prompt';
 import type { Turn } from '../../turns/turn';
@@ -56,28 +57,31 @@ export function subagentState(facts: SubagentFacts): SubagentState {
 /** Answers and stops a subagent through its parent session. */
 export function useSubagentActions(directory: string | undefined, session: string | undefined, child: string) {
   const [error, setError] = useState<string>();
-  const [stopping, setStopping] = useState(false);
+  const [stopped, setStopped] = useState<number>();
   const ask = async (
     request: (subagent: { directory: string; session: string; child: string }) => Promise<unknown>,
   ) => {
-    if (!directory || !session) return;
+    if (!directory || !session) return false;
     setError(undefined);
     try {
       await request({ directory, session, child });
+      return true;
     } catch (reason) {
       setError(failure(reason));
-      setStopping(false);
+      setStopped(undefined);
+      return false;
     }
   };
   return {
     error,
-    /** Until the subagent has stopped. */
-    stopping,
-    stop: () => {
-      setStopping(true);
+    /** When the run began that was told to stop; the subagent may be given another task. */
+    stopped,
+    stop: (run: number | undefined) => {
+      setStopped(run);
       void ask((subagent) => code.call('session.childStop', subagent));
     },
-    decide: (id: string, decision: 'once' | 'reject') =>
-      void ask((subagent) => code.call('session.reply', { ...subagent, id, decision })),
+    /** Answers whether the decision arrived. */
+    decide: (id: string, decision: PermissionDecision) =>
+      ask((subagent) => code.call('session.reply', { ...subagent, id, decision })),
   };
 }

@@ -262,6 +262,7 @@ test('the page shows the servers of the folder the user works in', async () => {
   localStorage.setItem('varnok-code-active', JSON.stringify({ folder: '/two', session: 's' }));
   await show(<McpSettings showCode={() => {}} />);
   await expect.poll(() => sent('mcp.list')).toEqual([{ directory: '/two' }]);
+  await expect.element(page.getByRole('heading', { name: 'two' })).toBeVisible();
 });
 
 test('without a folder the page leads to Code', async () => {

@@ -35,7 +35,7 @@ export function readModelNames(value: unknown): (readonly [id: string, name: str
 }
 
 export function readMcpServers(value: unknown): McpServerEntry[] {
-  return recordsOf(value).flatMap(({ name, config, policy, status, missingVariable, oauth }) => {
+  return recordsOf(value).flatMap(({ name, config, policy, status, failure, missingVariable, oauth }) => {
     const read = readMcpConfig(config);
     if (typeof name !== 'string' || !read) return [];
     return [
@@ -44,6 +44,7 @@ export function readMcpServers(value: unknown): McpServerEntry[] {
         config: read,
         policy: isRecord(policy) ? policy : {},
         status: textOr(status, ''),
+        failure: textOr(failure, undefined),
         missingVariable: textOr(missingVariable, undefined),
         oauth: oauth === true,
       },

@@ -102,7 +102,7 @@ export function McpServerRow(props: McpServerRowProps) {
 }
 
 /** What keeps the server from working, else where it is. */
-function ServerState({ server: { config, status, missingVariable } }: { server: McpServerEntry }) {
+function ServerState({ server: { config, status, failure, missingVariable } }: { server: McpServerEntry }) {
   const warning = config.disabled ? undefined : warnings.get(status);
   if (!warning) {
     const place = config.type === 'local' ? <code>{config.command.join(' ')}</code> : config.url;
@@ -115,7 +115,7 @@ function ServerState({ server: { config, status, missingVariable } }: { server: 
           Set <code>{missingVariable}</code> to turn it on
         </>
       ) : (
-        warning
+        [warning, failure].filter(Boolean).join('. ')
       )}
     </div>
   );

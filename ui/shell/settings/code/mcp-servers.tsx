@@ -1,11 +1,11 @@
 import type { McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { code, failure } from '../../bridge';
+import { code, failure, folderName } from '../../bridge';
 import { Icon } from '../../kit/icon';
 import { Skeleton } from '../../kit/loading';
 import { useNewestAnswer } from '../../lib/newest-answer';
 import { useFocusAfter } from '../../lib/use-focus-after';
-import { SettingsAlert } from '../rows';
+import { SettingsAlert, SettingsGroup } from '../rows';
 import { readMcpServers, readMcpSignIn } from './host-records';
 import { McpForm, type McpFormValues, newServer } from './mcp-form';
 import { type McpRequest, McpServerRow } from './mcp-row';
@@ -63,23 +63,27 @@ function Servers({ folder }: { folder: string }) {
           }}
         />
       )}
-      {servers ? (
-        <ul className="mcp-list">
-          {servers.map((server) => (
-            <McpServerRow
-              key={server.name}
-              server={server}
-              busy={busy}
-              removing={removing === server.name}
-              setRemoving={(on) => setRemoving(on ? server.name : undefined)}
-              edit={setForm}
-              call={(method) => void call(method, server.name)}
-            />
-          ))}
-        </ul>
-      ) : (
-        <Skeleton label="Loading MCP servers" rows={2} />
-      )}
+      <SettingsGroup title={folderName(folder)}>
+        {servers?.length ? (
+          <ul className="mcp-list">
+            {servers.map((server) => (
+              <McpServerRow
+                key={server.name}
+                server={server}
+                busy={busy}
+                removing={removing === server.name}
+                setRemoving={(on) => setRemoving(on ? server.name : undefined)}
+                edit={setForm}
+                call={(method) => void call(method, server.name)}
+              />
+            ))}
+          </ul>
+        ) : servers ? (
+          !error && <p className="setting-text">No servers yet.</p>
+        ) : (
+          <Skeleton label="Loading MCP servers" rows={2} />
+        )}
+      </SettingsGroup>
     </>
   );
 }

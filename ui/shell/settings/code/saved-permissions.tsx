@@ -1,18 +1,10 @@
 import type { AlwaysAllowRule } from '@varnok/desktop/shared/code-records';
+import { PERMISSION_KINDS } from '@varnok/desktop/shared/permission-kinds';
 import { useEffect, useState } from 'react';
 import { code, failure, folderName } from '../../bridge';
 import { Icon } from '../../kit/icon';
 import { SettingsAlert, SettingsGroup, SettingsRow, SettingsWait } from '../rows';
 import { readAlwaysAllowRules } from './host-records';
-
-const labels = new Map([
-  ['edit', 'Edit files'],
-  ['shell', 'Run command'],
-  ['external_directory', 'Outside the project'],
-  ['read', 'Read files'],
-  ['webfetch', 'Open web pages'],
-  ['websearch', 'Search the web'],
-]);
 
 export function SavedPermissions() {
   const [rules, setRules] = useState<AlwaysAllowRule[]>();
@@ -53,7 +45,7 @@ export function SavedPermissions() {
       {byFolder(rules).map(([directory, group]) => (
         <SettingsGroup key={directory} title={directory === null ? 'Other projects' : folderName(directory)}>
           {group.map(({ id, action, resource }) => (
-            <SettingsRow key={id} title={labels.get(action) ?? action} text={<code>{resource}</code>}>
+            <SettingsRow key={id} title={PERMISSION_KINDS.get(action) ?? action} text={<code>{resource}</code>}>
               <button
                 type="button"
                 className="icon-button"

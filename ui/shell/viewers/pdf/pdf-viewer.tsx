@@ -1,23 +1,10 @@
-import { type KeyboardEvent, memo, useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { DelayedStatus } from '../../kit/loading';
-import { SearchField } from '../../kit/search-field';
-import { useNewest } from '../../lib/newest';
-import { ViewerButton } from '../viewer-button';
 import { saveViewerState, viewerState } from '../viewer-states';
-import { openPdf, type PageSize, type PdfDocument, readPageSizes } from './pdf-document';
+import { needsPassword, openPdf, type PageSize, type PdfDocument, readPageSizes } from './pdf-document';
 import { PdfPage } from './pdf-page';
-import {
-  canZoomIn,
-  canZoomOut,
-  fitScale,
-  pageInset,
-  type ReadingPosition,
-  readingPosition,
-  scrollTopOf,
-  stepScale,
-  typedPage,
-} from './pdf-position';
-import { besideMatch, matchingPages } from './pdf-search';
+import { fitScale, pageInset, type ReadingPosition, readingPosition, scrollTopOf } from './pdf-position';
+import { PdfToolbar } from './pdf-toolbar';
 
 interface PdfViewerProps {
   url: string;
@@ -28,7 +15,7 @@ interface PdfViewerProps {
 /** A PDF of a conversation. */
 export function PdfViewer({ url, slides }: PdfViewerProps) {
   const [pdf, setPdf] = useState<{ document: PdfDocument; sizes: readonly PageSize[] }>();
-  const [hasFailed, setFailed] = useState(false);
+  const [failure, setFailure] = useState('');
   useEffect(() => {
     const { document: opening, close } = openPdf(url);
     let isWanted = true;
@@ -37,16 +24,20 @@ export function PdfViewer({ url, slides }: PdfViewerProps) {
       const sizes = await readPageSizes(document, () => isWanted);
       if (isWanted) setPdf({ document, sizes });
     };
-    load().catch(() => isWanted && setFailed(true));
+    load().catch((reason: unknown) => {
+      if (!isWanted) return;
+      const problem = needsPassword(reason) ? 'is protected with a password' : 'could not be displayed';
+      setFailure(`This PDF ${problem}. Download the file to open it.`);
+    });
     return () => {
       isWanted = false;
       close();
     };
   }, [url]);
-  if (hasFailed) {
+  if (failure) {
     return (
       <p className="viewer-note" role="alert">
-        This PDF could not be displayed. Download the file to open it.
+        {failure}
       </p>
     );
   }
@@ -66,8 +57,6 @@ interface PdfPagesProps extends PdfViewerProps {
   document: PdfDocument;
   sizes: readonly PageSize[];
 }
-
-type Popover = 'pages' | 'search' | undefined;
 
 function PdfPages({ document, sizes, url, slides }: PdfPagesProps) {
   const count = sizes.length;
@@ -199,262 +188,3 @@ const PageSlot = memo(function PageSlot({ document, number, width, height, scale
     </div>
   );
 });
-
-interface PdfToolbarProps {
-  document: PdfDocument;
-  sizes: readonly PageSize[];
-  unit: 'Page' | 'Slide';
-  page: number;
-  goTo: (page: number) => void;
-  scale: number;
-  isFitted: boolean;
-  /** Null fits the page. */
-  setScale: (scale: number | null) => void;
-}
-
-function PdfToolbar(props: PdfToolbarProps) {
-  const { document, sizes, unit, page, goTo, scale, isFitted, setScale } = props;
-  const [popover, setPopover] = useState<Popover>();
-  const id = useId();
-  const bar = useRef<HTMLDivElement>(null);
-  const count = sizes.length;
-  const word = unit.toLowerCase();
-  const close = () => {
-    bar.current?.querySelector<HTMLElement>('[aria-expanded="true"]')?.focus();
-    setPopover(undefined);
-  };
-  const toggle = (kind: 'pages' | 'search') => ({
-    'aria-expanded': popover === kind,
-    'aria-controls': popover === kind ? id : undefined,
-    onClick: () => setPopover(popover === kind ? undefined : kind),
-  });
-  return (
-    <div
-      ref={bar}
-      className="viewer-tools"
-      role="group"
-      aria-label="Document controls"
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || !popover) return;
-        event.preventDefault();
-        close();
-      }}
-    >
-      {count > 1 && (
-        <>
-          <ViewerButton label={`${unit}s`} icon="panel-left" {...toggle('pages')} />
-          <i />
-        </>
-      )}
-      <ViewerButton label={`Previous ${word}`} icon="chevron-up" disabled={page <= 1} onClick={() => goTo(page - 1)} />
-      <PageNumber unit={unit} page={page} count={count} goTo={goTo} />
-      <ViewerButton
-        label={`Next ${word}`}
-        icon="chevron-down"
-        disabled={page >= count}
-        onClick={() => goTo(page + 1)}
-      />
-      <i />
-      <ViewerButton
-        label="Zoom out"
-        icon="minus"
-        disabled={!canZoomOut(scale)}
-        onClick={() => setScale(stepScale(scale, -1))}
-      />
-      <span className="viewer-zoom number">{Math.round(scale * 100)}%</span>
-      <ViewerButton
-        label="Zoom in"
-        icon="plus"
-        disabled={!canZoomIn(scale)}
-        onClick={() => setScale(stepScale(scale, 1))}
-      />
-      <ViewerButton label={`Fit ${word}`} icon="scan" pressed={isFitted} onClick={() => setScale(null)} />
-      <i />
-      <ViewerButton label="Find in document" icon="search" {...toggle('search')} />
-      {popover === 'pages' && (
-        <nav id={id} className="popover pdf-thumbnails" aria-label={`Browse ${word}s`}>
-          {sizes.map((size, at) => (
-            <PdfThumbnail
-              key={at}
-              document={document}
-              number={at + 1}
-              size={size}
-              isCurrent={at + 1 === page}
-              unit={unit}
-              choose={(number) => {
-                goTo(number);
-                close();
-              }}
-            />
-          ))}
-        </nav>
-      )}
-      {popover === 'search' && <PdfSearch id={id} document={document} word={word} page={page} goTo={goTo} />}
-    </div>
-  );
-}
-
-interface PageNumberProps {
-  unit: string;
-  page: number;
-  count: number;
-  goTo: (page: number) => void;
-}
-
-function PageNumber({ unit, page, count, goTo }: PageNumberProps) {
-  const [typed, setTyped] = useState<string>();
-  const commit = () => {
-    const wanted = typed === undefined ? undefined : typedPage(typed, count);
-    if (wanted !== undefined) goTo(wanted);
-    setTyped(undefined);
-  };
-  return (
-    <>
-      <input
-        className="number"
-        aria-label={`${unit} number`}
-        inputMode="numeric"
-        style={{ width: `calc(${String(count).length + 1}ch + 12px)` }}
-        value={typed ?? String(page)}
-        onChange={(event) => setTyped(event.target.value)}
-        onFocus={(event) => event.target.select()}
-        onBlur={commit}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter') commit();
-          else if (event.key === 'Escape' && typed !== undefined) {
-            event.preventDefault();
-            event.stopPropagation();
-            setTyped(undefined);
-          }
-        }}
-      />
-      <span className="number" role="img" aria-label={`of ${count}`}>
-        / {count}
-      </span>
-    </>
-  );
-}
-
-const THUMBNAIL = { width: 76, height: 82 };
-
-interface PdfThumbnailProps {
-  document: PdfDocument;
-  number: number;
-  size: PageSize;
-  isCurrent: boolean;
-  unit: string;
-  choose: (number: number) => void;
-}
-
-function PdfThumbnail({ document, number, size, isCurrent, unit, choose }: PdfThumbnailProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    const element = button.current;
-    if (!element) return;
-    const observer = new IntersectionObserver(([entry]) => setNear(entry?.isIntersecting === true), {
-      root: element.parentElement,
-      rootMargin: '100px',
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  // The place in the document, when the popover opens.
-  const isCurrentAtFirst = useRef(isCurrent);
-  useLayoutEffect(() => {
-    if (isCurrentAtFirst.current) button.current?.scrollIntoView({ block: 'nearest' });
-  }, []);
-  const scale = Math.min(THUMBNAIL.width / size.width, THUMBNAIL.height / size.height);
-  return (
-    <button
-      ref={button}
-      type="button"
-      aria-label={`${unit} ${number}`}
-      aria-current={isCurrent ? 'page' : undefined}
-      onClick={() => choose(number)}
-    >
-      <span className="pdf-slot" style={{ width: size.width * scale, height: size.height * scale }}>
-        {isNear && <PdfPage document={document} number={number} scale={scale} thumbnail />}
-      </span>
-      {number}
-    </button>
-  );
-}
-
-const PAUSE_MS = 180;
-
-interface PdfSearchProps {
-  id: string;
-  document: PdfDocument;
-  word: string;
-  page: number;
-  goTo: (page: number) => void;
-}
-
-interface SearchResult {
-  term: string;
-  pages: readonly number[];
-  hasFailed?: boolean;
-}
-
-function PdfSearch({ id, document, word, page, goTo }: PdfSearchProps) {
-  const [text, setText] = useState('');
-  const [found, setFound] = useState<SearchResult>();
-  const term = text.trim().toLowerCase();
-  const result = found?.term === term ? found : undefined;
-  const newestGoTo = useNewest(goTo);
-  useEffect(() => {
-    if (term === '') return;
-    let isWanted = true;
-    const timer = setTimeout(async () => {
-      try {
-        const pages = await matchingPages(document, term, () => isWanted);
-        if (!pages || !isWanted) return;
-        setFound({ term, pages });
-        if (pages[0] !== undefined) newestGoTo()(pages[0]);
-      } catch {
-        if (isWanted) setFound({ term, pages: [], hasFailed: true });
-      }
-    }, PAUSE_MS);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [document, term, newestGoTo]);
-
-  const pages = result?.pages ?? [];
-  const step = (direction: 1 | -1) => {
-    const next = besideMatch(pages, page, direction);
-    if (next !== undefined) goTo(next);
-  };
-  const press = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter') return;
-    event.preventDefault();
-    step(event.shiftKey ? -1 : 1);
-  };
-  return (
-    <div id={id} className="popover pdf-search" role="search">
-      <SearchField
-        className="head"
-        label="Search document"
-        placeholder="Find in document"
-        value={text}
-        change={setText}
-        autoFocus
-        onKeyDown={press}
-      />
-      <p>
-        <span role="status">{term !== '' && searchStatus(result, word)}</span>
-        <ViewerButton label="Previous match" icon="chevron-up" disabled={pages.length === 0} onClick={() => step(-1)} />
-        <ViewerButton label="Next match" icon="chevron-down" disabled={pages.length === 0} onClick={() => step(1)} />
-      </p>
-    </div>
-  );
-}
-
-function searchStatus(result: SearchResult | undefined, word: string): string {
-  if (!result) return 'Searching…';
-  if (result.hasFailed) return 'Search unavailable';
-  const { length } = result.pages;
-  return length === 0 ? 'No matches' : `${length} matching ${word}${length === 1 ? '' : 's'}`;
-}

@@ -5,6 +5,7 @@
  * query, the layer or the nesting.
  */
 import type { ReadStyle } from './read-style';
+import { readShorthands, withinShorthand } from './shorthands';
 
 const MARK = '--varnok-won-';
 
@@ -31,15 +32,6 @@ for (const [flow, side] of [
   for (const part of ['width', 'style', 'color']) PHYSICAL.set(`border-${flow}-${part}`, `border-${side}-${part}`);
 }
 
-/** Where a value stands that was given through a variable: the single properties are empty then. */
-const SHORTHANDS = new Map([
-  ['background-color', 'background'],
-  ['left', 'inset'],
-  ['top', 'inset'],
-  ['right', 'inset'],
-  ['bottom', 'inset'],
-]);
-
 interface Declaration {
   readonly style: CSSStyleDeclaration;
   readonly property: string;
@@ -61,6 +53,7 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
   const declarations: Declaration[] = [];
   const texts = new Map<string, Set<string>>();
   const pseudoElements = new Set<string>();
+  const overridden = readShorthands(frame);
   const resets: { style: CSSStyleDeclaration; number: number }[] = [];
 
   const mark = (style: CSSStyleDeclaration) => {
@@ -83,7 +76,7 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
     for (const rule of rules) {
       if (rule instanceof CSSKeyframesRule) continue;
       if (rule instanceof CSSStyleRule) {
-        for (const [, name = ''] of rule.selectorText.matchAll(/::?(before|after|first-letter|first-line)/gi)) {
+        for (const [, name = ''] of rule.selectorText.matchAll(/::?(before|after|first-letter|first-line|marker)/gi)) {
           pseudoElements.add(`::${name.toLowerCase()}`);
         }
       }
@@ -125,10 +118,9 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
       const declaration = winner(read, property);
       if (!declaration) return '';
       const { style } = declaration;
-      let text = style.getPropertyValue(declaration.property).trim();
-      const shorthand = text ? undefined : SHORTHANDS.get(property);
-      // A list of several values says nothing about one of them.
-      if (shorthand) text = /^var\([^()]*\)$/.exec(style.getPropertyValue(shorthand).trim())?.[0] ?? '';
+      const text =
+        style.getPropertyValue(declaration.property).trim() ||
+        (withinShorthand(style, property) ?? overridden(property, read(property)));
       return /^(?:inherit|initial|unset|revert|revert-layer)$/i.test(text) ? '' : text;
     },
   };

@@ -1,8 +1,9 @@
 import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
-import { pixels, splitTopCommas } from './values';
+import { pixels, splitTop, tokenOr } from './values';
 
-const SIDES = [
+/** Fields of a layer and the properties that they are read from. */
+export const BORDERS = [
   ['borderTop', 'border-top'],
   ['borderRight', 'border-right'],
   ['borderBottom', 'border-bottom'],
@@ -19,13 +20,14 @@ export function borderFields(
   const fields: Fields = [read, ...bare].some((each) => each('border-style') !== 'none')
     ? lineFields(page, read, bare, extraCss)
     : {};
-  const shadow = read('box-shadow') === 'none' ? undefined : read('box-shadow');
+  const shadow = read('box-shadow') === 'none' ? undefined : tokenOr(page.authored, read, 'box-shadow');
   // A layer has one stroke.
-  const { stroke, shadow: others } = fields.stroke ? { shadow } : parseInsetStrokeFromShadow(shadow);
+  const { stroke, shadow: others } = fields.stroke ? { shadow } : withInsideStroke(shadow);
   if (stroke) fields.stroke = stroke;
   if (others) fields.shadow = others;
   if (read('outline-style') !== 'none' && pixels(read('outline-width')) > 0) {
-    extraCss.outline = `${read('outline-width')} ${read('outline-style')} ${read('outline-color')}`;
+    const color = tokenOr(page.authored, read, 'outline-color');
+    extraCss.outline = `${read('outline-width')} ${read('outline-style')} ${color}`;
     if (read('outline-offset') !== '0px') extraCss['outline-offset'] = read('outline-offset');
   }
   return fields;
@@ -33,16 +35,15 @@ export function borderFields(
 
 function lineFields({ authored }: PageStyles, read: ReadStyle, bare: readonly ReadStyle[], extraCss: Fields): Fields {
   const fields: Fields = {};
-  const sides = SIDES.map(([field, property]) => ({
+  const sides = BORDERS.map(([field, property]) => ({
     field,
-    text: lineOf(read, property),
-    ofTag: bare.map((plain) => lineOf(plain, property)),
+    text: lineOf(read, property, tokenOr(authored, read, `${property}-color`)),
+    ofTag: bare.map((plain) => lineOf(plain, property, plain(`${property}-color`))),
   }));
   const [first] = sides;
-  const [, width, style] = /^(\S+)px (solid|dashed|dotted) /.exec(first?.text ?? '') ?? [];
+  const [, width, style, color] = /^(\S+)px (solid|dashed|dotted) (.*)/.exec(first?.text ?? '') ?? [];
   if (width && sides.every(({ text }) => text === first?.text)) {
-    const token = /^var\(\s*--cv-[\w-]+\s*\)$/i.exec(authored.text(read, 'border-top-color'))?.[0];
-    fields.stroke = { width: Number(width), style, color: token ?? read('border-top-color'), align: 'center' };
+    fields.stroke = { width: Number(width), style, color, align: 'center' };
   } else if (sides.every(({ text }) => text === NO_LINE)) {
     if (sides.some(({ ofTag }) => ofTag.some((text) => text !== NO_LINE))) extraCss.border = '0';
   } else if (sides.some(({ text, ofTag }) => ofTag.some((plain) => plain !== text))) {
@@ -54,31 +55,37 @@ function lineFields({ authored }: PageStyles, read: ReadStyle, bare: readonly Re
   return fields;
 }
 
-const NO_LINE = '0px';
+export const NO_LINE = '0px';
 
-function lineOf(read: ReadStyle, property: string): string {
+export function lineOf(read: ReadStyle, property: string, color: string): string {
   const width = pixels(read(`${property}-width`));
   const style = width > 0 ? read(`${property}-style`) : 'none';
-  return /^(?:none|hidden)$/.test(style) ? NO_LINE : `${width}px ${style} ${read(`${property}-color`)}`;
+  return /^(?:none|hidden)$/.test(style) ? NO_LINE : `${width}px ${style} ${color}`;
 }
-
-const INSIDE = /^(.+?)\s+0px\s+0px\s+0px\s+(\d*\.?\d+)px\s+inset$/i;
 
 interface InsideStroke {
-  readonly stroke?: { readonly width: number; readonly style: string; readonly color: string; readonly align: string };
-  /** The other shadows. */
-  readonly shadow?: string;
+  readonly width: number;
+  readonly style: 'solid';
+  readonly color: string;
+  readonly align: 'inside';
 }
 
-function parseInsetStrokeFromShadow(shadow: string | undefined): InsideStroke {
-  if (!shadow) return {};
-  const parts = splitTopCommas(shadow);
-  const at = parts.findIndex((part) => INSIDE.test(part));
-  const [, color = '', width] = INSIDE.exec(parts[at] ?? '') ?? [];
-  if (!color) return { shadow };
-  const others = parts.toSpliced(at, 1).join(', ');
-  return {
-    stroke: { width: Number(width), style: 'solid', color: color.trim(), align: 'inside' },
-    ...(others && { shadow: others }),
-  };
+/** Takes the first shadow that is a line out of a list of them. */
+function withInsideStroke(shadow: string | undefined): { readonly stroke?: InsideStroke; readonly shadow?: string } {
+  const parts = splitTop(shadow ?? '', ',');
+  const strokes = parts.map(insideStroke);
+  const at = strokes.findIndex((stroke) => stroke !== undefined);
+  return at < 0 ? { shadow } : { stroke: strokes[at], shadow: parts.toSpliced(at, 1).join(', ') };
+}
+
+/** A shadow inside the box that is neither moved nor blurred. */
+function insideStroke(shadow: string): InsideStroke | undefined {
+  const words = splitTop(shadow, ' ');
+  const lengths = words.filter((word) => /^-?[\d.]+(?:px)?$/.test(word)).map(Number.parseFloat);
+  const [color, ...others] = words.filter((word) => word !== 'inset' && !/^-?[\d.]/.test(word));
+  const [x, y, blur, width = 0] = lengths;
+  if (!words.includes('inset') || !color || others.length > 0 || x !== 0 || y !== 0 || blur !== 0 || !(width > 0)) {
+    return undefined;
+  }
+  return { width, style: 'solid', color, align: 'inside' };
 }

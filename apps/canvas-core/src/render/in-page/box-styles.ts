@@ -18,7 +18,7 @@ export function extractStyles(page: PageStyles, source: StyleSource): LayerStyle
   const extraCss: Fields = {};
   const layout = layoutFields(page, source, bare, extraCss);
   const style = styleFields(page, source, bare, extraCss);
-  const effects = effectFields(source.read);
+  const effects = effectFields(page, source.read);
   const typography = typographyFields(page, source, bare, extraCss);
   otherCss(page, source, bare, extraCss);
   if (filled(extraCss)) style.extraCss = extraCss;
@@ -54,7 +54,7 @@ function layoutFields(page: PageStyles, source: StyleSource, bare: readonly Read
     unless(fields, 'align', read('align-items'), 'normal');
     unless(fields, 'alignContent', read('align-content'), 'normal');
     unless(fields, 'justifyItems', read('justify-items'), 'normal', 'legacy');
-    const [row, column] = [read('row-gap'), read('column-gap')];
+    const [row = '', column = ''] = ['row-gap', 'column-gap'].map((name) => tokenOr(authored, read, name));
     if (row === column) unless(fields, 'gap', row, 'normal', '0px');
     else {
       unless(fields, 'rowGap', row, 'normal', '0px');
@@ -64,13 +64,16 @@ function layoutFields(page: PageStyles, source: StyleSource, bare: readonly Read
     extraCss['column-gap'] = read('column-gap');
   }
   if (isGrid) {
-    unless(fields, 'gridColumns', preferredValue(authored, read, 'grid-template-columns', element), 'none');
-    unless(fields, 'gridRows', preferredValue(authored, read, 'grid-template-rows', element), 'none');
+    for (const [field, property] of TRACKS) {
+      // Read back, tracks that nobody wrote have the size that they happen to have now.
+      if (authored.has(read, property))
+        unless(fields, field, preferredValue(authored, read, property, element), 'none');
+    }
     unless(fields, 'gridAutoFlow', read('grid-auto-flow'), 'row');
     unless(fields, 'gridAutoColumns', read('grid-auto-columns'), 'auto');
     unless(fields, 'gridAutoRows', read('grid-auto-rows'), 'auto');
   }
-  if (differsFromTag(page, source, bare, 'padding')) fields.padding = read('padding');
+  if (differsFromTag(page, source, bare, 'padding')) fields.padding = sidesOf(page, source, 'padding');
   return fields;
 }
 
@@ -88,6 +91,11 @@ function differsFromTag(
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
+const TRACKS = [
+  ['gridColumns', 'grid-template-columns'],
+  ['gridRows', 'grid-template-rows'],
+] as const;
+
 const SIZES = [
   ['width', 'width'],
   ['height', 'height'],
@@ -99,14 +107,14 @@ const SIZES = [
 
 function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): Fields {
   const { authored } = page;
-  const { read, element, isEmpty } = source;
+  const { read, element, needsSize } = source;
   const fields: Fields = {};
   const isOfTag = (property: string) => bare.every((plain) => plain(property) === read(property));
 
   for (const [property, field] of SIZES) {
-    if (authored.has(read, property)) {
-      unless(fields, field, preferredValue(authored, read, property, element), 'auto', 'none');
-    } else if (isEmpty && field === property && pixels(read(property)) > 0) fields[field] = read(property);
+    const written = authored.has(read, property) ? preferredValue(authored, read, property, element) : 'auto';
+    if (written !== 'auto') unless(fields, field, written, 'none');
+    else if (needsSize && field === property && pixels(read(property)) > 0) fields[field] = read(property);
   }
   unless(fields, 'boxSizing', read('box-sizing'), 'border-box');
   placeFields(page, source, fields);
@@ -115,9 +123,11 @@ function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadS
   if (!isOfTag('background-color')) {
     fields.fill = isTransparent(read('background-color')) ? 'transparent' : tokenOr(authored, read, 'background-color');
   }
-  if (read('background-image') !== 'none') backgroundFields(read, fields, extraCss);
+  if (read('background-image') !== 'none') backgroundFields(page, read, fields, extraCss);
   Object.assign(fields, borderFields(page, source, bare, extraCss));
-  if (!isOfTag('border-radius') || /[1-9]/.test(read('border-radius'))) fields.radius = read('border-radius');
+  if (!isOfTag('border-radius') || /[1-9]/.test(read('border-radius'))) {
+    fields.radius = together(read, 'border-radius', CORNERS, (name) => tokenOr(authored, read, name));
+  }
   if (read('opacity') !== '1') fields.opacity = Number(read('opacity'));
 
   if (!isOfTag('overflow')) {
@@ -126,7 +136,7 @@ function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadS
     else Object.assign(fields, { overflowX: across, overflowY: down });
   }
   unless(fields, 'textOverflow', read('text-overflow'), 'clip');
-  if (differsFromTag(page, source, bare, 'margin')) fields.margin = marginOf(page, source);
+  if (differsFromTag(page, source, bare, 'margin')) fields.margin = sidesOf(page, source, 'margin');
   itemFields(page, source, fields);
 
   if (read('transform') !== 'none') {
@@ -136,18 +146,37 @@ function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadS
     }
   }
   unless(fields, 'aspectRatio', read('aspect-ratio'), 'auto');
-  if (!isOfTag('vertical-align')) fields.verticalAlign = read('vertical-align');
+  // A bare cell stands on the line, one in a table in the middle.
+  if (!isOfTag('vertical-align') || authored.has(read, 'vertical-align')) fields.verticalAlign = read('vertical-align');
   if (isNotInherited(page, source, 'word-break')) fields.wordBreak = read('word-break');
   if (isNotInherited(page, source, 'overflow-wrap')) fields.overflowWrap = read('overflow-wrap');
   return fields;
 }
 
-/** Margins that take the room that is left go on doing so. */
-function marginOf({ authored }: PageStyles, { read }: StyleSource): string {
-  const names = SIDES.map((side) => `margin-${side}`);
-  if (!names.some((name) => authored.text(read, name) === 'auto')) return read('margin');
-  return names.map((name) => (authored.text(read, name) === 'auto' ? 'auto' : read(name))).join(' ');
+/** Margins that take the room that is left go on doing so, and shares of a width stay shares. */
+function sidesOf({ authored }: PageStyles, { read, isRoot }: StyleSource, box: 'padding' | 'margin'): string {
+  const names = SIDES.map((side) => `${box}-${side}`);
+  return together(read, box, names, (name) => {
+    const text = authored.text(read, name);
+    return text === 'auto' || (!isRoot && /^[\d.]+%$/.test(text)) ? text : tokenOr(authored, read, name);
+  });
 }
+
+/** The value of a shorthand whose parts may say more than the browser tells. */
+function together(
+  read: ReadStyle,
+  shorthand: string,
+  names: readonly string[],
+  valueOf: (name: string) => string,
+): string {
+  const values = names.map(valueOf);
+  if (names.every((name, at) => values[at] === read(name))) return read(shorthand);
+  const [first, second] = values;
+  if (values[2] !== first || values[3] !== second) return values.join(' ');
+  return first === second ? `${first}` : `${first} ${second}`;
+}
+
+const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'].map((corner) => `border-${corner}-radius`);
 
 function placeFields({ authored }: PageStyles, { read, element }: StyleSource, fields: Fields): void {
   const position = read('position');
@@ -156,7 +185,7 @@ function placeFields({ authored }: PageStyles, { read, element }: StyleSource, f
   if (position !== 'relative' && position !== 'absolute') return;
   fields.position = position;
   for (const side of ['left', 'top', 'right', 'bottom'] as const) {
-    if (element && !authored.has(read, side)) continue;
+    if (!authored.has(read, side)) continue;
     const value = preferredValue(authored, read, side, element);
     if (!value || value === 'auto') continue;
     const number = /^-?\d*\.?\d+px$/i.test(value) ? Number.parseFloat(value) : value === '0' ? 0 : undefined;
@@ -166,8 +195,8 @@ function placeFields({ authored }: PageStyles, { read, element }: StyleSource, f
   }
 }
 
-function backgroundFields(read: ReadStyle, fields: Fields, extraCss: Fields): void {
-  fields.gradient = read('background-image');
+function backgroundFields({ authored }: PageStyles, read: ReadStyle, fields: Fields, extraCss: Fields): void {
+  fields.gradient = tokenOr(authored, read, 'background-image');
   for (const [property, ...plain] of [
     ['background-size', 'auto', 'auto auto'],
     ['background-position', '0% 0%'],
@@ -202,12 +231,12 @@ function itemFields({ authored }: PageStyles, { read, element }: StyleSource, fi
   }
 }
 
-function effectFields(read: ReadStyle): Fields {
+function effectFields({ authored }: PageStyles, read: ReadStyle): Fields {
   const fields: Fields = {};
   unless(fields, 'backdropFilter', read('backdrop-filter'), 'none');
   unless(fields, 'clipPath', read('clip-path'), 'none');
   unless(fields, 'maskImage', read('mask-image'), 'none');
-  unless(fields, 'filter', read('filter'), 'none');
+  unless(fields, 'filter', tokenOr(authored, read, 'filter'), 'none');
   unless(fields, 'mixBlendMode', read('mix-blend-mode'), 'normal');
   return fields;
 }

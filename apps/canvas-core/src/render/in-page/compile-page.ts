@@ -23,9 +23,9 @@ async function compiledPage(
 ): Promise<CompiledPage> {
   const frame = document.querySelector('[data-frame-id]');
   if (!frame) return { sections: [] };
-  placeSections(frame, sections);
+  const warnings = placeSections(frame, sections);
   const missing = discoverFonts().filter((family) => !knownFamilies.includes(family));
   if (missing.length > 0) return { missing };
   await awaitDrawn();
-  return { sections: extractSections(frame) };
+  return { sections: extractSections(frame, warnings) };
 }

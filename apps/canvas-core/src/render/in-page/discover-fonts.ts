@@ -1,7 +1,7 @@
 import { familyNames } from '../../fonts-and-icons/font-families';
 import { isLoadable } from './font-names';
 
-const PSEUDO_ELEMENTS = ['before', 'after', 'first-letter', 'first-line'];
+const PSEUDO_ELEMENTS = ['before', 'after', 'first-letter', 'first-line', 'marker'];
 
 /** The families that the rendered frame, or a page without one, really uses. */
 export default function discoverFonts(): string[] {

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { LayerNode } from '../../document/types';
 import { CANVAS_BASE_RESET_CSS } from '../../markup/document-css';
+import { drawablePrimitives } from '../../markup/safe-markup';
 import { type ExtractedSection, extractSections } from './extract-layers';
 import { placeSections } from './place-sections';
 
@@ -22,8 +23,7 @@ function compile(html: string, css = '', more: readonly { html: string; css?: st
     html: text,
     css: rules,
   }));
-  placeSections(frame, sections);
-  const extracted = extractSections(frame);
+  const extracted = extractSections(frame, placeSections(frame, sections));
   added.push(...[...document.head.children].filter((element) => !before.has(element)));
   // As it leaves the page.
   return JSON.parse(JSON.stringify(extracted)) as ExtractedSection[];
@@ -56,6 +56,8 @@ test.each<[string, string, Tree]>([
   ['an empty cell', '<table><tr><td></td><td>a</td></tr></table>', ['table', ['tbody', ['tr', 'shape:td', 'td:a']]]],
   ['a painted dot', '<div><span style="background: red"></span><span></span></div>', ['div', 'shape:span', 'span:']],
   ['styles inside', '<p><style>p { color: red }</style>a</p>', 'p:a'],
+  ['nothing of a page’s head', '<html><head><title>Page</title></head><body><p>a</p></body></html>', 'p:a'],
+  ['words beside an element', 'a <b>b</b>', 'span:a '],
 ])('%s', (_, html, tree) => {
   expect(treeOf(rootOf(html))).toEqual(tree);
 });
@@ -75,6 +77,26 @@ test.each<[string, string, string, object]>([
     {
       style: { fill: 'var(--cv-color-brand)', width: '7px', maxWidth: 'calc(50% - 1px)' },
       typography: { color: 'var(--cv-color-brand)' },
+    },
+  ],
+  [
+    'tokens of borders, shadows, corners and distances as they are written, whole',
+    '<div>x</div>',
+    `div { border: 1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white); border-left: 4px solid var(--cv-color-brand);
+      border-radius: 0 0 calc(var(--cv-space-m) - 8px) 0; padding: var(--cv-space-m); padding-top: 0; gap: var(--cv-space-m);
+      display: flex; background: linear-gradient(var(--cv-color-brand), red); outline: 1px solid var(--cv-color-brand);
+      box-shadow: 0 1px 2px var(--cv-color-brand), inset 0 0 0 1px red }`,
+    {
+      layout: { padding: '0px var(--cv-space-m) var(--cv-space-m) var(--cv-space-m)', gap: 'var(--cv-space-m)' },
+      style: {
+        borderTop: '1px solid color-mix(in srgb, var(--cv-color-brand) 12%, white)',
+        borderLeft: '4px solid var(--cv-color-brand)',
+        radius: '0px 0px calc(var(--cv-space-m) - 8px) 0px',
+        gradient: 'linear-gradient(var(--cv-color-brand), red)',
+        shadow: '0 1px 2px var(--cv-color-brand)',
+        stroke: { color: 'red', align: 'inside' },
+        extraCss: { outline: '1px solid var(--cv-color-brand)' },
+      },
     },
   ],
   [
@@ -127,6 +149,12 @@ test.each<[string, string, string, object]>([
     { style: { extraCss: { 'background-clip': 'text', '-webkit-text-fill-color': 'transparent' } } },
   ],
   [
+    'black outlines of pale letters',
+    '<h1 style="color: white; -webkit-text-stroke: 1px black">x</h1>',
+    '',
+    { style: { extraCss: { '-webkit-text-stroke-width': '1px', '-webkit-text-stroke-color': 'black' } } },
+  ],
+  [
     'clamped and floating texts, and what is hidden',
     '<p style="display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical; float: left; visibility: hidden">x</p>',
     '',
@@ -140,10 +168,35 @@ test.each<[string, string, string, object]>([
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
-    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto 0px auto' } },
+    { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto' } },
   ],
 ])('a layer keeps %s', (_, html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('rows, overlays and boxes that nobody gave a size grow with what is around them', () => {
+  const css = `.grid { display: grid } .hero { position: relative; height: 90px }
+    .hero i, .hero::before { content: ''; position: absolute; inset: 0; background: red }`;
+  const grid = rootOf('<div class="grid"><p>a</p></div>', css);
+  expect(grid.layout).toEqual({ display: 'grid' });
+  const hero = rootOf('<div class="hero"><i></i></div>', css);
+  for (const { style } of hero.kind === 'frame' ? hero.children : []) {
+    expect(style).toEqual({ position: 'absolute', x: 0, y: 0, right: '0px', bottom: '0px', fill: 'rgb(255, 0, 0)' });
+  }
+});
+
+test('what holds a place without being seen stays', () => {
+  const css = `.video::before { content: ''; display: block; padding-top: 56.25% }
+    .row { display: flex } .row::after { content: '' } .floats::after { content: ''; display: table; clear: both }
+    .none::before { content: ''; position: absolute; height: 9px }`;
+  const inside = (className: string) => {
+    const layer = rootOf(`<div class="${className}"><p>a</p></div>`, css);
+    return layer.kind === 'frame' ? layer.children.filter(({ kind }) => kind === 'shape') : [];
+  };
+  expect(inside('video')).toMatchObject([{ name: 'Spacer', layout: { padding: '56.25% 0px 0px 0px' } }]);
+  expect(inside('row')).toHaveLength(1);
+  expect(inside('floats')).toMatchObject([{ style: { extraCss: { clear: 'both' } } }]);
+  expect(inside('none')).toEqual([]);
 });
 
 test.each<[string, string, object]>([
@@ -196,9 +249,45 @@ test.each<[string, string, object]>([
   ['<select style="appearance: none"><option>a</select>', '', { kind: 'text', content: 'a' }],
   ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
+  [
+    '<select multiple><option>a<option selected>b</select>',
+    '',
+    { kind: 'frame', children: [{ content: 'a' }, { content: 'b', style: { fill: 'rgb(206, 206, 206)' } }] },
+  ],
+  [
+    '<textarea rows="4">a</textarea>',
+    'textarea { height: auto; font: 20px/30px Arial }',
+    { style: { height: '126px' } },
+  ],
+  [
+    '<input type="checkbox" checked>',
+    'input { appearance: none } input::before { content: ""; position: absolute; box-shadow: 4px 4px 0 2px red }',
+    { kind: 'frame', children: [{ kind: 'shape', style: { shadow: 'rgb(255, 0, 0) 4px 4px 0px 2px' } }] },
+  ],
+  [
+    '<progress value="1" max="4"></progress>',
+    `progress { appearance: none; --bar: red } progress::-webkit-progress-bar { background: blue }
+      progress::-webkit-progress-value { background: var(--bar) }`,
+    {
+      kind: 'frame',
+      children: [
+        {
+          style: { fill: 'rgb(0, 0, 255)', width: '100%' },
+          children: [{ kind: 'shape', style: { fill: 'rgb(255, 0, 0)', width: '25%' } }],
+        },
+      ],
+    },
+  ],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('a field keeps the width that a box around it relies on', () => {
+  const widthIn = (display: string) =>
+    innerOf(`<div style="display: ${display}"><input value="a" style="width: 100%"></div>`).style?.width;
+  expect(widthIn('block')).toBe('100%');
+  expect(widthIn('inline-block')).toMatch(/^1\d\d(?:\.\d+)?px$/);
 });
 
 test.each<[string, object]>([
@@ -219,6 +308,55 @@ test('rows become grids with the same columns where a cell spans several', () =>
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
 });
 
+test('a table with tall cells becomes one grid, in which cells show what their rows did', () => {
+  const css = `table { border-collapse: collapse } tr { border-bottom: 1px solid red } tr:last-child { background: blue }`;
+  const table = rootOf(
+    '<table><tr><th rowspan="2">a</th><th colspan="2">b</th></tr><tr><td>c</td><td>d</td></tr></table>',
+    css,
+  );
+  expect(table.layout).toMatchObject({
+    display: 'grid',
+    gridColumns: expect.stringMatching(/^(?:minmax\S* \S+ ?){3}$/),
+  });
+  const [body] = table.kind === 'frame' ? table.children : [];
+  const [head, row] = body?.kind === 'frame' ? body.children : [];
+  expect([body, head, row].map((part) => part?.layout?.display)).toEqual(['contents', 'contents', 'contents']);
+  expect(head).toMatchObject({
+    children: [
+      {
+        content: 'a',
+        style: { gridColumn: '1 / span 1', gridRow: '1 / span 2', borderBottom: '1px solid rgb(255, 0, 0)' },
+      },
+      { content: 'b', style: { gridColumn: '2 / span 2', gridRow: '1 / span 1' } },
+    ],
+  });
+  const second = { gridRow: '2 / span 1', fill: 'rgb(0, 0, 255)' };
+  expect(row).toMatchObject({
+    children: [{ style: { ...second, gridColumn: '2 / span 1' } }, { style: { ...second, gridColumn: '3 / span 1' } }],
+  });
+});
+
+test('a quotation has the marks of its tag, or its own', () => {
+  const tree = (css: string) => treeOf(rootOf('<p><q>a</q></p>', `${css} p::before { content: open-quote }`));
+  expect(tree('')).toEqual(['p', 'span:“', 'q:a']);
+  expect(tree('q::before { content: "»" } q::after { content: "«" }')).toEqual([
+    'p',
+    'span:“',
+    ['span', 'span:»', 'span:a', 'span:«'],
+  ]);
+});
+
+test('counted numbers become words, and those that can’t be told a warning', () => {
+  const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
+    li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }
+    p::before { content: counter(step, hebrew) } h1::before { content: counter(constructor) }`;
+  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p><h1>e</h1>', css);
+  const words = (layer: LayerNode): string[] =>
+    layer.kind === 'frame' ? layer.children.flatMap(words) : layer.kind === 'text' ? [layer.content] : [];
+  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd', '0', 'e']);
+  expect(section?.warnings).toEqual([expect.stringMatching(/“d”.*counter\(step, hebrew\)/)]);
+});
+
 test('what is folded away stays hidden, and a list goes on where it began', () => {
   const [details, list] =
     compile(
@@ -226,7 +364,16 @@ test('what is folded away stays hidden, and a list goes on where it began', () =
     )[0]?.layers ?? [];
   expect(details).toMatchObject({ children: [{ content: 'a' }, { visible: false }, { visible: false }] });
   expect(details?.kind === 'frame' && details.children[0]?.visible).toBeUndefined();
-  expect(list).toMatchObject({ children: [{ style: { extraCss: { 'list-style-type': '"3. "' } } }] });
+  const signOf = (text: string) => ({ style: { extraCss: { 'list-style-type': text } } });
+  expect(list).toMatchObject({ children: [signOf('"3. "')] });
+  const counted = rootOf(
+    '<ol reversed><li>a</li><li value="9">b</li><li>c</li></ol>',
+    'ol { list-style: upper-alpha }',
+  );
+  expect(rootOf('<ol start="3" style="list-style: none"><li>a</li></ol>')).not.toMatchObject({
+    children: [{ style: {} }],
+  });
+  expect(counted).toMatchObject({ children: [signOf('"C. "'), signOf('"I. "'), signOf('"H. "')] });
 });
 
 test('what stands before and after an element, and its first letter', () => {
@@ -258,6 +405,68 @@ test('a drawing keeps only the shapes that are seen, with the look that their gr
     },
     { tag: 'circle', attrs: { r: '4', fill: 'rgba(0, 0, 0, 0.5)', stroke: 'rgb(0, 0, 255)' } },
   ]);
+});
+
+const shapesOf = (layer: LayerNode) => (layer.kind === 'path' ? layer.primitives : []);
+
+test('nothing that a shape was read with is lost when its layer is drawn', () => {
+  const shapes = shapesOf(
+    rootOf(`<svg viewBox="0 0 36 36"><circle r="15" fill="none" stroke="red" stroke-dasharray="25 100" pathLength="100"
+      stroke-dashoffset="3" vector-effect="non-scaling-stroke" stroke-miterlimit="9" paint-order="stroke" /></svg>`),
+  );
+  expect(shapes[0]?.attrs).toMatchObject({ pathLength: '100', 'vector-effect': 'non-scaling-stroke' });
+  expect(drawablePrimitives(shapes)).toEqual(shapes);
+});
+
+test('what is drawn by reference stands where it is shown, in its size and colours', () => {
+  const { layers = [] } =
+    compile(`<svg width="0" height="0"><symbol id="dot" viewBox="0 0 10 10" fill="none"><circle r="5" stroke="currentColor" /></symbol></svg>
+    <svg viewBox="0 0 99 99" style="color: red"><defs><rect id="bar" width="2" height="9" /><g id="loop"><use href="#loop" /></g></defs>
+      <use href="#bar" x="3" fill="blue" /><use href="#dot" y="4" width="20" height="30" /><use href="#loop" /></svg>`)[0] ??
+    {};
+  expect(layers).toHaveLength(1);
+  expect(layers[0]).toMatchObject({
+    primitives: [
+      { tag: 'rect', attrs: { fill: 'rgb(0, 0, 255)', transform: 'matrix(1 0 0 1 3 0)' } },
+      { tag: 'circle', attrs: { fill: 'none', stroke: 'rgb(255, 0, 0)', transform: 'matrix(2 0 0 2 0 9)' } },
+    ],
+  });
+});
+
+test('references that can’t be drawn are told', () => {
+  const doubled = Array.from({ length: 20 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}" />`.repeat(2)}</g>`);
+  const html = `<svg><defs><g id="g0"><path d="M0 0h9" /></g>${doubled.join('')}</defs><use href="#g20" /></svg>`;
+  const [section] = compile(`${html}<svg><use href="#missing" /></svg>`);
+  expect(section?.layers.flatMap(shapesOf).length).toBeLessThanOrEqual(2000);
+  expect(section?.warnings).toEqual([
+    expect.stringContaining('more than 2000 shapes'),
+    expect.stringContaining('#missing'),
+  ]);
+});
+
+test('arrow heads become shapes at the ends of their line', () => {
+  const [line, start, end] = shapesOf(
+    rootOf(`<svg width="99" height="99"><marker id="head" viewBox="0 0 10 10" markerWidth="5" markerHeight="5" refX="10" refY="5"
+      orient="auto-start-reverse"><path d="M0 0l10 5l-10 5z" fill="context-stroke" /></marker>
+      <line x1="10" y1="20" x2="50" y2="20" stroke="red" stroke-width="2" marker-start="url(#head)" marker-end="url(#head)" /></svg>`),
+  );
+  expect(line?.tag).toBe('line');
+  expect(start?.attrs).toMatchObject({ fill: 'rgb(255, 0, 0)', transform: 'matrix(-1 0 0 -1 20 25)' });
+  expect(end?.attrs.transform).toBe('matrix(1 0 0 1 40 15)');
+});
+
+test('the signs of a list keep their own look', () => {
+  const list = rootOf('<ul><li>a</li></ul>', 'li::marker { color: var(--cv-color-brand); content: "✓ " }');
+  const decls = { color: 'var(--cv-color-brand)', content: '"✓ "' };
+  expect(list).toMatchObject({ children: [{ pseudoCss: [{ pseudo: '::marker', decls }] }] });
+});
+
+test('icons keep the token of their colour, also an inherited one', () => {
+  const icon = '<span data-canvas-icon="lucide:star"><svg></svg></span>';
+  const layer = rootOf(`<div>${icon}<mark>${icon}</mark></div>`, 'div { color: var(--cv-color-brand) }');
+  const [own, marked] = layer.kind === 'frame' ? layer.children : [];
+  expect(own).toMatchObject({ kind: 'icon', color: 'var(--cv-color-brand)' });
+  expect(marked).toMatchObject({ children: [{ color: 'rgb(0, 0, 0)' }] });
 });
 
 test('icons and names; ids only when others can refer to them', () => {

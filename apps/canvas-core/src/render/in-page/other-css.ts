@@ -1,3 +1,4 @@
+import type { AuthoredStyles } from './authored-styles';
 import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
 import { preferredValue } from './values';
@@ -17,28 +18,27 @@ const PASSED_OVER = new RegExp(
     'text-(?:align|transform|decoration-.*|orientation)|white-space.*|text-wrap-mode|writing-mode|direction',
     'word-break|overflow-wrap|list-style-type',
     '(?:-webkit-)?(?:transition|animation|scroll|user-select|tap-highlight|font-smoothing).*|-webkit-locale',
-    'cursor|pointer-events|will-change|touch-action|resize|caret.*|accent-color|content|quotes|counter.*',
+    'cursor|pointer-events|will-change|touch-action|resize|caret.*|accent-color|content|counter.*',
     'appearance|-moz-.*|-ms-.*|orphans|widows|speak|page.*|break-.*|overscroll.*|color-scheme|text-rendering',
   ].join('|')})$`,
 );
 
-const wanted = new WeakMap<PageStyles, readonly string[]>();
+const wanted = new WeakMap<AuthoredStyles, readonly string[]>();
 
 /** Declarations that have no field: shadows of texts, floats, table borders, clamped lines and many more. */
 export function otherCss(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): void {
   const { authored } = page;
   const { read, parent, isRoot, element } = source;
-  let names = wanted.get(page);
+  let names = wanted.get(authored);
   if (!names) {
     names = unusualNames(page);
-    wanted.set(page, names);
+    wanted.set(authored, names);
   }
   for (const name of names) {
     const value = read(name);
     if (!value) continue;
     // By itself a line or an outline has the colour of its text.
-    const isPlain =
-      (name.endsWith('-color') && value === read('color')) || bare.every((plain) => plain(name) === value);
+    const isPlain = name.endsWith('-color') ? value === read('color') : bare.every((plain) => plain(name) === value);
     // Inherited or not: with the same value around it, nothing brings in another one.
     if (isPlain && (isRoot || parent(name) === value)) continue;
     if (isRoot || authored.has(read, name)) extraCss[name] = preferredValue(authored, read, name, element);
@@ -54,6 +54,9 @@ export function otherCss(page: PageStyles, source: StyleSource, bare: readonly R
 function unusualNames({ authored, defaults }: PageStyles): string[] {
   const plain = defaults.of('div', '16px');
   return [...authored.texts].flatMap(([name, texts]) =>
-    PASSED_OVER.test(name) || [...texts].every((text) => text === plain(name) || text === 'initial') ? [] : [name],
+    PASSED_OVER.test(name) ||
+    (!name.endsWith('-color') && [...texts].every((text) => text === plain(name) || text === 'initial'))
+      ? []
+      : [name],
   );
 }

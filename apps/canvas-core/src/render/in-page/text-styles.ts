@@ -18,6 +18,7 @@ const INITIAL: Readonly<Record<string, string>> = {
   'text-orientation': 'mixed',
   direction: 'ltr',
   'list-style-type': 'disc',
+  'list-style-position': 'outside',
 };
 
 /** The fields that hold what is computed. */
@@ -54,7 +55,7 @@ export function typographyFields(
   if (isWritten('color')) fields.color = tokenOr(authored, read, 'color');
   if (isNotInherited(page, source, 'text-align') || sideOf(parent) !== sideOf(read)) fields.textAlign = sideOf(read);
   const isOfTag = bare.every((plain) => plain('text-decoration-line') === read('text-decoration-line'));
-  const decoration = decorationOf(read);
+  const decoration = decorationOf(page, read);
   if (decoration !== 'none' || !isOfTag || tags.includes('a')) fields.textDecoration = decoration;
 
   for (const property of [
@@ -63,6 +64,7 @@ export function typographyFields(
     'text-orientation',
     'direction',
     'list-style-type',
+    'list-style-position',
   ]) {
     if (isNotInherited(page, source, property)) extraCss[property] = read(property);
   }
@@ -85,13 +87,15 @@ export function sideOf(read: ReadStyle): string {
 }
 
 /** The line and, only where they are unusual, its style, colour and thickness. */
-function decorationOf(read: ReadStyle): string {
+function decorationOf({ authored }: PageStyles, read: ReadStyle): string {
   const line = read('text-decoration-line');
   if (line === 'none') return 'none';
   const parts = [line];
   const [style, color, thickness] = ['style', 'color', 'thickness'].map((part) => read(`text-decoration-${part}`));
   if (style && style !== 'solid') parts.push(style);
-  if (color && color !== read('color') && !isTransparent(color)) parts.push(color);
+  if (color && color !== read('color') && !isTransparent(color)) {
+    parts.push(tokenOr(authored, read, 'text-decoration-color'));
+  }
   if (thickness && thickness !== 'auto') parts.push(thickness);
   return parts.join(' ');
 }

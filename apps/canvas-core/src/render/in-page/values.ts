@@ -13,8 +13,11 @@ function isPortable(text: string): boolean {
 
 /** The authored text when it names a token of the document; otherwise the computed value. */
 export function tokenOr(authored: AuthoredStyles, read: ReadStyle, property: string): string {
-  const text = authored.text(read, property);
-  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : read(property);
+  return tokenText(authored.text(read, property)) ?? read(property);
+}
+
+export function tokenText(text: string): string | undefined {
+  return /var\(\s*--cv-/i.test(text) && isPortable(text) ? text : undefined;
 }
 
 /**
@@ -42,13 +45,13 @@ export function isTransparent(color: string): boolean {
   return color === '' || color === 'transparent' || color === 'rgba(0, 0, 0, 0)';
 }
 
-/** Splits at the commas that stand outside of all brackets. */
-export function splitTopCommas(text: string): string[] {
+/** Splits where a separator stands outside of all brackets. */
+export function splitTop(text: string, separator: ',' | ' ' | '/'): string[] {
   const parts: string[] = [];
   let depth = 0;
   let part = '';
   for (const character of text) {
-    if (character === ',' && depth === 0) {
+    if (character === separator && depth === 0) {
       parts.push(part.trim());
       part = '';
       continue;

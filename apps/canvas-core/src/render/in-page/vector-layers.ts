@@ -1,13 +1,12 @@
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { SVG_PRIMITIVE_TAGS } from '../../markup/safe-markup';
+import { type DrawingAttribute, GEOMETRY_ATTRIBUTES, SVG_PRIMITIVE_TAGS } from '../../markup/svg-shapes';
 import { extractStyles } from './box-styles';
+import { paintToken } from './drawn-colors';
+import { drawMarkers } from './line-markers';
 import type { ReadStyle } from './read-style';
 import type { PageStyles, StyleSource } from './style-source';
+import { DEFINITIONS } from './used-shapes';
 import { pixels } from './values';
-
-const GEOMETRY = new Set('x y width height rx ry cx cy r x1 y1 x2 y2 points'.split(' '));
-/** Shapes in these are not drawn themselves. */
-const DEFINITIONS = 'defs, clipPath, mask, symbol, pattern, marker';
 
 /** A drawing as one layer. Its shapes keep the colours and places that groups and rules gave them. */
 export function extractSvgNode(
@@ -20,7 +19,7 @@ export function extractSvgNode(
     ...source,
     element: svg,
     tags: ['svg'],
-    isEmpty: false,
+    needsSize: false,
   });
   const { read } = source;
   const box: Record<string, unknown> = { ...styles.style };
@@ -30,11 +29,7 @@ export function extractSvgNode(
     if (!box[side] && value !== 'auto') box[side] = value;
   }
   const { viewBox, toLayer } = gridOf(svg, read);
-  const primitives: PathPrimitive[] = [];
-  for (const shape of svg.querySelectorAll<SVGGraphicsElement>(SVG_PRIMITIVE_TAGS.join(','))) {
-    if (shape.closest(DEFINITIONS) || !shape.checkVisibility({ visibilityProperty: true })) continue;
-    primitives.push(primitiveOf(shape, svg, toLayer));
-  }
+  for (const shape of drawnShapes(svg)) drawMarkers(shape, page.warn);
   const own = (name: string) => svg.getAttribute(name) || undefined;
   const title = svg.querySelector('title')?.textContent?.trim() || undefined;
   return {
@@ -46,11 +41,25 @@ export function extractSvgNode(
     fill: own('fill'),
     stroke: own('stroke'),
     strokeWidth: own('stroke-width'),
-    primitives,
+    primitives: drawnShapes(svg).map((shape) => primitiveOf(page, shape, svg, toLayer)),
     ...(read('display') === 'none' && { visible: false }),
     ...styles,
     style: box,
   };
+}
+
+/** Whether a drawing only holds what others show, and takes no room. */
+export function isLibrary(svg: Element): boolean {
+  if (!(svg instanceof SVGSVGElement)) return false;
+  const { width, height } = svg.getBoundingClientRect();
+  const shapes = [...svg.querySelectorAll(SVG_PRIMITIVE_TAGS.join(','))];
+  return width * height === 0 && shapes.length > 0 && shapes.every((shape) => shape.closest(DEFINITIONS));
+}
+
+function drawnShapes(svg: SVGSVGElement): SVGGraphicsElement[] {
+  return [...svg.querySelectorAll<SVGGraphicsElement>(SVG_PRIMITIVE_TAGS.join(','))].filter(
+    (shape) => !shape.closest(DEFINITIONS) && shape.checkVisibility({ visibilityProperty: true }),
+  );
 }
 
 /** The layer's own grid, and how places on the screen come onto it. */
@@ -73,21 +82,28 @@ function isCentred(svg: SVGSVGElement): boolean {
   return /^\s*xMidYMid(?:\s+meet)?\s*$/.test(svg.getAttribute('preserveAspectRatio') ?? '');
 }
 
-function primitiveOf(shape: SVGGraphicsElement, svg: SVGSVGElement, toLayer: DOMMatrix | undefined): PathPrimitive {
+function primitiveOf(
+  { authored }: PageStyles,
+  shape: SVGGraphicsElement,
+  svg: SVGSVGElement,
+  toLayer: DOMMatrix | undefined,
+): PathPrimitive {
   const attrs: Record<string, string> = {};
-  for (const { name, value } of shape.attributes) if (GEOMETRY.has(name)) attrs[name] = value;
+  for (const { name, value } of shape.attributes) if (GEOMETRY_ATTRIBUTES.has(name)) attrs[name] = value;
   const style = getComputedStyle(shape);
-  const set = (name: string, value: string, plain?: string) => {
+  const set = (name: DrawingAttribute, value: string, plain?: string) => {
     if (value && value !== plain) attrs[name] = value;
   };
-  set('fill', paintOf(style.fill, svg));
+  set('fill', paintToken(authored, shape, 'fill') ?? paintOf(style.fill, svg));
   if (style.stroke !== 'none') {
-    set('stroke', paintOf(style.stroke, svg));
+    set('stroke', paintToken(authored, shape, 'stroke') ?? paintOf(style.stroke, svg));
     set('stroke-width', style.strokeWidth, '1px');
     set('stroke-dasharray', style.strokeDasharray, 'none');
     set('stroke-dashoffset', style.strokeDashoffset, '0px');
     set('stroke-linecap', style.strokeLinecap, 'butt');
     set('stroke-linejoin', style.strokeLinejoin, 'miter');
+    set('stroke-miterlimit', style.strokeMiterlimit, '4');
+    set('paint-order', style.paintOrder, 'normal');
     set('vector-effect', style.getPropertyValue('vector-effect'), 'none');
   }
   set('fill-rule', style.fillRule, 'nonzero');

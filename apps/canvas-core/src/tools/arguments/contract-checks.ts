@@ -28,7 +28,10 @@ export const scopeSchemas = {
 export function readFrameChanges(raw: unknown, frameId: string | null): FrameChanges | undefined {
   if (raw === undefined) return undefined;
   if (!frameId || !isRecord(raw)) {
-    throw new CanvasError('INVALID_INPUT', 'frame changes require frame_id and a frame object.');
+    throw new CanvasError(
+      'INVALID_INPUT',
+      'frame changes require frame_id and a frame object. For a new frame call canvas_create_frame first.',
+    );
   }
   for (const [key, value] of Object.entries(raw)) {
     if (fitsFrameField(key, value)) continue;

@@ -37,14 +37,14 @@ const patch = objectSchema(
     set_style: anyObject(
       'CSS of the layer itself; null removes a property. To place it freely: position absolute, x, y.',
     ),
-    set_layout: anyObject('How a container arranges its children: display, direction, gap, padding, align, justify.'),
+    set_layout: anyObject('Of containers: display, direction, gap, padding, align, justify.'),
     set_effects: anyObject('filter, backdropFilter, clipPath, maskImage, mixBlendMode.'),
     set_text: text(),
     set_typography: anyObject('fontFamily, fontSize, fontWeight, lineHeight, letterSpacing, color, textAlign.'),
     set_icon: anyObject('{iconName, size, color, strokeWidth}'),
     replace_path: anyObject('{viewBox, primitives, fill, stroke, strokeWidth}'),
     move: anyObject(
-      '{x, y} of page items and absolute children. Others move by reorder, or get position absolute in set_style here.',
+      '{x, y} of page items and absolute children. Others: reorder, or position absolute in set_style here.',
     ),
     resize: anyObject('{width, height}'),
     reorder: anyObject('{index, frameId, parentId}; without ids inside its container.'),
@@ -58,7 +58,7 @@ export const drawingTools = {
     description: 'Creates a frame (a screen or artboard), on a new canvas unless canvas_id names one.',
     inputSchema: objectSchema(
       {
-        canvas_id: text('An existing canvas. Omit or "new" for a new one.'),
+        canvas_id: text('Omit or "new" for a new canvas.'),
         canvas_name: canvasName,
         page_id: text(),
         base_revision: revision,
@@ -84,7 +84,7 @@ export const drawingTools = {
         canvas_id: text('Omit for the active canvas. "new" for a new one.'),
         canvas_name: canvasName,
         page_id: text(),
-        frame_id: text('Omit to place it on the page, without a frame.'),
+        frame_id: text('Omit for the page itself, without a frame.'),
         parent_id: text('A container on the page or in that frame.'),
         base_revision: revision,
         frame_revision_scope: scopeSchemas.target,
@@ -98,7 +98,7 @@ export const drawingTools = {
   },
   canvas_write_sections: {
     description:
-      'Draws HTML and CSS as editable layers: into frame_id, or without it on the page, with no frame around. Writing a section id again replaces that section alone. Send the keys in this order, so that the user sees it being drawn: canvas_id, frame_id, base_revision, request_id, frame, sections.',
+      'Draws HTML and CSS as editable layers: into frame_id, or without it on the page, with no frame around. Writing a section id again replaces that section alone. Keys in this order, so that the user sees it drawn: canvas_id, frame_id, base_revision, request_id, frame, sections.',
     inputSchema: objectSchema(
       {
         canvas_id: text(),
@@ -113,24 +113,25 @@ export const drawingTools = {
         width: { ...size, description: 'Viewport, without frame_id.' },
         height: size,
         tokens: anyObject('As in canvas_create_frame.'),
-        frame: objectSchema(frameFields),
-        replace_all: flag('Removes everything else in the frame or on the page.'),
-        sections: someOf(
+        frame: { ...objectSchema(frameFields), description: 'Changes frame_id; canvas_create_frame makes one.' },
+        replace_all: flag('Removes all else in the frame or on the page.'),
+        sections: listOf(
           objectSchema(
             {
               id: shortText(1, 80),
-              name: { type: 'string', maxLength: 120, description: 'For the section and its single root.' },
+              name: { type: 'string', maxLength: 120, description: 'Of the section and its single root.' },
               sizing: sizingSchema,
               html: {
                 type: 'string',
                 minLength: 1,
                 description:
-                  'Put data-layer-name on groups and SVG drawings. Give controls padding and gap so that labels can grow, and font: inherit.',
+                  'Put data-layer-name on groups and SVG drawings, whose gradients turn flat. Give controls padding and gap for longer labels, and font: inherit.',
               },
               css: text(),
             },
             ['id', 'html'],
           ),
+          '[] changes only tokens or the frame.',
         ),
       },
       ['sections'],
@@ -138,7 +139,7 @@ export const drawingTools = {
   },
   canvas_sketches: {
     description:
-      'Renders rough compositions as thumbnails, in order, to compare ideas; nothing is saved. Short HTML/CSS or inline SVG, all in one size. For alternatives to keep, use canvas_variants.',
+      'Renders rough ideas as thumbnails, in order, to compare them; nothing is saved. Short HTML/CSS or inline SVG, all in one size. Alternatives to keep: canvas_variants.',
     inputSchema: objectSchema(
       {
         canvas_id: text('Borrows the tokens of this canvas.'),
@@ -151,7 +152,7 @@ export const drawingTools = {
   },
   canvas_variants: {
     description:
-      'Draws independent, editable alternatives: on the page, as frames, or inside one existing board. New: request_id, base_revision, width, height, shared_text, items. Retry one that failed or was stopped: batch_id, target_id and, if it needs correcting, replacement. Never repeat those that are saved.',
+      'Draws independent, editable alternatives: on the page, as frames, or inside one existing board. New: request_id, base_revision, width, height, shared_text, items. Retry one that failed or was stopped: batch_id, target_id and, to correct it, replacement. Never repeat saved ones.',
     inputSchema: objectSchema(
       {
         canvas_id: text(),
@@ -166,7 +167,7 @@ export const drawingTools = {
         y: number(),
         columns: { type: 'integer', minimum: 1 },
         concurrency: { type: 'integer', minimum: 1, description: 'One after the other when omitted; 1 for a board.' },
-        shared_text: listOf(text(), 'Literal facts that every alternative must show; no style.'),
+        shared_text: listOf(text(), 'Facts that all alternatives must show; no style.'),
         items: someOf(variantDesign),
         batch_id: text(),
         target_id: text(),
@@ -176,7 +177,7 @@ export const drawingTools = {
     ),
   },
   canvas_edit_layers: {
-    description: 'Changes layers or frames by their ids and leaves everything beside them as it is.',
+    description: 'Changes layers or frames by their ids and leaves all else as it is.',
     inputSchema: objectSchema(
       {
         canvas_id: text(),
@@ -191,7 +192,7 @@ export const drawingTools = {
     ),
   },
   canvas_duplicate_frame: {
-    description: 'Copies a frame; the copy and all its layers get new ids.',
+    description: 'Copies a frame; all its layers get new ids.',
     inputSchema: objectSchema(
       {
         canvas_id: text(),

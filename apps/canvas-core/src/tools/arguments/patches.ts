@@ -1,5 +1,6 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
+import { parsePx } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
@@ -17,15 +18,26 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-/** What has to be known of a layer that is to be changed: kinds draw their fields differently. */
-type ChangedLayer = Pick<LayerNode, 'kind' | 'typography'>;
+const PATCH_FIELDS = new Set(
+  `layer_id rename visible locked set_style set_layout set_effects set_text set_typography ${Object.keys(OPERATIONS).join(' ')}`.split(
+    ' ',
+  ),
+);
+
+/** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */
+type ChangedItem = Pick<LayerNode, 'kind' | 'typography'> & { readonly isScreen?: true };
 
 /** One change as an agent describes it. */
-export function mapRawPatch(given: unknown, find: (id: string) => ChangedLayer | undefined): LayerPatch {
+export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
   const raw = isRecord(given) ? given : {};
   const layerId = typeof raw.layer_id === 'string' && raw.layer_id.trim() ? raw.layer_id : undefined;
   if (layerId === undefined) {
     throw new CanvasError('INVALID_INPUT', 'Each patch must include a non-empty layer_id.');
+  }
+  const unknown = Object.keys(raw).filter((key) => !PATCH_FIELDS.has(key));
+  if (unknown.length > 0) {
+    const known = [...PATCH_FIELDS].join(', ');
+    throw new CanvasError('INVALID_INPUT', `Unknown patch fields: ${unknown.join(', ')}. Use ${known}.`);
   }
   checkLayout(raw.set_layout);
   const layer = find(layerId);
@@ -48,11 +60,11 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedLayer |
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
   const setText = textOf(raw.set_text);
   if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
-  const { move, resize, reorder } = {
-    move: operation(raw, 'move'),
-    resize: operation(raw, 'resize'),
-    reorder: operation(raw, 'reorder'),
-  };
+  const place = layer?.isScreen ? placeOfScreen(style) : {};
+  const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
+  const size = { ...place.resize, ...operation(raw, 'resize') };
+  const resize = layer?.isScreen ? pixels('resize', size) : size;
+  const reorder = operation(raw, 'reorder');
   return {
     layerId,
     ...(typeof raw.rename === 'string' && { rename: raw.rename }),
@@ -66,11 +78,47 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedLayer |
     ...notEmpty('setTypography', typography),
     ...notEmpty('setIcon', icon),
     ...notEmpty('replacePath', path),
-    ...(move && { move }),
-    ...(resize && { resize }),
+    ...notEmpty('move', move),
+    ...notEmpty('resize', resize),
     // Without an index the layer goes behind the others of its new place.
     ...(reorder && { reorder: { index: Number.MAX_SAFE_INTEGER, ...reorder } }),
   };
+}
+
+/** Pixels as numbers, however they were written. */
+function pixels(name: 'move' | 'resize', given: Fields): Fields {
+  return Object.fromEntries(
+    Object.entries(given).map(([side, value]) => {
+      const length = parsePx(value);
+      if (length !== null) return [side, length];
+      throw new CanvasError('INVALID_INPUT', `${name}.${side} takes pixels, such as 20.`);
+    }),
+  );
+}
+
+const SCREEN_PLACE = { x: 'move', y: 'move', width: 'resize', height: 'resize' } as const;
+const NOT_OF_SCREENS = /^(?:extraCss\.)?(?:position|right|bottom|left|top|inset|margin)/;
+
+/**
+ * A screen lies on its page: what CSS says of place and size means its own, and takes its content
+ * nowhere. What was set of them before can still be removed.
+ */
+function placeOfScreen(style: Fields & Record<string, unknown>): { move?: Fields; resize?: Fields } {
+  const place: { move: Record<string, unknown>; resize: Record<string, unknown> } = { move: {}, resize: {} };
+  for (const [field, value] of Object.entries(style)) {
+    if (value === null) continue;
+    if (field in SCREEN_PLACE) {
+      place[SCREEN_PLACE[field as keyof typeof SCREEN_PLACE]][field] = value;
+      delete style[field];
+    } else if (NOT_OF_SCREENS.test(field)) {
+      const name = field.replace('extraCss.', '');
+      throw new CanvasError(
+        'INVALID_INPUT',
+        `"${name}" would push the content out of this screen. Use move {x, y} and resize {width, height}.`,
+      );
+    }
+  }
+  return place;
 }
 
 function checkLayout(layout: unknown): void {

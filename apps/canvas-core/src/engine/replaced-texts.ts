@@ -1,0 +1,68 @@
+import type { LayerNode } from '../document/types';
+import type { UndoEntry } from './history';
+
+interface Text {
+  readonly id: string;
+  readonly content: string;
+}
+
+const MOST_QUOTED = 5;
+const LONGEST_QUOTE = 120;
+
+const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+function textsIn(layers: readonly LayerNode[]): Text[] {
+  return layers.flatMap((layer) => {
+    if (layer.kind === 'frame') return textsIn(layer.children);
+    return layer.kind === 'text' && collapsed(layer.content) ? [{ id: layer.id, content: layer.content }] : [];
+  });
+}
+
+/**
+ * What an agent writes anew from memory may lack words that the user typed there, and nobody would
+ * notice. The history tells who wrote what; of texts from before its beginning nobody knows it.
+ */
+export function replacedTexts(
+  old: readonly LayerNode[],
+  written: readonly LayerNode[],
+  history: readonly UndoEntry[],
+): string[] {
+  const kept = collapsed(
+    textsIn(written)
+      .map(({ content }) => content)
+      .join(' '),
+  );
+  const lost = textsIn(old).filter(({ content }) => !kept.includes(collapsed(content)));
+  if (lost.length === 0) return [];
+  const writers = writersOf(lost, history);
+  const warnings = lost.flatMap(({ id, content }) => {
+    const writer = writers.get(id);
+    if (writer === 'agent') return [];
+    const whole = collapsed(content);
+    const quote = whole.length > LONGEST_QUOTE ? `${whole.slice(0, LONGEST_QUOTE).trimEnd()}…` : whole;
+    return [`Replaced ${writer === 'user' ? 'the user’s' : 'an earlier'} text “${quote}”.`];
+  });
+  const more = warnings.length - MOST_QUOTED;
+  return more > 0 ? [...warnings.slice(0, MOST_QUOTED), `… and ${more} more texts.`] : warnings;
+}
+
+/** Who last wrote the words of each text, as far as the history reaches. */
+function writersOf(texts: readonly Text[], history: readonly UndoEntry[]): Map<string, UndoEntry['actor']> {
+  const open = new Set(texts.map(({ id }) => id));
+  const writers = new Map<string, UndoEntry['actor']>();
+  for (let at = history.length - 1; at >= 0 && open.size > 0; at -= 1) {
+    const entry = history[at];
+    for (const op of entry?.ops ?? []) {
+      const written =
+        op.kind === 'layer_add'
+          ? textsIn([op.layer]).map(({ id }) => id)
+          : op.kind === 'layer_prop' && op.field === 'content'
+            ? [op.layerId]
+            : op.kind === 'frame_add'
+              ? textsIn(op.frame.children).map(({ id }) => id)
+              : [];
+      for (const id of written) if (entry && open.delete(id)) writers.set(id, entry.actor);
+    }
+  }
+  return writers;
+}

@@ -1,0 +1,19 @@
+import { type CellObject, utils } from '@e965/xlsx';
+
+const DAY_MS = 86_400_000;
+/** Day 0 of workbooks, up to a February that had a day less than they count. */
+const FIRST_DAY = Date.UTC(1899, 11, 31);
+
+/** A workbook's cell as it is read; scripts that write formulas leave the results to the program that opens them. */
+export function cellText(cell: CellObject | undefined): string {
+  if (!cell) return '';
+  if (!hasCellValue(cell)) return cell.f ? `=${cell.f}` : '';
+  const text = cell.w ?? utils.format_cell(cell);
+  if (text !== '') return text;
+  // No calendar has negative times; spreadsheet programs show the number, or nothing but signs.
+  if (cell.t === 'n') return String(cell.v);
+  return cell.v instanceof Date ? String(Number(((cell.v.getTime() - FIRST_DAY) / DAY_MS).toFixed(6))) : '';
+}
+
+/** The reader gives a cell without a value the kind "z", and sometimes a 0. */
+export const hasCellValue = ({ t: kind, v: value }: CellObject): boolean => kind !== 'z' && value !== undefined;

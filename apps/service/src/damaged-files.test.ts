@@ -1,0 +1,125 @@
+import { readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import Libsql from 'libsql';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { chatsOf, message } from '../../../tests/support/chats';
+import { startService, type TestService } from '../../../tests/support/service';
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+let service: TestService;
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  service = await startService();
+});
+afterEach(() => service.close());
+
+const chats = () => chatsOf(service);
+const listed = async () => (await (await service.ask('GET /api/chat/conversations')).json()).length;
+const damagedFolder = async () => (await chats().read('GET /api/chat/damaged')).folder;
+
+/** A chat with a picture; answers the picture's id. */
+async function write(): Promise<string> {
+  const { id } = await chats().upload(PICTURE);
+  const chat = await chats().create();
+  expect(await chats().send(chat, message('Hello', { attachments: [id] }))).toEqual({ status: 200 });
+  return id;
+}
+
+const database = () => join(service.folder, 'chats.db');
+
+/** Changes the database of a service that has gone away; all that was in its log is in the file then. */
+function edit(...statements: string[]) {
+  const file = new Libsql(database());
+  for (const each of [...statements, 'pragma wal_checkpoint(truncate)']) file.exec(each);
+  file.close();
+}
+
+const DAMAGES = {
+  missing: (file: string) => rm(file),
+  empty: (file: string) => truncate(file, 0),
+  'cut off': async (file: string) => truncate(file, Math.floor((await readFile(file)).length * 0.6)),
+  overwritten: async (file: string) => writeFile(file, Buffer.alloc((await readFile(file)).length, 'x')),
+};
+
+test.each([
+  ...Object.entries(DAMAGES),
+  [
+    'overwritten behind its first page',
+    async (file: string) => writeFile(file, (await readFile(file)).fill('x', 4096)),
+  ] as const,
+  [
+    'of something else',
+    async (file: string) => {
+      await rm(file);
+      const other = new Libsql(file);
+      other.exec('create table notes (text); pragma user_version = 1;');
+      other.close();
+    },
+  ] as const,
+])('a database that is %s is kept with all files, and new chats begin', async (_, damage) => {
+  const folders = new Set<string>();
+  for (let round = 1; round <= 2; round++) {
+    const picture = await write();
+    await service.goAway();
+    edit();
+    await damage(database());
+    await service.comeBack();
+    expect(await listed()).toBe(0);
+    const folder = await damagedFolder();
+    expect(await readFile(join(folder, picture))).toEqual(PICTURE);
+    folders.add(folder);
+  }
+  expect(folders.size).toBe(2);
+});
+
+test.each([
+  ...Object.entries(DAMAGES),
+  ['of another shape', (file: string) => writeFile(file, '{"accounts":{}}')] as const,
+  ['emptied', (file: string) => writeFile(file, '{}')] as const,
+  [
+    'without an entry that can be read',
+    async (file: string) => {
+      const text = await readFile(file, 'utf8');
+      await writeFile(file, text.replace('"passwordHash"', '"password"'));
+    },
+  ] as const,
+])('accounts that are %s come from their copy, also at the second start', async (_, damage) => {
+  await write();
+  for (let start = 1; start <= 2; start++) {
+    await service.goAway();
+    if (start === 1) await damage(join(service.folder, 'accounts.json'));
+    await service.comeBack();
+    expect(await listed()).toBe(1);
+  }
+});
+
+test('the newest chats are kept too: after a kill they are in the log of the database', async () => {
+  await write();
+  const log = join(service.folder, 'chats.db-wal');
+  const kept = await readFile(log);
+  await service.goAway();
+  await rm(database());
+  await writeFile(log, kept);
+  await service.comeBack();
+  expect(await readFile(join(await damagedFolder(), 'chats.db-wal'))).toEqual(kept);
+});
+
+test('chats of a newer version stay as they are, and can be used once they can be read', async () => {
+  const picture = await write();
+  await service.goAway();
+  edit('pragma user_version = 99');
+  await service.comeBack();
+  expect(await chats().read('GET /api/chat/conversations')).toEqual({
+    status: 503,
+    error: 'Your chats were saved by a newer Varnok. Start that one, or update this one.',
+  });
+  expect((await service.ask('GET /api/chat/models')).status).toBe(200);
+  expect(await readdir(join(service.folder, 'files'))).toContain(picture);
+  expect(await damagedFolder()).toBeNull();
+  edit('pragma user_version = 1');
+  expect(await listed()).toBe(1);
+});

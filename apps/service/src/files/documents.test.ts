@@ -1,0 +1,105 @@
+import { utils, write } from '@e965/xlsx';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { isDocument } from './file-types';
+import { pdfText } from './pdf-text';
+import { sheetText } from './sheet-text';
+import { wordText } from './word-text';
+
+/** A Word document with this body and further parts beside it, each related to the main one by its name. */
+function word(body: string, parts: Record<string, string> = {}, main = 'word/document.xml'): Uint8Array {
+  const relation = (type: string, target: string) =>
+    `<Relationship Id="${type}" Type="http://o/${type.replace(/\d/, '')}" Target="${target}"/>`;
+  const markup = (text: string) => strToU8(`<w:x xmlns:w="w" xmlns:mc="mc">${text}</w:x>`);
+  const [, folder = '', name = ''] = /^(.*\/)(.+)$/.exec(main) ?? [];
+  return zipSync({
+    '[Content_Types].xml': strToU8(
+      `<Types><Override PartName="/${main}" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
+    ),
+    '_rels/.rels': strToU8(`<Relationships>${relation('officeDocument', main)}</Relationships>`),
+    [main]: markup(body),
+    [`${folder}_rels/${name}.rels`]: strToU8(
+      `<Relationships>${Object.keys(parts).map((part) => relation(part, `${part}.xml`))}</Relationships>`,
+    ),
+    ...Object.fromEntries(Object.entries(parts).map(([part, text]) => [`${folder}${part}.xml`, markup(text)])),
+  });
+}
+const p = (text: string, settings = '') =>
+  `<w:p><w:pPr>${settings}</w:pPr><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p>`;
+const listed = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+
+test('clauses of a Word document have the numbers that are seen, also those that its styles give', () => {
+  const level = (at: number, text: string, more = '') =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
+  const numbering = `<w:abstractNum w:abstractNumId="7">${level(0, '%1.', '<w:pStyle w:val="Titel"/>')}${level(1, '%1.%2')}</w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num>`;
+  const styles = `<w:style w:styleId="Titel"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+  const title = '<w:pStyle w:val="Titel"/>';
+  const body = [
+    p('Rent', title),
+    p('900 a month', listed(1)),
+    p('Pets', title),
+    p('None', listed(1)),
+    p('But one', listed(1)),
+  ];
+  expect(wordText(word(body.join(''), { numbering, styles })).text).toBe(
+    '# 1. Rent\n  1.1 900 a month\n# 2. Pets\n  2.1 None\n  2.2 But one',
+  );
+});
+
+test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
+  const box =
+    '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
+  const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${p('Here')}`;
+  const comment = `<w:comment w:author="Ada">${p('Too dear')}</w:comment>`;
+  const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
+  const document = word(body, parts, 'word/document2.xml');
+  expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
+  expect(wordText(document).text).toBe('Box\n\nHere\n\nHeader:\nQuay & Co.\n\nComments:\nAda: Too dear');
+});
+
+test('a workbook is read by its cells, however far apart, with formulas that nobody calculated', () => {
+  const book = utils.book_new();
+  const sheet = utils.aoa_to_sheet([['Rent, “cold”', 900], ['Total']]);
+  Object.assign(sheet, { B2: { t: 'z', f: 'SUM(B1:B1)' }, Z9: { t: 's', v: 'Far' }, '!ref': 'A1:Z9' });
+  utils.book_append_sheet(book, sheet, 'Costs');
+  const parts = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', sheetStubs: true })));
+  const name = 'xl/worksheets/sheet1.xml';
+  const far = strFromU8(parts[name] ?? new Uint8Array())
+    .replace(/Z9"/g, 'Z1048576"')
+    .replace('r="9"', 'r="1048576"');
+  expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
+    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far`,
+  );
+});
+
+/** Two pages; on the first lie the given annotations, the second leads in a circle. */
+function pdf(annotations: readonly string[]): Uint8Array {
+  const page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET';
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] >> >>',
+    '<< /Type /Pages /Kids [3 0 R 2 0 R] /Count 2 >>',
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 300 99] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> /Annots [${annotations.map((each) => `<< /Type /Annot ${each} >>`).join(' ')}] >>`,
+    `<< /Length ${page.length} >> stream\n${page}\nendstream`,
+    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+  ];
+  const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join('');
+  return new Uint8Array(Buffer.from(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`));
+}
+
+test('what is filled in, typed and noted on a PDF is read; a damaged page costs only itself', async () => {
+  const field = '/Subtype /Widget /FT /Tx /Rect [60 45 120 65]';
+  const box = '/Subtype /Widget /FT /Btn /Rect [200 45 210 55] /AP << /N << /Yes null /Off null >> >>';
+  const annotations = [
+    `${field} /T (t1) /V (900)`,
+    `${field} /T (t2) /V (hidden) /F 2`,
+    `${field} /T (t3) /V (secret) /Ff 8192`,
+    `${box} /T (pets) /TU (Pets allowed) /V /Yes /AS /Yes`,
+    '/Subtype /FreeText /Rect [0 0 50 20] /Contents (Paid) /DA (/F1 9 Tf)',
+    '/Subtype /Text /Rect [0 0 20 20] /Contents (Too dear)',
+  ];
+  const { text } = await pdfText(pdf(annotations));
+  expect(text).toBe(
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nTotal: 900\nPets allowed: Yes\n\n[Page 2]\n(This page can't be read.)",
+  );
+});

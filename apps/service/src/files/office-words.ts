@@ -1,0 +1,83 @@
+import { localName, parseMarkup } from './office-package';
+import type { ParagraphSigns } from './word-numbering';
+
+export const PICTURES_LEFT_OUT = { warning: 'Its pictures are left out, only the text is read.' };
+
+/** Said twice, or no longer said: the same box for older programs, a sentence where it stood before, old formats. */
+const PASSED_OVER = new Set(['Fallback', 'moveFrom', 'pPrChange', 'rPrChange']);
+
+/** A paragraph that is open; a text box may hold further ones in the middle of its words. */
+interface Paragraph {
+  style?: string;
+  list?: string;
+  level?: string;
+  /** It was deleted or moved away, and only its traces are left. */
+  isGone?: boolean;
+  /** What stands before its first word. */
+  sign: string;
+}
+
+/** Paragraphs as lines; headings, list points and the cells of tables are told apart. */
+export function wordsOf(xml: string, signOf: ParagraphSigns = () => ''): string {
+  const out: string[] = [];
+  const paragraphs: Paragraph[] = [];
+  let isText = false;
+  /** Rows and cells that are open. */
+  let cells = 0;
+  let passing = 0;
+  /** Within the settings of a paragraph. */
+  let isSettling = false;
+  const say = (text: string) => {
+    const paragraph = paragraphs.at(-1);
+    if (paragraph?.sign) out.push(paragraph.sign);
+    if (paragraph) paragraph.sign = '';
+    out.push(text);
+  };
+  parseMarkup(xml, (parser) => {
+    parser.on('opentag', ({ name: full, attributes }) => {
+      const name = localName(full);
+      const paragraph = paragraphs.at(-1);
+      const value = String(attributes['w:val']);
+      if (paragraph && passing === 0 && isSettling && (name === 'del' || name === 'moveFrom')) paragraph.isGone = true;
+      if (PASSED_OVER.has(name)) passing++;
+      if (passing > 0) return;
+      if (name === 'p') paragraphs.push({ sign: '' });
+      else if (name === 'pPr') isSettling = true;
+      else if (name === 't') isText = true;
+      else if (name === 'tab' && !isSettling) say('\t');
+      else if (name === 'br' || name === 'cr') out.push('\n');
+      else if (name === 'tc') cells++;
+      else if (name === 'comment' && attributes['w:author']) out.push(`${attributes['w:author']}: `);
+      else if (!paragraph) return;
+      else if (name === 'pStyle') paragraph.style = value;
+      else if (name === 'numId') paragraph.list = value;
+      else if (name === 'ilvl') paragraph.level = value;
+    });
+    parser.on('text', (text) => {
+      if (isText && passing === 0) say(text);
+    });
+    parser.on('closetag', ({ name: full }) => {
+      const name = localName(full);
+      if (PASSED_OVER.has(name)) passing--;
+      if (passing > 0) return;
+      const paragraph = paragraphs.at(-1);
+      if (name === 't') isText = false;
+      else if (name === 'pPr') {
+        isSettling = false;
+        if (paragraph && !paragraph.isGone) paragraph.sign = signOf(paragraph);
+      } else if (name === 'p') {
+        paragraphs.pop();
+        // Inside a table the row is the line.
+        out.push(cells > 0 ? ' ' : '\n');
+      } else if (name === 'tc') {
+        cells--;
+        out.push('| ');
+      } else if (name === 'tr') out.push('\n');
+    });
+  });
+  return out
+    .join('')
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}

@@ -1,0 +1,37 @@
+import { type CellObject, read, utils } from '@e965/xlsx';
+import type { DocumentText } from '@varnok/common/document-reader';
+import { plainArchive } from '@varnok/desktop/shared/bounded-archive';
+import { cellText } from '@varnok/desktop/shared/cell-text';
+
+/** More empty cells in a row than this are told by the name of the next one. */
+const MOST_EMPTY = 50;
+
+/** The sheets of a workbook as rows with commas. Only cells that exist cost time: a range may name a million rows. */
+export function sheetText(bytes: Uint8Array): DocumentText {
+  const book = read(plainArchive(bytes), { dense: true, cellHTML: false, sheetStubs: true });
+  const tables = book.SheetNames.flatMap((name) => {
+    const lines: string[] = [];
+    const rows: (CellObject[] | undefined)[] = book.Sheets[name]?.['!data'] ?? [];
+    // Passes over what is missing.
+    rows.forEach((cells, row) => {
+      const line = rowText(cells ?? [], row);
+      if (line) lines.push(line);
+    });
+    return lines.length > 0 ? [`[Sheet “${name}”]\n${lines.join('\n')}`] : [];
+  });
+  return { text: tables.join('\n\n') };
+}
+
+function rowText(cells: readonly CellObject[], row: number): string {
+  let line = '';
+  let next = 0;
+  cells.forEach((cell, column) => {
+    const text = cellText(cell);
+    if (!text) return;
+    const empty = column - next;
+    line += empty > MOST_EMPTY ? `(${utils.encode_cell({ r: row, c: column })}) ` : ','.repeat(empty);
+    line += `${/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text},`;
+    next = column + 1;
+  });
+  return line.slice(0, -1);
+}

@@ -1,0 +1,20 @@
+import type { DocumentText } from '@varnok/common/document-reader';
+import { attributesOf, openPackage } from './office-package';
+import { PICTURES_LEFT_OUT, wordsOf } from './office-words';
+
+/** Slides in the order in which they are shown, each with its notes. */
+export function slidesText(document: Uint8Array): DocumentText {
+  const { main, hasPictures, relations, read } = openPackage(document, 'ppt/presentation.xml');
+  const targets = new Map(relations(main).map(({ id, part }) => [id, part]));
+  const order = attributesOf(read([main]).get(main) ?? '', 'sldId');
+  const slides = order.flatMap(({ 'r:id': id = '' }) => targets.get(id) ?? []);
+  const notesOf = (slide: string) => relations(slide).find(({ type }) => type === 'notesSlide')?.part ?? '';
+  const parts = read([...slides, ...slides.map(notesOf)]);
+  const texts = slides.flatMap((slide, index) => {
+    const markup = parts.get(slide);
+    if (markup === undefined) return [];
+    const said = wordsOf(parts.get(notesOf(slide)) ?? '');
+    return [[`[Slide ${index + 1}]`, wordsOf(markup), ...(said ? [`Notes: ${said}`] : [])].join('\n')];
+  });
+  return { text: texts.join('\n\n'), ...(hasPictures ? PICTURES_LEFT_OUT : {}) };
+}

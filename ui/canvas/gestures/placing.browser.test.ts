@@ -1,0 +1,121 @@
+import type { LayerNode } from '@varnok/canvas-core/interface';
+import { box, shape } from '@varnok/canvas-core/testing/documents';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
+import { showCanvas } from '../testing/show-canvas';
+
+const badge = (style: object) =>
+  shape('badge', { style: { width: '60px', height: '20px', fill: '#c8412b', ...style } });
+const free = { position: 'absolute', x: 40, y: 60 };
+const holder = (style: object, layout?: object, more: readonly LayerNode[] = []) =>
+  box('holder', [badge(layout ? {} : free), ...more], {
+    style: { position: 'relative', width: '240px', height: '200px', ...style },
+    layout: layout as never,
+  });
+const other = shape('other', { style: { width: '40px', height: '30px', fill: '#2f4fd8' } });
+
+/** Where the layer is seen: itself, or what is shown of it while it leaves its row. */
+const seen = () => boxOnStage(document.querySelector('.cv-flow-ghost') ?? drawnLayer('badge'));
+const rounded = ({ x, y, width, height }: ReturnType<typeof seen>) => [x, y, width, height].map(Math.round);
+
+const LAYERS: [name: string, layer: LayerNode][] = [
+  ['centred', badge({ position: 'absolute', left: '50%', y: 60, transform: 'translateX(-50%)' })],
+  ['centred by its margins', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
+  ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
+  ['with a margin', badge({ ...free, marginTop: '16px' })],
+  ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],
+  ['in a zoomed container', holder({ extraCss: { zoom: 0.5 } })],
+  ['in a turned container', holder({ transform: 'rotate(90deg)' })],
+  ['in a row', holder({}, { display: 'flex', padding: '20px', gap: '8px' }, [other])],
+  ['in a grid', holder({}, { display: 'grid', gridColumns: '1fr 2fr 1fr', gap: '8px', align: 'center' }, [other])],
+  [
+    'placed from another than its container',
+    box('card', [holder({ position: null }) as LayerNode], { style: { ...free } }),
+  ],
+];
+
+beforeEach(() => page.viewport(1000, 700));
+
+async function expectSeenAt(place: ReturnType<typeof seen>) {
+  await vi.waitFor(() => expect(document.querySelector('.cv-flow-ghost')).toBeNull());
+  await vi.waitFor(() => expect(rounded(seen())).toEqual(rounded(place)));
+}
+
+test.each(LAYERS)('a layer stays where the preview showed it: %s', async (_name, layer) => {
+  await showCanvas([layer]);
+  // With Ctrl nothing is aligned, and a row is left.
+  const way = { ctrlKey: true, shiftKey: false };
+  const before = seen();
+  dragLayer('badge', 30, 18, way, true);
+  const dragged = seen();
+  expect(Math.abs(dragged.x - before.x - 30)).toBeLessThan(1.5);
+  expect(Math.abs(dragged.y - before.y - 18)).toBeLessThan(1.5);
+  pointer('up', 0, 0, way);
+  await expectSeenAt(dragged);
+
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}{Shift>}{ArrowUp}{/Shift}');
+  await expectSeenAt(dragged);
+
+  const { x, y, width, height } = boxOnStage(document.querySelector('.cv-select-box') as Element);
+  pointer('down', x + width, y + height / 2);
+  pointer('move', x + width + 24, y + height / 2 + 3, { ctrlKey: true });
+  const wider = seen();
+  expect(wider.width).toBeGreaterThan(width + 15);
+  expect(Math.abs(wider.x - x)).toBeLessThan(1.5);
+  pointer('up', x + width + 24, y + height / 2 + 3, { ctrlKey: true });
+  await expectSeenAt(wider);
+});
+
+test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
+  await showCanvas([layer]);
+  const before = seen();
+  const beside = drawnLayer('badge').parentElement?.querySelectorAll<HTMLElement>('[data-layer-id="other"]') ?? [];
+  for (const { dataset } of [drawnLayer('badge'), ...beside]) {
+    dragLayer(dataset.layerId ?? '', 0, 0, { ctrlKey: true, shiftKey: dataset.layerId !== 'badge' });
+  }
+  await userEvent.keyboard('{Control>}g{/Control}');
+  const group = () => drawnLayer('badge').parentElement;
+  await vi.waitFor(() => expect(group()?.dataset.layerName).toBe('Group'));
+  expect(group()?.children).toHaveLength(1 + beside.length);
+  await expectSeenAt(before);
+});
+
+test('several layers go together into another container and out of it, and copies leave them where they are', async () => {
+  const at = (x: number) => ({ position: 'absolute', x, y: 30, width: '40px', height: '40px', fill: '#c8412b' });
+  const card = box('card', [], { style: { x: 340, y: 0, width: '200px', height: '200px', fill: '#f3f3f3' } });
+  const { layer } = await showCanvas([shape('a', { style: at(20) }), shape('b', { style: at(80) })], [card]);
+  const places = () => ['a', 'b'].map((id) => boxOnStage(drawnLayer(id)).x);
+  const holders = () => ['a', 'b'].map((id) => drawnLayer(id).parentElement?.dataset.layerId);
+  dragLayer('a', 0, 0);
+  dragLayer('b', 0, 0, { shiftKey: true });
+  const before = places();
+  const way = boxOnStage(drawnLayer('card')).x + 20 - (before[0] ?? 0);
+  dragLayer('a', way, 0, {}, true);
+  expect(document.querySelectorAll('.cv-flow-ghost')).toHaveLength(2);
+  pointer('up', 0, 0);
+  await vi.waitFor(() => expect(holders()).toEqual(['card', 'card']));
+  expect(places().map(Math.round)).toEqual(before.map((x) => Math.round(x + way)));
+
+  // Copied back into the artboard.
+  dragLayer('b', -way, 60, { altKey: true });
+  await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(6));
+  expect(holders()).toEqual(['card', 'card']);
+  expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
+});
+
+test('a copy is aligned with its original, which stays to be seen', async () => {
+  const { layer } = await showCanvas([badge(free)]);
+  const before = seen();
+  dragLayer('badge', 150, 4, { altKey: true }, true);
+  expect(seen()).toEqual(before);
+  const [, copy] = drawnLayer('badge').parentElement?.children ?? [];
+  expect(copy && boxOnStage(copy)).toMatchObject({ x: before.x + 150, y: before.y });
+  // Over the page there is a sign in its place.
+  pointer('move', 640, 300, { altKey: true });
+  expect(drawnLayer('badge').parentElement?.children).toHaveLength(1);
+  pointer('move', 400, 300, { altKey: true });
+  pointer('up', 0, 0, { altKey: true });
+  await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(3));
+  expect(layer('badge')?.style).toMatchObject(free);
+});

@@ -1,0 +1,218 @@
+import {
+  type Box,
+  type CanvasDocument,
+  type FrameLocation,
+  findItemInDoc,
+  getLayerNumericBounds,
+  isFrameLocation,
+  type LayerLocation,
+  type LayerNode,
+} from '@varnok/canvas-core/interface';
+import type { CanvasParts } from '../state/canvas-state';
+import type { StageElements } from './stage-elements';
+import { isLayerLocked, outwards } from './tree-queries';
+import type { Point } from './viewport';
+
+type Size = Pick<Box, 'width' | 'height'>;
+
+/** A drawn layer with all that lies between its own fields and where one sees it. */
+export interface MeasuredLayer {
+  readonly layer: LayerNode;
+  readonly element: HTMLElement | SVGElement;
+  /** What the layer's fields say, or would have to say, for it to be where it is. */
+  readonly box: Box;
+  /** With padding and border, also where the fields count without them. */
+  readonly size: Size;
+  /** The layer's transforms as they work about its middle, which they may move. */
+  readonly own: DOMMatrix;
+  /** From its container to the world. */
+  readonly inside: DOMMatrix;
+  /** What is added to its coordinates before it is drawn. */
+  readonly margin: Point;
+}
+
+const NO_MARGIN: Point = { x: 0, y: 0 };
+
+/**
+ * A layer's place and size in its container, before transforms: a centred badge
+ * is drawn half its width beside its place, a turned one in a larger box.
+ */
+export function boxInContainer(canvas: Pick<CanvasParts, 'elements'>, location: LayerLocation): Box {
+  return measureLayer(canvas, location)?.box ?? getLayerNumericBounds(location.layer);
+}
+
+/** Nothing for what isn't drawn. */
+export function measureLayer(
+  { elements }: Pick<CanvasParts, 'elements'>,
+  { frame, parent, layer }: LayerLocation,
+): MeasuredLayer | undefined {
+  const element = elements.layerElement(layer.id);
+  const seen = element && elements.measure(element);
+  if (!element || !seen) return undefined;
+  const style = getComputedStyle(element);
+  const size = borderBox(style) ?? seen;
+  const own = transformOf(style, size);
+  const [width, height] = [
+    Number.parseFloat(style.width) || size.width,
+    Number.parseFloat(style.height) || size.height,
+  ];
+  const isLoose = !frame && !parent;
+  const isFree = style.position === 'absolute';
+  const anchor = isFree ? anchorOf(element) : element.parentElement;
+  const drawn = { size, own, inside: isLoose ? new DOMMatrix() : insideOf(elements, anchor), margin: NO_MARGIN };
+  const place = placeOfMiddle(drawn, middleOf(seen));
+  const written = getLayerNumericBounds(layer);
+  const margin = isLoose
+    ? { x: place.x - written.x, y: place.y - written.y }
+    : isFree
+      ? keptMargin(element, style)
+      : NO_MARGIN;
+  const box = { x: place.x - margin.x, y: place.y - margin.y, width, height };
+  return { ...drawn, layer, element, box, margin };
+}
+
+/** The place that a layer needs in another container, or on the page, for its middle to be seen at a point of the world. */
+export function placeInside(
+  { elements }: Pick<CanvasParts, 'elements'>,
+  { layer, element, size, own }: MeasuredLayer,
+  container: Element | undefined,
+  middle: Point,
+): Point {
+  const kept = isOnlyMoved(layer) ? transformOf({ ...transformsOf(element), transform: 'none' }, size) : own;
+  const inside = container ? insideOf(elements, container) : new DOMMatrix();
+  const { x, y } = placeOfMiddle({ size, own: kept, inside, margin: NO_MARGIN }, middle);
+  return { x: Math.round(x), y: Math.round(y) };
+}
+
+/** Its transform does nothing but place it in the container that it has: "translate(-50%)". */
+export function isOnlyMoved({ style }: LayerNode): boolean {
+  return /^\s*(?:translate\w*\([^()]*\)\s*)+$/i.test(String(style?.transform ?? ''));
+}
+
+export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+/** A way within a container, or along a turned layer, as it is seen in the world. */
+export function wayOutside(matrix: DOMMatrix, { x, y }: Point): Point {
+  if (isUpright(matrix)) return { x, y };
+  const way = matrix.transformPoint({ x, y, w: 0 });
+  return { x: way.x, y: way.y };
+}
+
+/** Neither turned nor scaled, as most are; thousands may be dragged at once. */
+const isUpright = ({ a, b, c, d }: DOMMatrix) => a === 1 && b === 0 && c === 0 && d === 1;
+
+/** The other way round: in the units of a scaled container, along the sides of a turned layer. */
+export const wayInside = (matrix: DOMMatrix, way: Point): Point =>
+  isUpright(matrix) ? way : wayOutside(matrix.inverse(), way);
+
+/** Without what is left over from measuring at another zoom. */
+export const tidy = (value: number) => Math.round(value * 100) / 100;
+
+/** The coordinates with which a layer is seen about a point of the world, also in another size. */
+export function placeOfMiddle(
+  { size, own, inside, margin }: Pick<MeasuredLayer, 'size' | 'own' | 'inside' | 'margin'>,
+  middle: Point,
+  { width, height }: Size = size,
+): Point {
+  const { x, y } = inside.inverse().transformPoint(middle);
+  // Transforms such as "translate(-50%)" move it by a share of its size.
+  const [across, down] = [width / (size.width || 1), height / (size.height || 1)];
+  return {
+    x: tidy(x - own.e * across - width / 2 - margin.x),
+    y: tidy(y - own.f * down - height / 2 - margin.y),
+  };
+}
+
+/** What of a selection moves with it: nothing locked, and nothing in something selected, which takes it along. */
+export function movableItems(doc: CanvasDocument, ids: readonly string[]): (FrameLocation | LayerLocation)[] {
+  const selected = new Set(ids);
+  return ids.flatMap((id) => {
+    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
+    if (!item) return [];
+    return isFrameLocation(item) || !liesInOneOf(item, selected) ? [item] : [];
+  });
+}
+
+/** Something around the layer is among the ids. */
+export function liesInOneOf(location: LayerLocation, ids: ReadonlySet<string>): boolean {
+  const [, ...around] = outwards(location);
+  return (location.frame !== null && ids.has(location.frame.id)) || around.some(({ id }) => ids.has(id));
+}
+
+/** From a container's units, counted from the inner edge of its border, to the world: it may be scaled or turned itself. */
+function insideOf(elements: StageElements, container: Element | null): DOMMatrix {
+  const seen = container && elements.measure(container);
+  if (!container || !seen) return new DOMMatrix();
+  let turned = new DOMMatrix();
+  for (let around: Element | null = container; around; around = around.parentElement) {
+    const { a, b, c, d } = transformOf(getComputedStyle(around), seen);
+    turned = new DOMMatrix([a, b, c, d, 0, 0]).multiplySelf(turned);
+  }
+  const style = getComputedStyle(container);
+  const { width, height } = borderBox(style) ?? seen;
+  const middle = middleOf(seen);
+  return new DOMMatrix()
+    .translateSelf(middle.x, middle.y)
+    .multiplySelf(turned)
+    .scaleSelf(container.currentCSSZoom)
+    .translateSelf(pixels(style.borderLeftWidth) - width / 2, pixels(style.borderTopWidth) - height / 2);
+}
+
+/** What the coordinates of a freely placed element count from, which needn't be the container that it lies in. */
+function anchorOf(element: Element): Element | null {
+  let around = element.parentElement;
+  while (around?.parentElement) {
+    const style = getComputedStyle(around);
+    if (style.position !== 'static' || TRANSFORMS.some((name) => style[name] !== 'none')) break;
+    around = around.parentElement;
+  }
+  return around;
+}
+
+const TRANSFORMS = ['translate', 'rotate', 'scale', 'transform'] as const;
+type Transforms = Pick<CSSStyleDeclaration, (typeof TRANSFORMS)[number] | 'transformOrigin'>;
+
+function transformsOf(element: Element): Transforms {
+  const { translate, rotate, scale, transform, transformOrigin } = getComputedStyle(element);
+  return { translate, rotate, scale, transform, transformOrigin };
+}
+
+function transformOf(style: Transforms, { width, height }: Size): DOMMatrix {
+  const { translate, rotate, scale, transform, transformOrigin } = style;
+  const matrix = new DOMMatrix();
+  if (TRANSFORMS.every((name) => style[name] === 'none')) return matrix;
+  const [originX = 0, originY = 0] = transformOrigin.split(' ').map(pixels);
+  const [x, y] = [originX - width / 2, originY - height / 2];
+  const [across = '0', down = '0'] = translate.split(' ');
+  const [wider = 1, higher = wider] = scale === 'none' ? [] : scale.split(' ').map(Number);
+  return matrix
+    .translateSelf(x + lengthOf(across, width), y + lengthOf(down, height))
+    .rotateSelf(pixels(rotate))
+    .scaleSelf(wider, higher)
+    .multiplySelf(new DOMMatrix(transform))
+    .translateSelf(-x, -y);
+}
+
+const pixels = (text: string) => Number.parseFloat(text) || 0;
+const lengthOf = (text: string, whole: number) => (text.endsWith('%') ? (pixels(text) / 100) * whole : pixels(text));
+
+/** Nothing for what is part of a line of text: it has no size of its own, and no transform works on it. */
+function borderBox(style: CSSStyleDeclaration): Size | undefined {
+  const [width, height] = [Number.parseFloat(style.width), Number.parseFloat(style.height)];
+  if (!Number.isFinite(width + height)) return undefined;
+  if (style.boxSizing === 'border-box') return { width, height };
+  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = style;
+  const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = style;
+  const sum = (...sides: string[]) => sides.reduce((all, side) => all + pixels(side), 0);
+  return {
+    width: width + sum(paddingLeft, paddingRight, borderLeftWidth, borderRightWidth),
+    height: height + sum(paddingTop, paddingBottom, borderTopWidth, borderBottomWidth),
+  };
+}
+
+/** A margin adds to the coordinates. One that centres the element between two sides is nothing once it has coordinates. */
+function keptMargin(element: Element, { marginLeft, marginTop }: CSSStyleDeclaration): Point {
+  const written = element.computedStyleMap();
+  const isAuto = (name: string) => String(written.get(name)) === 'auto';
+  return { x: isAuto('margin-left') ? 0 : pixels(marginLeft), y: isAuto('margin-top') ? 0 : pixels(marginTop) };
+}

@@ -1,0 +1,94 @@
+import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { boxOnStage, dragLayer, drawnLayer, stage } from '../testing/pointer';
+import { showCanvas } from '../testing/show-canvas';
+
+const free = { position: 'absolute', x: 20, y: 20, width: '60px', height: '40px', fill: '#c8412b' };
+const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
+const press = (id: string, more: PointerEventInit = {}) => dragLayer(id, 0, 0, more);
+const copies = (name: string) => page.getByRole('treeitem', { name: `${name} copy` }).elements().length;
+
+beforeEach(() => page.viewport(1000, 700));
+
+test('the keys are the canvas’s again after words were selected elsewhere or a list was chosen from', async () => {
+  const { layer } = await showCanvas([box('card', [text('title')]), shape('a', { style: free })]);
+  const words = document.body.appendChild(document.createElement('p'));
+  words.textContent = 'What an agent said';
+  document.getSelection()?.selectAllChildren(words);
+  press('a');
+  await userEvent.keyboard('{Control>}cv{/Control}');
+  await vi.waitFor(() => expect(copies('a')).toBe(1));
+  words.remove();
+
+  await row('card').click();
+  const list = page.getByRole('combobox', { name: 'Layout' });
+  await list.selectOptions('Grid');
+  await vi.waitFor(() => expect(layer('card')).toMatchObject({ layout: { display: 'grid' } }));
+  expect(document.activeElement).toBe(stage());
+  // Who goes through the fields by keys stays there, but may take back a choice.
+  (list.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(layer('card')).not.toMatchObject({ layout: { display: 'grid' } }));
+});
+
+test('what is copied goes into the artboard that is selected, where it is seen, and so do further ones', async () => {
+  const { layer } = await showCanvas([text('title')], [shape('a', { style: { ...free, x: 700, y: 40 } })]);
+  press('a');
+  await userEvent.keyboard('{Control>}x{/Control}');
+  await expect.element(row('a')).not.toBeInTheDocument();
+  await row('menu').click();
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await vi.waitFor(() => expect(copies('a')).toBe(1));
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await vi.waitFor(() => expect(copies('a')).toBe(2));
+  const ids = Array.from(
+    document.querySelectorAll('[data-tree-id]'),
+    (one) => (one as HTMLElement).dataset.treeId ?? '',
+  );
+  const places = ids.flatMap((id) => (layer(id)?.name === 'a copy' ? [layer(id)?.style] : []));
+  expect(places).toMatchObject([
+    { position: 'absolute', x: 256, y: 56 },
+    { position: 'absolute', x: 240, y: 40 },
+  ]);
+});
+
+test('zooming by keys keeps what is in the middle, and Shift turns the wheel sideways', async () => {
+  await showCanvas([shape('a', { style: { ...free, x: 120, y: 180 } })]);
+  const middle = () => {
+    const { x, y, width, height } = boxOnStage(drawnLayer('a'));
+    return [x + width / 2, y + height / 2].map(Math.round);
+  };
+  const before = middle();
+  stage().focus();
+  await userEvent.keyboard('{Control>}==={/Control}');
+  expect(middle()).toEqual(before);
+  stage().dispatchEvent(new WheelEvent('wheel', { deltaY: 40, shiftKey: true, cancelable: true }));
+  expect(middle()).toEqual([(before[0] ?? 0) - 40, before[1]]);
+});
+
+test('what lies in something selected moves with it, not by itself', async () => {
+  const { shell, layer } = await showCanvas([shape('a', { style: free })]);
+  await row('menu').click();
+  await row('a').click({ modifiers: ['Shift'] });
+  await userEvent.keyboard('{ArrowRight}');
+  await vi.waitFor(() => expect(shell.engine.snapshot().pages[0]?.frames[0]?.x).toBe(1));
+  expect(layer('a')?.style?.x).toBe(20);
+});
+
+test('a menu is for the layer under the pointer, and nothing is done to what is locked or lies behind it', async () => {
+  const style = { position: 'absolute', x: 20, y: 100, width: '200px', height: '100px', fill: '#eeeeee' };
+  const picture = shape('picture', { locked: true, style: { ...style, y: 220 } });
+  const { shell } = await showCanvas([box('card', [icon('star')], { style }), picture]);
+  const { x, y } = drawnLayer('star').getBoundingClientRect();
+  const menu = { clientX: x + 4, clientY: y + 4, bubbles: true, composed: true, cancelable: true };
+  drawnLayer('star').dispatchEvent(new MouseEvent('contextmenu', menu));
+  await expect.element(row('star')).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard('{Escape}');
+
+  await row('menu').click();
+  dragLayer('picture', 60, 10);
+  press('picture', { shiftKey: true });
+  expect(document.querySelectorAll('[data-selected-id]')).toHaveLength(0);
+  expect(shell.calls).not.toContain('editLayers');
+});

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { indentUnitOf } from './indent-unit';
+
+test.each([
+  ['cart.ts', '/**\n * Adds.\n */\nfunction add() {\n    return 1;\n}\n', '    '],
+  ['cart.go', '/*\n Adds.\n*/\nfunc add() {\n\t\treturn\n}\n', '\t'],
+  ['deploy.py', '# Usage:\n#   deploy\ndef deploy():\n  # Now\n   \n    go()\n', '    '],
+  ['aligned.c', 'int add(int one,\n            int two) {\n  return 1;\n}\n', '  '],
+  ['tokens.css', ':root {\n    --ink: #000;\n}\n', '    '],
+  ['notes.txt', 'one\ntwo\n', undefined],
+  ['Makefile', 'all: app\n', '\t'],
+  ['rules.mk', '  FLAGS = -O2\n', '\t'],
+])('%s is indented as it was', (name, text, unit) => {
+  expect(indentUnitOf(name, text)).toBe(unit);
+});

@@ -1,0 +1,18 @@
+/** Beyond this nobody begins to indent. */
+const BEGINNING = 50_000;
+/** More is how far a line was moved to stand below another one. */
+const MOST_BLANKS = 8;
+
+const MAKEFILE = /^(?:gnu)?makefile(?:\..+)?$|\.(?:mk|mak)$/i;
+const COMMENTS = /^[ \t]*(?:\/\*[^]*?\*\/|<!--[^]*?-->)/gm;
+const INDENTS = /^[ \t]+(?![ \t\n*#;]|\/\/|--[ \t]|$)/gm;
+
+/** One step of a file's own indentation, as its first indented line that is no comment has it. */
+export function indentUnitOf(name: string, text: string): string | undefined {
+  // There a blank is an error.
+  if (MAKEFILE.test(name)) return '\t';
+  const indents = text.slice(0, BEGINNING).replace(COMMENTS, '').match(INDENTS) ?? [];
+  // An editor takes no mixture.
+  const units = indents.map((indent) => (indent.startsWith('\t') ? '\t' : indent.replaceAll('\t', '')));
+  return units.find((unit) => unit.length <= MOST_BLANKS);
+}

@@ -1,0 +1,21 @@
+import { settled, show } from '@varnok/shell/testing/show';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { MarkdownFileView } from './markdown-view';
+
+test('a picture that changes while the text is shown is loaded anew', async () => {
+  const changes = new Map<string, () => void>();
+  bridge.files.readText = async () => ({ text: '![Plan](images/plan.png)', modified: 1 });
+  bridge.files.watch = (path: string, changed: () => void) => {
+    changes.set(path, changed);
+    return () => changes.delete(path);
+  };
+  await show(<MarkdownFileView file="/shop/notes.md" modified={1} openURL={() => undefined} />);
+  const address = () => page.getByRole('img', { name: 'Plan' }).element().getAttribute('src');
+  const before = address();
+  expect(before).toContain('path=%2Fshop%2Fimages%2Fplan.png');
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await settled(() => changes.get('/shop/images/plan.png')?.());
+  expect(address()).not.toBe(before);
+});

@@ -1,0 +1,32 @@
+import { settled, show } from '@varnok/shell/testing/show';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { heldAnswer, stubHost } from '../testing/stub-host';
+import { LaunchPage } from './launch-page';
+
+const files = (...paths: string[]) => paths.map((path) => ({ path, uri: `file:///shop/${path}` }));
+
+test.each([
+  ['package.json', files('package.json.bak', 'web/Package.json'), 'file:///shop/web/Package.json'],
+  ['example.com', files('docs/example.comments.md'), 'example.com'],
+  ['example.com', new Error('The folder is gone.'), 'example.com'],
+  ['localhost:3000', files('localhost:3000'), 'localhost:3000'],
+  ['cart', files('src/cart.ts'), 'file:///shop/src/cart.ts'],
+])('Enter right behind “%s” waits for the files of this name', async (typed, found, expected) => {
+  const host = stubHost();
+  const opened: string[] = [];
+  const open = (what: string) => void opened.push(what);
+  await show(
+    <LaunchPage folder="/shop" canvasFolder="/shop" open={() => {}} openURL={open} openFile={open} background={[]} />,
+  );
+  const field = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
+  host.answers['files.find'] = files('c.ts');
+  await field.fill('c');
+  await expect.element(page.getByText('c.ts')).toBeVisible();
+  const late = heldAnswer();
+  host.answers['files.find'] = late.answer;
+  await field.fill(typed);
+  await userEvent.keyboard('{Enter}');
+  await settled(() => late.give(found));
+  await expect.poll(() => opened).toEqual([expected]);
+});

@@ -1,0 +1,39 @@
+import { settled, show } from '@varnok/shell/testing/show';
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import type { SidePanelTab } from './panel-tabs';
+import { TabStrip } from './tab-strip';
+
+test('the tab in front stays in sight when its title comes', async () => {
+  let name: (title: string) => void = () => undefined;
+  function Strip() {
+    const [title, setTitle] = useState('');
+    name = setTitle;
+    const files = ['one', 'two', 'three', 'four'].map((path): SidePanelTab => ({ id: path, kind: 'file', path }));
+    const state = { url: 'http://a/', title, loading: false } as Extract<SidePanelTab, { kind: 'browser' }>['state'];
+    const tabs: SidePanelTab[] = [...files, { id: 'page', kind: 'browser', url: 'http://a/', state }];
+    const nothing = () => undefined;
+    return (
+      <div style={{ display: 'flex', width: 240 }}>
+        <TabStrip
+          state={{ open: true, tabs, active: 'page' }}
+          shown
+          id="panel"
+          agents={[]}
+          avatars={new Map()}
+          select={nothing}
+          close={nothing}
+          closeOthers={nothing}
+        />
+      </div>
+    );
+  }
+  const place = await show(<Strip />);
+  const tab = place.querySelector('[aria-selected="true"]');
+  const before = tab?.clientWidth ?? 0;
+  await settled(() => name('A page with a long title'));
+  expect(tab?.clientWidth).toBeGreaterThan(before + 20);
+  await expect
+    .poll(() => tab?.getBoundingClientRect().right)
+    .toBeLessThanOrEqual(place.getBoundingClientRect().left + 241);
+});
