@@ -50,7 +50,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
 
   const question = createCloseQuestion({
     shell,
-    ask: (window, asked) => dialogs.ask(window, asked),
+    ask: dialogs.ask,
     shouldConfirmClose: () => settings.preferences().confirmClose && notifier.working(),
   });
   let tray: ReturnType<typeof createTray>;
