@@ -10,6 +10,7 @@ import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
 import { createCodeHosts } from './code/code-hosts';
 import { createFolders, folderKey } from './code/folders';
+import { createMessageCounter } from './code/message-counter';
 import type { Environment } from './environment';
 import { createAttachments } from './files/attachments';
 import { createCodeBackgroundFiles } from './files/background-files';
@@ -119,6 +120,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     canvas,
     computer,
     computerAuto: () => preferences().computerAuto,
+    accepted: createMessageCounter(environment.apiOrigin, account.currentToken),
     platform: environment.platform,
   });
 
