@@ -86,6 +86,8 @@ async function inSite(expression: string): Promise<unknown> {
 test('keys go to the page alone, and Tab leads out behind its last field', async () => {
   await page.evaluate('keys.length = 0');
   await click(AT.name);
+  // Who came by the mouse knows where it is.
+  expect(await page.locator('[data-view] .ring').isVisible()).toBe(false);
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Ünder');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');

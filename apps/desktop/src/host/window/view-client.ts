@@ -167,16 +167,12 @@ function drawPlace(id: string, element: HTMLElement, tellFocus: (focused: boolea
   controls.className = 'controls';
   // Dialogs of the page lie over its picture.
   root.append(style, canvas, ring, field, controls, document.createElement('slot'));
-  // Only for who comes by the keyboard, and until the page shows by itself where one is.
-  let pressed = false;
-  element.addEventListener('mousedown', () => (pressed = true), true);
   field.addEventListener('focus', () => {
-    ring.hidden = pressed;
+    ring.hidden = false;
     tellFocus(true);
   });
   field.addEventListener('blur', () => {
     ring.hidden = true;
-    pressed = false;
     tellFocus(false);
   });
   return { id, element, canvas, field, ring, controls };

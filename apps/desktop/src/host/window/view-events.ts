@@ -24,6 +24,8 @@ export function keepPointer(viewOf: ViewOf, report: Report): void {
       event.preventDefault();
       pressed = place;
       place.field.focus({ preventScroll: true });
+      // Only for who comes by the keyboard, and until the page shows by itself where one is.
+      place.ring.hidden = true;
     }
     if (event.buttons === 0) pressed = undefined;
     const { button, buttons, detail: count } = event;
