@@ -71,6 +71,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     fixedToken: development.token,
     openBrowser,
     changed: () => shell.toWindow('account:changed'),
+    known: settings.setSignedIn,
   });
 
   const showNotice = createShowNotice({

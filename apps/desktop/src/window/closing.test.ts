@@ -111,7 +111,12 @@ async function open(situation: Situation = {}) {
       },
     } as never,
     shell,
-    settings: { bounds: () => situation.bounds, setBounds: (bounds) => stored.push(bounds), saved: async () => {} },
+    settings: {
+      bounds: () => situation.bounds,
+      setBounds: (bounds) => stored.push(bounds),
+      saved: async () => {},
+      signedIn: () => true,
+    },
     question,
     bridgeScript: '',
     openBrowser: async (url) => void done.push(`browser ${url}`),
