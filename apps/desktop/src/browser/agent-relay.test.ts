@@ -148,6 +148,14 @@ test('an action that names no tab is for the one in front', async () => {
   browser.bounds(tabID, null);
 });
 
+test('pointing at an element ends with nothing when the page goes elsewhere', async () => {
+  for (let round = 0; round < 10; round++) {
+    const picked = browser.pick(tabID);
+    await value('new Promise((resolve) => setTimeout(resolve, 20))');
+    await Promise.all([expect(picked).resolves.toBeNull(), act('reload')]);
+  }
+});
+
 test('a command that was planned for another document changes nothing', async () => {
   const { generation } = await act('tabs.focus');
   const outcome = await command({ type: 'click', tabID, ref: refs.get('Log') }, { generation: generation - 1 });

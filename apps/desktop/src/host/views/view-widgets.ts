@@ -66,7 +66,7 @@ export async function answerFileChoosers(
     // The page may have gone meanwhile.
     choose().catch(() => undefined);
   });
-  await frame.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(() => undefined);
+  await frame.send('Page.setInterceptFileChooserDialog', { enabled: true });
 }
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'bmp'];
