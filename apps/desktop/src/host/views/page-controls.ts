@@ -18,6 +18,8 @@ export interface ControlOption {
 }
 
 const PICKERS = ['date', 'datetime-local', 'month', 'week', 'time', 'color'];
+/** With a `<datalist>` these suggest; sliders only get marks from theirs. */
+const SUGGESTING = ['text', 'search', 'url', 'tel', 'email'];
 /** Width of the sign at the end of a date field, which opens its picker; the rest is typed into. */
 const SIGN_WIDTH = 28;
 /** A longer list takes nobody to its end; typing does. */
@@ -34,13 +36,13 @@ export interface OpenedControl {
 export function describeControl(event: MouseEvent | KeyboardEvent): OpenedControl | undefined {
   const [element] = event.composedPath();
   const isList = element instanceof HTMLSelectElement && !element.multiple && element.size <= 1;
-  const isPicker = element instanceof HTMLInputElement && (PICKERS.includes(element.type) || element.list !== null);
+  const isPicker = element instanceof HTMLInputElement && (PICKERS.includes(element.type) || isSuggesting(element));
   if ((!isList && !isPicker) || element.disabled || !opens(event, element)) return undefined;
   const { x, y, width, height } = element.getBoundingClientRect();
   const place = { x, y, width, height };
   if (element instanceof HTMLInputElement) {
     if (element.readOnly) return undefined;
-    if (!PICKERS.includes(element.type)) return suggestions(element, place);
+    if (isSuggesting(element)) return suggestions(element, place);
     const { type, value, min, max, step } = element;
     return { element, control: { ...place, type, value, min, max, step } };
   }
@@ -92,7 +94,7 @@ function opens(event: MouseEvent | KeyboardEvent, element: HTMLSelectElement | H
 
 /** Its list opens by the sign at its end or a key, not while one types: it would take the keys away. */
 const isSuggesting = (element: HTMLSelectElement | HTMLInputElement) =>
-  element instanceof HTMLInputElement && !PICKERS.includes(element.type);
+  element instanceof HTMLInputElement && element.list !== null && SUGGESTING.includes(element.type);
 
 /** As if the user had chosen it in the page: by place in a list, else by text. */
 export function setControl(element: HTMLSelectElement | HTMLInputElement, value: string | number): void {

@@ -1,4 +1,4 @@
-import { afterPage, takeDefault } from '../window/browser-defaults';
+import { afterPage } from '../window/browser-defaults';
 import { describeMenu } from '../window/describe-menu';
 import { caretBox } from './caret-box';
 import { describeControl, type PageControl, setControl } from './page-controls';
@@ -123,7 +123,8 @@ for (const type of ['copy', 'cut'] as const) {
 }
 
 let selected = '';
-function tellSelected(): void {
+function tellSelected({ isTrusted }: Event): void {
+  if (!isTrusted) return;
   const text = getSelection()?.toString() ?? '';
   const secret = document.activeElement instanceof HTMLInputElement && document.activeElement.type === 'password';
   if (text === selected || secret) return;
@@ -132,7 +133,7 @@ function tellSelected(): void {
 }
 for (const type of ['mouseup', 'keyup'] as const) window.addEventListener(type, tellSelected, options);
 // Only the interface knows where the user selected something last, so it pastes.
-window.addEventListener('mouseup', (event) => event.button === 1 && takeDefault(event), options);
+window.addEventListener('mouseup', (event) => event.button === 1 && event.preventDefault(), options);
 
 let turned = 0;
 window.addEventListener(

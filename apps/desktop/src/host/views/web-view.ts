@@ -145,6 +145,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   }
 
   function listen({ use, page, pictures, stopWatching }: Running): void {
+    /** An address for another program, and the frame that goes there: no document will tell of it. */
+    let outside: { frameId: string; link: string } | undefined;
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -152,6 +154,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.loadFailed.on((event) => loadFailed.emit(event));
     page.newDocument.on(() => {
       url = page.url;
+      outside = undefined;
       frames.clear();
       frames.add(page.targetId);
       newDocument.emit();
@@ -159,8 +162,6 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.navigationRequest.on((event) => navigationRequest.emit(event));
     page.windowRequest.on((event) => windowRequest.emit(event));
     page.processGone.on(() => processGone.emit());
-    /** An address for another program, and the frame that goes there: no document will tell of it. */
-    let outside: { frameId: string; link: string } | undefined;
     page.session.on('Page.frameRequestedNavigation', ({ frameId, url: link, disposition }) => {
       // Chromium opens such links in a tab of its own, which is closed at once.
       if (disposition !== 'currentTab') windowRequest.emit({ url: link });
@@ -202,7 +203,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
     else if (news.kind === 'zoomed') inputs.zoom(news.closer);
     else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
-    else if (news.kind !== 'pressed') tell(news);
+    // What an agent selects is not the user's.
+    else if (news.kind !== 'pressed' && (news.kind !== 'selected' || focused)) tell(news);
   }
 
   /** One size at a time: the next is asked for when a picture of the last has come. */
