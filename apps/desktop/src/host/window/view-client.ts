@@ -2,7 +2,7 @@ import type { KeyPress } from '../application-host';
 import type { PageControl } from '../views/page-controls';
 import decoderScript from './picture-decoder.ts?script';
 import { openLikeControl } from './view-controls';
-import { focusBeside, keepKeys, keepPointer, newestSelection, takeDrops } from './view-events';
+import { focusBeside, keepKeys, keepPointer, keepSelection, takeDrops } from './view-events';
 
 /*
  * Browser tabs in the interface's page. A tab is drawn into the element whose `data-view`
@@ -112,10 +112,9 @@ export function keepViews(
     report(id, { kind: 'shown' });
   }
 
-  const selection = newestSelection();
   listen((id, news) => {
     if (news.kind === 'picture') return void showPicture(id, news);
-    if (news.kind === 'selected') return selection.inTab(news.text);
+    if (news.kind === 'selected') return selection.selected(news.text);
     const place = placeOf(id);
     if (!place) return;
     const { element, field, ring, controls } = place;
@@ -147,7 +146,8 @@ export function keepViews(
     return id ? placeOf(id) : undefined;
   };
   keepPointer(viewOf, report);
-  keepKeys(viewOf, report, selection.parts);
+  const selection = keepSelection(viewOf, report);
+  keepKeys(viewOf, report, selection.hasPasted);
   takeDrops(viewOf, report, pathOf);
 }
 

@@ -70,29 +70,28 @@ function isNotch(event: WheelEvent & { wheelDeltaY?: number }): boolean {
   return !ctrlKey && deltaX === 0 && wheelDeltaY % 120 === 0 && wheelDeltaY !== -3 * deltaY;
 }
 
-/** What is pasted: for the middle button also text of a tab, which the system's own selection doesn't know. */
-export function newestSelection() {
+/** The middle button pastes what was selected last. Of what is selected in a tab the system doesn't know. */
+export function keepSelection(viewOf: ViewOf, report: Report) {
   let inTab: string | undefined;
-  let middle = false;
+  let pasted = false;
   const elsewhere = () => (inTab = undefined);
   // Whoever leaves the window may select something there.
   window.addEventListener('blur', elsewhere);
   document.addEventListener('selectionchange', () => getSelection()?.toString() && elsewhere());
   const release = (event: MouseEvent) => {
-    middle = event.button === 1;
-    // The paste belongs to the same event; a later one is asked for by a menu.
-    setTimeout(() => (middle = false));
+    const place = event.button === 1 ? viewOf(event) : undefined;
+    if (!place || inTab === undefined) return;
+    report(place.id, { kind: 'paste', items: [{ type: 'text/plain', data: inTab }] });
+    // The system's paste belongs to the same event.
+    pasted = true;
+    setTimeout(() => (pasted = false));
   };
   window.addEventListener('mouseup', release, true);
-  return {
-    inTab: (text: string) => void (inTab = text),
-    parts: async (data: DataTransfer | null) =>
-      middle && inTab !== undefined ? [{ type: 'text/plain', data: inTab }] : await clipboardParts(data),
-  };
+  return { selected: (text: string) => void (inTab = text), hasPasted: () => pasted };
 }
 
 /** Keys are for the page alone: the interface must not act on them as well. */
-export function keepKeys(viewOf: ViewOf, report: Report, selected: typeof clipboardParts): void {
+export function keepKeys(viewOf: ViewOf, report: Report, hasPasted: () => boolean): void {
   const mac = navigator.platform.startsWith('Mac');
   const pass = (action: 'down' | 'up') => (event: KeyboardEvent) => {
     const place = viewOf(event);
@@ -145,7 +144,8 @@ export function keepKeys(viewOf: ViewOf, report: Report, selected: typeof clipbo
     event.stopImmediatePropagation();
     const key = pasting;
     pasting = undefined;
-    void selected(event.clipboardData).then((items) => report(id, { kind: 'paste', items, ...(key && { key }) }));
+    if (hasPasted()) return;
+    void clipboardParts(event.clipboardData).then((items) => report(id, { kind: 'paste', items, ...(key && { key }) }));
   });
 }
 
