@@ -44,6 +44,21 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test('a text without words goes, unless there is still something to see of it', async () => {
+  const { layer } = await edit();
+  await userEvent.keyboard('{Delete}{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toBeUndefined());
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(words).toBeVisible();
+  expect(layer('title')).toMatchObject({ content: 'Soup' });
+});
+
+test('a badge stays without its words', async () => {
+  const { layer } = await edit({ style: { width: '60px', height: '20px', fill: '#c8412b' } });
+  await userEvent.keyboard('{Delete}{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: '' }));
+});
+
 test('what is being written when the window closes is saved before it does', async () => {
   const { layer } = await edit();
   await userEvent.keyboard('Salad');

@@ -163,6 +163,20 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     );
   };
 
+  const deleteItems = (ids: readonly string[]) => {
+    if (ids.length === 0 || isAnyLocked(ids)) return;
+    const { folder, canvasId } = props();
+    sync.queue()?.enqueue({
+      apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
+      commit: async (revision) => {
+        const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
+        sync.noteHistory(answer);
+        return answer;
+      },
+      refused: failure,
+    });
+  };
+
   const selectionRecord = (ids: readonly string[]): CanvasSelection | undefined => {
     const { doc } = state();
     return doc && { canvasId: doc.id, canvasName: doc.name, ids: [...ids], labels: ids.map((id) => nameOf(doc, id)) };
@@ -202,22 +216,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     select,
     selectTool,
     copyItems,
+    deleteItems,
     undoEdit: () => step('undo'),
     redoEdit: () => step('redo'),
 
-    deleteItems: (ids) => {
-      if (ids.length === 0 || isAnyLocked(ids)) return;
-      const { folder, canvasId } = props();
-      sync.queue()?.enqueue({
-        apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
-        commit: async (revision) => {
-          const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
-          sync.noteHistory(answer);
-          return answer;
-        },
-        refused: failure,
-      });
-    },
     duplicateItems: async (ids, offset, drops) => {
       if (ids.length === 0 || isAnyLocked(ids)) return;
       const answer = await ask((folder, canvasId, revision) =>
@@ -300,7 +302,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         layer: {
           id: '',
           kind: 'text',
-          name: content.trim().slice(0, 32),
+          name: content.trim().replace(/\s+/g, ' ').slice(0, 32),
           tag: 'p',
           content,
           style: {
@@ -322,8 +324,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       });
     },
     commitTextEdit: () => {
-      const patch = endTextEdit(parts);
-      if (patch) applyEdits([patch]);
+      const change = endTextEdit(parts);
+      // Without words there would be nothing to find it by.
+      if (change?.isGone) deleteItems([change.patch.layerId]);
+      else if (change) applyEdits([change.patch]);
     },
     toggleSelection: (id, additive) => {
       const { selection } = state();
