@@ -2,7 +2,7 @@ import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, shape } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
+import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const badge = (style: object) =>
@@ -91,8 +91,11 @@ test('several layers go together into another container and out of it, and copie
   dragLayer('b', 0, 0, { shiftKey: true });
   const before = places();
   const way = boxOnStage(drawnLayer('card')).x + 20 - (before[0] ?? 0);
-  dragLayer('a', way, 0, {}, true);
-  expect(document.querySelectorAll('.cv-flow-ghost')).toHaveLength(2);
+  const { x, y, width, height } = boxOnStage(drawnLayer('a'));
+  dragLayer('a', way, 600, {}, true);
+  pointer('move', x + width / 2 + way, y + height / 2);
+  // Their sign is over the ring of the container, though that came later.
+  expect(document.querySelectorAll('.cv-drop-container-ring ~ .cv-flow-ghost')).toHaveLength(2);
   pointer('up', 0, 0);
   await vi.waitFor(() => expect(holders()).toEqual(['card', 'card']));
   expect(places().map(Math.round)).toEqual(before.map((x) => Math.round(x + way)));
@@ -102,6 +105,23 @@ test('several layers go together into another container and out of it, and copie
   await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(6));
   expect(holders()).toEqual(['card', 'card']);
   expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
+});
+
+test('what is drawn from the edge of an artboard inwards lies in it, and what is drawn away from it does not', async () => {
+  await showCanvas([]);
+  const { x, y } = boxOnStage(document.querySelector('.cv-artboard-shadow-host') as Element);
+  const levels = () => Array.from(document.querySelectorAll('[role="treeitem"]'), (one) => one.ariaLevel);
+  for (const [way, expected] of [
+    [60, ['1', '2']],
+    [-60, ['1', '1', '2']],
+  ] as const) {
+    stage().focus();
+    await userEvent.keyboard('r');
+    pointer('down', x - 2, y + 40);
+    pointer('move', x + way, y + 90);
+    pointer('up', x + way, y + 90);
+    await vi.waitFor(() => expect(levels()).toEqual(expected));
+  }
 });
 
 test('a copy is aligned with its original, which stays to be seen', async () => {
