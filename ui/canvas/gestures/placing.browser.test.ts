@@ -1,5 +1,5 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
-import { box, shape } from '@varnok/canvas-core/testing/documents';
+import { box, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -105,6 +105,22 @@ test('several layers go together into another container and out of it, and copie
   await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(6));
   expect(holders()).toEqual(['card', 'card']);
   expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
+});
+
+test('what is scaled with others keeps its proportions, but a text still grows with its words', async () => {
+  const at = (y: number) => ({ position: 'absolute', x: 40, y, margin: '0' });
+  const word = text('word', { style: at(140), typography: { whiteSpace: 'pre' } });
+  const lines = text('lines', { style: { ...at(180), width: '80px' } });
+  const { layer } = await showCanvas([badge(free), word, lines]);
+  dragLayer('badge', 0, 0);
+  for (const id of ['word', 'lines']) dragLayer(id, 0, 0, { shiftKey: true });
+  const { x, y, width, height } = boxOnStage(document.querySelector('.cv-group-select-box') as Element);
+  pointer('down', x + width, y + height);
+  pointer('move', x + 2 * width, y + 2 * height);
+  pointer('up', x + 2 * width, y + 2 * height);
+  await vi.waitFor(() => expect(layer('badge')?.style).toMatchObject({ x: 40, width: '120px', height: '40px' }));
+  expect(layer('word')?.style).toEqual(at(220));
+  expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
 });
 
 test('what is drawn from the edge of an artboard inwards lies in it, and what is drawn away from it does not', async () => {
