@@ -115,19 +115,12 @@ function selectionOf(element: Element): Selection | null {
   return root.getSelection?.() ?? document.getSelection();
 }
 
-/** What a button looks like without any style of its own. */
+/** What a button looks like without any style of its own. Its size stays open: it grows with the words. */
 function buttonLook(button: Element): string {
   const style = getComputedStyle(button);
-  const properties = [
-    'display',
-    'padding',
-    'border',
-    'background-color',
-    'color',
-    'font',
-    'text-align',
-    'width',
-    'height',
-  ];
-  return properties.map((name) => `${name}: ${style.getPropertyValue(name)}; `).join('');
+  // Only there a button would be stretched as other elements are.
+  const isItem = /flex|grid/.test(getComputedStyle(button.parentElement ?? button).display);
+  const properties = ['display', 'padding', 'border', 'background-color', 'color', 'font', 'text-align', 'box-sizing'];
+  const look = properties.map((name) => `${name}: ${style.getPropertyValue(name)}; `).join('');
+  return `${look}width: ${isItem ? 'auto' : 'fit-content'}; align-content: center; `;
 }
