@@ -104,6 +104,19 @@ test('a layer dropped on a row joins the flow there and keeps the look that it h
   expect(layer('word')?.style ?? {}).not.toHaveProperty('position');
 });
 
+test('a layer dropped on the row of an artboard stays where it is, or goes to where it is seen there', async () => {
+  const at = (x: number) => ({ position: 'absolute', x, y: 40, width: '60px', height: '40px', fill: '#c8412b' });
+  const { layer } = await showCanvas([], [shape('near', { style: at(100) }), shape('far', { style: at(700) })]);
+  for (const [name, x] of [
+    ['near', 100],
+    ['far', 240],
+  ] as const) {
+    await row(name).dropTo(row('menu'));
+    await vi.waitFor(() => expect(row(name).element().ariaLevel).toBe('2'));
+    expect(layer(name)?.style).toMatchObject({ x, y: 40 });
+  }
+});
+
 test('of thousands of rows those in view are drawn, and what is selected comes into view', async () => {
   const many = Array.from({ length: 3000 }, (_, at) =>
     shape(`s${at}`, { style: { x: at, width: '9px', height: '9px' } }),
