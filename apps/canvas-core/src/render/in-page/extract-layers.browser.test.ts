@@ -165,6 +165,12 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'lines that grow with their letters',
+    '<div><b>x</b></div>',
+    'div { font: 20px/1.3 serif } b { line-height: 32px }',
+    { typography: { lineHeight: '1.3' }, children: [{ typography: { lineHeight: '32px' } }] },
+  ],
+  [
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
