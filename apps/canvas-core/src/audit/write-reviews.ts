@@ -1,5 +1,5 @@
 import { getPageItems, type PageItem } from '../document/page-items';
-import type { CanvasDocument } from '../document/types';
+import type { Box, CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { SourceStylesById } from '../render/render-records';
 import { compareRoots, lostProperties, type RootComparison } from './compare-roots';
@@ -134,6 +134,13 @@ export class CanvasReviews {
     if (!journal || journal.review.revision !== this.engine.revision) return undefined;
     if (journal.run) return journal.run;
     return journal.review.status === 'pending' ? this.#run(journal) : journal.review;
+  }
+
+  /** Where the layers of a frame or loose layer are drawn; nothing when nobody can tell. */
+  async boxesIn(doc: CanvasDocument, id: string): Promise<ReadonlyMap<string, Box>> {
+    const item = itemsOf(doc).get(id);
+    const root = item && (await this.#measured?.measure(doc, item).catch(() => undefined));
+    return root?.boxes ?? new Map<string, Box>();
   }
 
   #forget(id: string): void {
