@@ -458,6 +458,16 @@ test('icons and names; ids only when others can refer to them', () => {
   expect(fourth?.layout).toBeUndefined();
 });
 
+test('styles count for all sections, and where they differ each section has its own', () => {
+  const title = '<h2>a</h2>';
+  const sections = compile(title, 'h2 { font-size: 60px; width: 9px }', [
+    { html: title, css: 'h2 { font-size: 20px }' },
+    { html: title },
+  ]);
+  const looks = sections.map(({ layers: [layer] }) => [layer?.typography?.fontSize, layer?.style?.width]);
+  expect(looks).toEqual([60, 20, 20].map((size) => [size, '9px']));
+});
+
 test('what one section leaves open takes nothing from the next', () => {
   const [first, second] = compile('<div><b>a</div></div></div><!-- ', '.a { color: red', [
     { html: '<p class="b" style="opacity: 0.5">b</p>text', css: '.b { width: 5px }' },
