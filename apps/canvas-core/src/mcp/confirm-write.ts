@@ -18,6 +18,8 @@ export interface AgentWrite {
   /** What the written HTML asked for, by layer id. */
   readonly source?: SourceStylesById;
   readonly compileWarnings?: readonly string[];
+  /** Layers that were written as a whole; who wrote them knows that what is in them changed. */
+  readonly rewrittenIds?: readonly string[];
 }
 
 /** What every writing tool answers, beside what is its own. */
@@ -33,7 +35,7 @@ export async function confirmWrite(
   server: CanvasMcpServer,
   call: CanvasCall,
   engine: CanvasSessionEngine,
-  { before, result, writtenFrameId, source, compileWarnings = [] }: AgentWrite,
+  { before, result, writtenFrameId, source, compileWarnings = [], rewrittenIds = [] }: AgentWrite,
 ): Promise<Confirmation> {
   const { projectDir, agentId } = call;
   const { changedIds, replayed } = result;
@@ -62,7 +64,7 @@ export async function confirmWrite(
       saved: true,
       revision,
       changed_ids: changedIds,
-      review: review ? shortened(review, doc) : { status: 'unavailable', revision },
+      review: review ? shortened(review, doc, new Set(rewrittenIds)) : { status: 'unavailable', revision },
       ...(engine.revision !== revision && { current_revision: engine.revision, stale: true }),
       warnings: [...new Set([...result.warnings, ...rendered])],
       ...(rendered.length > 0 && { render_warnings: rendered }),
@@ -71,10 +73,14 @@ export async function confirmWrite(
 }
 
 /** Without what stands beside it, and without layers that only moved along with their container. */
-function shortened({ changed_ids: _ids, ...review }: CanvasReview, doc: CanvasDocument): Fields {
+function shortened(
+  { changed_ids: _ids, ...review }: CanvasReview,
+  doc: CanvasDocument,
+  rewritten: ReadonlySet<string>,
+): Fields {
   const roots = review.roots.map(({ warnings: _warnings, ...root }) => {
     if (!root.changes) return root;
-    const changes = ownChanges(root.changes, doc);
+    const changes = ownChanges(root.changes, doc, rewritten);
     return {
       ...root,
       change_count: changes.length,
@@ -85,11 +91,16 @@ function shortened({ changed_ids: _ids, ...review }: CanvasReview, doc: CanvasDo
   return { ...review, roots };
 }
 
-function ownChanges(changes: readonly BoxChange[], doc: CanvasDocument): readonly BoxChange[] {
+function ownChanges(
+  changes: readonly BoxChange[],
+  doc: CanvasDocument,
+  rewritten: ReadonlySet<string>,
+): readonly BoxChange[] {
   const known = new Map(changes.map((change) => [change.id, change]));
   return changes.filter(({ id, dx, dy, dw, dh, indirect }) => {
-    const around = indirect && dw === 0 && dh === 0 ? findLayerInDoc(doc, id)?.parent : undefined;
-    const moved = around && known.get(around.layer.id);
+    const parent = indirect ? findLayerInDoc(doc, id)?.parent : undefined;
+    for (let around = parent; around; around = around.parent) if (rewritten.has(around.layer.id)) return false;
+    const moved = parent && dw === 0 && dh === 0 ? known.get(parent.layer.id) : undefined;
     return moved?.dx !== dx || moved.dy !== dy;
   });
 }
