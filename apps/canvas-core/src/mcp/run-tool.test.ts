@@ -109,7 +109,7 @@ test('an agent creates a frame, fills it, and edits one layer; each write is sav
 test('new things find a place right of what is there', async () => {
   const first = await createFrame({ canvas_name: 'Plan' });
   const { canvas_id } = first;
-  expect((await createFrame({ canvas_id })).frame).toMatchObject({ x: 432, y: 0 });
+  expect((await createFrame({ canvas_id })).frame).toMatchObject({ x: 432, y: 0, background: '#ffffff' });
   server.announcements.setSelection(project, { canvasId: canvas_id, selectedIds: [] });
   const layer = await ask('canvas_create_layer', { layer: { kind: 'shape', width: 68, height: 10, y: 7 } });
   expect(layer).toMatchObject({ canvas_name: 'Plan', layer: { style: { x: 864, y: 7 } } });
