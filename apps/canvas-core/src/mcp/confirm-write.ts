@@ -29,6 +29,8 @@ export interface Confirmation {
 }
 
 const MAX_CHANGES = 24;
+/** Pixels by which a layer has to lie elsewhere before anybody notices. */
+const SEEN = 0.5;
 
 /** Saves and announces an agent's write, then looks at what it did to the picture. */
 export async function confirmWrite(
@@ -98,9 +100,10 @@ function ownChanges(
 ): readonly BoxChange[] {
   const known = new Map(changes.map((change) => [change.id, change]));
   return changes.filter(({ id, dx, dy, dw, dh, indirect }) => {
-    const parent = indirect ? findLayerInDoc(doc, id)?.parent : undefined;
+    if (!indirect) return true;
+    const { parent, frame } = findLayerInDoc(doc, id) ?? {};
     for (let around = parent; around; around = around.parent) if (rewritten.has(around.layer.id)) return false;
-    const moved = parent && dw === 0 && dh === 0 ? known.get(parent.layer.id) : undefined;
-    return moved?.dx !== dx || moved.dy !== dy;
+    const { dx: alongX, dy: alongY } = known.get(parent?.layer.id ?? frame?.id ?? '') ?? { dx: 0, dy: 0 };
+    return [dx - alongX, dy - alongY, dw, dh].some((difference) => Math.abs(difference) >= SEEN);
   });
 }
