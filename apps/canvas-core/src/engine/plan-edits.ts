@@ -152,9 +152,10 @@ const OLD_PLACE = ['x', 'y', 'left', 'top', 'right', 'bottom', 'inset', 'positio
 /** Whether layers lie freely in it: they would fall out of a container without a position. */
 function holdsPlaced(layer: LayerNode): boolean {
   if (layer.kind !== 'frame') return false;
-  return layer.children.some(({ style, ...child }) =>
-    style?.position ? style.position === 'absolute' : holdsPlaced(child as LayerNode),
-  );
+  return layer.children.some((child) => {
+    const position = child.style?.position;
+    return position ? position === 'absolute' : holdsPlaced(child);
+  });
 }
 
 const SIDES = [

@@ -30,13 +30,13 @@ export async function placedOnPage(
   let free: number | undefined;
   for (const { patch, from } of leaving) {
     const boxes = await server.reviewsOf(engine, projectDir).boxesIn(doc, rootIdOf(from));
-    const box = boxes.get(from.layer.id) ?? getLayerNumericBounds(from.layer);
-    const kept = asDrawn(patch, from, boxes.get(from.layer.id));
+    const box = boxes.get(from.layer.id);
+    const kept = asDrawn(patch, from, box);
     if (patch.move || typeof patch.setStyle?.x === 'number') placed.set(patch, kept);
     else {
       free ??= nextX();
       placed.set(patch, { ...kept, setStyle: { y: 0, ...kept.setStyle, x: free } });
-      free += Math.ceil(box.width) + PAGE_GAP;
+      free += Math.ceil((box ?? getLayerNumericBounds(from.layer)).width) + PAGE_GAP;
     }
   }
   return patches.map((patch) => placed.get(patch) ?? patch);
