@@ -31,6 +31,8 @@ interface SendingOptions {
   conversations: Conversations;
   models: Pick<ModelChoices, 'remember'>;
   canvas: Pick<ExpandedCanvas, 'closeChat'>;
+  /** False while another product is. */
+  isShown: () => boolean;
 }
 
 /** A message on its way, and where it goes: the place that was open when the user sent it. */
@@ -53,7 +55,8 @@ interface Delivery {
 const PENDING_LIMIT = 15_000;
 
 /** From the composer to a running turn, or back into the composer. */
-export function createSending({ store, views, projects, conversations, models, canvas }: SendingOptions) {
+export function createSending(options: SendingOptions) {
+  const { store, views, projects, conversations, models, canvas, isShown } = options;
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
   const dropPending = ({ key, id }: Delivery) => {
@@ -85,7 +88,7 @@ export function createSending({ store, views, projects, conversations, models, c
   };
   /** Where a message waits for the user is seen in its own conversation alone. */
   const tellOfReturn = ({ hasMovedOn }: Delivery, reason: string) => {
-    if (hasMovedOn()) store.notify(`${reason} Your last message is back in its draft.`);
+    if (hasMovedOn() || !isShown()) store.notify(`${reason} Your last message is back in its draft.`);
   };
   /** The app needs the user first; nothing was sent. */
   const stoppedBy = (appIssue: AppIssue, delivery: Delivery) => {

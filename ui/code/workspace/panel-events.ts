@@ -33,8 +33,6 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
   const startShells = () => {
     for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
   };
-  // Those of the last visit have ended with it.
-  startShells();
 
   const stops = [
     onWindowEvent('varnok:open-file', (file) => {
@@ -91,7 +89,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       });
     }),
   ];
-  return () => stops.forEach((stop) => stop());
+  return () => {
+    stops.forEach((stop) => stop());
+    // They end with the visit, and the next one shows the same tabs.
+    startShells();
+  };
 }
 
 /** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */
