@@ -107,6 +107,20 @@ test('several layers go together into another container and out of it, and copie
   expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
 });
 
+test('Escape takes back a drag and leaves what is selected', async () => {
+  const { shell, layer } = await showCanvas([badge(free)]);
+  const before = seen();
+  dragLayer('badge', 60, 40, {}, true);
+  expect(seen()).not.toEqual(before);
+  await userEvent.keyboard('{Escape}');
+  expect(seen()).toEqual(before);
+  pointer('move', 200, 200);
+  pointer('up', 200, 200);
+  expect(shell.calls).not.toContain('editLayers');
+  expect(layer('badge')?.style).toMatchObject(free);
+  await expect.element(page.getByRole('treeitem', { name: 'badge' })).toHaveAttribute('aria-selected', 'true');
+});
+
 test('what is scaled with others keeps its proportions, but a text still grows with its words', async () => {
   const at = (y: number) => ({ position: 'absolute', x: 40, y, margin: '0' });
   const word = text('word', { style: at(140), typography: { whiteSpace: 'pre' } });
