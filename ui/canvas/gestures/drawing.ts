@@ -6,9 +6,9 @@ import {
   type ShapeLayerNode,
 } from '@varnok/canvas-core/interface';
 import type { DrawPreview } from '../stage/overlay';
-import { isLayerHidden, isLayerLocked } from '../stage/tree-queries';
 import type { Point } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
+import { isLayerHidden, isLayerLocked } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
 import { drawBox, LEAST_FRAME, LEAST_LAYER, lineGeometry, snapAngle45 } from './resize-box';
 import { pickTextColor } from './text-color';

@@ -19,9 +19,9 @@ import {
   wayOutside,
 } from '../stage/measured-box';
 import type { ResizeHandle } from '../stage/overlay';
-import { isLayerLocked, isPositioned } from '../stage/tree-queries';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
+import { isLayerLocked, isPositioned } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
 import { isFluidSize } from './reparent';
 import {

@@ -12,7 +12,7 @@ import { buildReparentPatch } from '../gestures/reparent';
 import { isInSight, wayIntoSight } from '../stage/in-sight';
 import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
-import type { CanvasParts } from './canvas-state';
+import type { CanvasParts } from '../state/canvas-state';
 
 /** What was copied. It may be gone from the page by the time it is pasted. */
 export interface Copied {

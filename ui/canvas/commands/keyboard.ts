@@ -3,8 +3,8 @@ import { shortcut } from '@varnok/desktop/shared/shortcuts';
 import { desktop } from '@varnok/shell/bridge';
 import { openLayer } from '../gestures/gestures';
 import { parentSelectionTarget } from '../stage/click-targets';
-import { isLayerHidden, isLayerLocked, nameOf } from '../stage/tree-queries';
-import type { Canvas, CanvasTool } from './canvas-state';
+import type { Canvas, CanvasTool } from '../state/canvas-state';
+import { isLayerHidden, isLayerLocked, nameOf } from '../state/tree-queries';
 import { nudge } from './nudge';
 
 const TOOL_KEYS: Readonly<Record<string, CanvasTool>> = {
