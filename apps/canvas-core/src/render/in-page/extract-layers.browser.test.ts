@@ -165,6 +165,12 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'lines that grow with their letters',
+    '<div><b>x</b></div>',
+    'div { font: 20px/1.3 serif } b { line-height: 32px }',
+    { typography: { lineHeight: '1.3' }, children: [{ typography: { lineHeight: '32px' } }] },
+  ],
+  [
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
@@ -484,6 +490,16 @@ test('icons and names; ids only when others can refer to them', () => {
   const look = { size: 20, strokeWidth: 2, color: 'rgb(255, 0, 0)', style: { margin: '4px' } };
   expect(fourth).toMatchObject({ kind: 'icon', catalog: 'varnok', iconName: 'star', ...look });
   expect(fourth?.layout).toBeUndefined();
+});
+
+test('styles count for all sections, and where they differ each section has its own', () => {
+  const title = '<h2>a</h2>';
+  const sections = compile(title, 'h2 { font-size: 60px; width: 9px }', [
+    { html: title, css: 'h2 { font-size: 20px }' },
+    { html: title },
+  ]);
+  const looks = sections.map(({ layers: [layer] }) => [layer?.typography?.fontSize, layer?.style?.width]);
+  expect(looks).toEqual([60, 20, 20].map((size) => [size, '9px']));
 });
 
 test('what one section leaves open takes nothing from the next', () => {

@@ -15,7 +15,7 @@ export function extractPseudoChild(
   common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
   if (!page.authored.pseudoElements.has(pseudo)) return undefined;
-  const read = styleReader(getComputedStyle(host, pseudo));
+  const read = styleReader(getComputedStyle(host, pseudo), host);
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
   // These come with the tag.
@@ -91,7 +91,7 @@ export function extractTypoPseudos(
   const rules: PseudoCssRule[] = [];
   for (const [pseudo, properties] of KEPT) {
     if (!authored.pseudoElements.has(pseudo) || (pseudo === '::marker' && read('display') !== 'list-item')) continue;
-    const own = styleReader(getComputedStyle(element, pseudo));
+    const own = styleReader(getComputedStyle(element, pseudo), element);
     // Without a rule of its own it reads as an element with no box.
     if (![...authored.texts.keys()].some((property) => authored.has(own, property))) continue;
     const decls: Record<string, string> = {};
