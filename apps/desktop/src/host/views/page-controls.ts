@@ -1,15 +1,8 @@
-interface Place {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 /** A list or picker of the page, told so that the interface can open its like. */
-export type PageControl = Place &
-  (
-    | { type: 'select'; options: ControlOption[]; selected: number }
-    | { type: string; value: string; min: string; max: string; step: string; options?: undefined }
-  );
+export type PageControl = { x: number; y: number; width: number; height: number } & (
+  | { type: 'select'; options: ControlOption[]; selected: number }
+  | { type: string; value: string; min: string; max: string; step: string; options?: undefined }
+);
 export interface ControlOption {
   label: string;
   disabled: boolean;
@@ -42,7 +35,7 @@ export function describeControl(event: MouseEvent | KeyboardEvent): OpenedContro
   const place = { x, y, width, height };
   if (element instanceof HTMLInputElement) {
     if (element.readOnly) return undefined;
-    if (isSuggesting(element)) return suggestions(element, place);
+    if (isSuggesting(element)) return describeSuggestions(element);
     const { type, value, min, max, step } = element;
     return { element, control: { ...place, type, value, min, max, step } };
   }
@@ -57,8 +50,9 @@ export function describeControl(event: MouseEvent | KeyboardEvent): OpenedContro
   return { element, control: { ...place, type: 'select', options, selected: element.selectedIndex } };
 }
 
-/** Those of its `<datalist>` that hold what is typed already. */
-function suggestions(element: HTMLInputElement, place: Place): OpenedControl | undefined {
+/** Those of the field's `<datalist>` that hold what is typed already. */
+export function describeSuggestions(element: HTMLInputElement): OpenedControl | undefined {
+  const { x, y, width, height } = element.getBoundingClientRect();
   const typed = element.value.toLowerCase();
   const fitting = Array.from(element.list?.options ?? [])
     .filter(({ value, label, disabled }) => !disabled && `${value}\n${label}`.toLowerCase().includes(typed))
@@ -71,7 +65,7 @@ function suggestions(element: HTMLInputElement, place: Place): OpenedControl | u
   }));
   return {
     element,
-    control: { ...place, type: 'select', options, selected: -1 },
+    control: { x, y, width, height, type: 'select', options, selected: -1 },
     suggested: fitting.map(({ value }) => value),
   };
 }
@@ -80,7 +74,7 @@ function opens(event: MouseEvent | KeyboardEvent, element: HTMLSelectElement | H
   const isList = element instanceof HTMLSelectElement;
   if (event instanceof KeyboardEvent) {
     const { key, altKey, ctrlKey } = event;
-    if (isSuggesting(element)) return key === 'ArrowDown' && !ctrlKey;
+    if (isSuggesting(element)) return false;
     if (key === 'F4' || (altKey && /^Arrow(Up|Down)$/.test(key))) return true;
     return !ctrlKey && !altKey && (key === ' ' || (key === 'Enter' && element.type === 'color'));
   }
@@ -92,8 +86,7 @@ function opens(event: MouseEvent | KeyboardEvent, element: HTMLSelectElement | H
   return element.type === 'color' || fromEnd <= SIGN_WIDTH;
 }
 
-/** Its list opens by the sign at its end or a key, not while one types: it would take the keys away. */
-const isSuggesting = (element: HTMLSelectElement | HTMLInputElement) =>
+export const isSuggesting = (element: HTMLInputElement | HTMLSelectElement): boolean =>
   element instanceof HTMLInputElement && element.list !== null && SUGGESTING.includes(element.type);
 
 /** As if the user had chosen it in the page: by place in a list, else by text. */

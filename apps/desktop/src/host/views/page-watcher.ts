@@ -1,7 +1,14 @@
 import { afterPage } from '../window/browser-defaults';
 import { describeMenu } from '../window/describe-menu';
 import { caretBox } from './caret-box';
-import { describeControl, type PageControl, setControl } from './page-controls';
+import {
+  describeControl,
+  describeSuggestions,
+  isSuggesting,
+  type OpenedControl,
+  type PageControl,
+  setControl,
+} from './page-controls';
 
 /*
  * Runs in every document of a browser tab, in a world that the page can't see, and tells
@@ -16,6 +23,8 @@ export type PageNews =
   | { kind: 'caret'; x: number; y: number; height: number }
   /** A list or picker that the user opens; the pointer is over it when x and y are given. */
   | { kind: 'control'; control: PageControl }
+  /** The field with the keyboard has suggestions, or has them no longer. */
+  | { kind: 'suggesting'; on: boolean }
   | { kind: 'menu'; menu: ReturnType<typeof describeMenu> }
   /** The page has put something on its clipboard. */
   | { kind: 'copied' }
@@ -155,15 +164,27 @@ window.addEventListener(
 document.addEventListener('fullscreenchange', () => document.fullscreenElement && tell({ kind: 'full-screen' }), true);
 
 /** The control's own list would open where nobody sees it. */
-let opened: ReturnType<typeof describeControl>;
+let opened: OpenedControl | undefined;
+function open(described: OpenedControl): void {
+  opened = described;
+  described.element.focus();
+  tell({ kind: 'control', control: described.control });
+}
 function openControl(event: MouseEvent | KeyboardEvent): void {
   const described = event.isTrusted && describeControl(event);
   if (!described) return;
   event.preventDefault();
-  if (event.type === 'click') return;
-  opened = described;
-  described.element.focus();
-  tell({ kind: 'control', control: described.control });
+  if (event.type !== 'click') open(described);
+}
+let suggesting: HTMLInputElement | undefined;
+for (const type of ['focusin', 'focusout'] as const) {
+  const follow = (event: FocusEvent) => {
+    const [field] = event.composedPath();
+    const next = type === 'focusin' && field instanceof HTMLInputElement && isSuggesting(field) ? field : undefined;
+    if (next !== suggesting) tell({ kind: 'suggesting', on: next !== undefined });
+    suggesting = next;
+  };
+  window.addEventListener(type, follow, options);
 }
 window.addEventListener(
   'mousedown',
@@ -206,10 +227,18 @@ if (window === top && !hasFailed) {
 export interface PageWatcher {
   /** What was chosen in the interface for the control that the user opened. */
   choose(value: string | number): void;
+  /** Opens the list of the field that suggests. */
+  suggest(): void;
 }
 const watcher: PageWatcher = {
   choose(value) {
     if (opened) setControl(opened.element, opened.suggested?.[Number(value)] ?? value);
+  },
+  suggest() {
+    // A field that the page has removed tells nobody.
+    if (!suggesting?.isConnected) return tell({ kind: 'suggesting', on: false });
+    const described = describeSuggestions(suggesting);
+    if (described) open(described);
   },
 };
 Object.assign(globalThis, watcher);

@@ -160,6 +160,12 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => list.locator('option').allTextContents()).toEqual(['Grace']);
   await list.selectOption('Grace');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Grace');
+  // The driver has chosen past the open list, which would take the next wheel.
+  await page.keyboard.press('Escape');
+  await view.load(`${site}/`);
+  await expect.poll(() => view.loading).toBe(false);
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => inSite('scrollY')).toBeGreaterThan(0);
 });
 
 test('a middle click pastes once what was selected last, and the wheel zooms with Ctrl', async () => {

@@ -9,15 +9,16 @@ import type { KeyInput, ViewInput, ViewNews } from '../window/view-client';
 import type { HeadlessBrowser, HeadlessUse } from './headless-browser';
 import { imageAt } from './image-at';
 import { captureArea, type IsolatedScripts, isolatedScripts } from './isolated-scripts';
-import { type PageReporter, pageReporter } from './page-news';
+import { type PageReporter, pageReporter, type ReportedNews } from './page-news';
 import { pagePresses } from './page-presses';
-import type { PageNews } from './page-watcher';
 import { type PageChange, TabPage } from './tab-page';
 import type { ClipboardContent, ViewClipboard } from './view-clipboard';
 import { type ViewInputs, viewInputs } from './view-input';
 import { type ViewPictures, viewPictures } from './view-pictures';
 import type { ViewScreen } from './view-screen';
 import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+
+type PasteInput = Extract<ViewInput, { kind: 'paste' }>;
 
 /** What the tabs of a window have in common. */
 export interface ViewSurroundings {
@@ -193,7 +194,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   }
   const stopTheme = around.onThemeChange(() => running && void tellTheme(running));
 
-  function hear(from: Running, news: PageNews): void {
+  function hear(from: Running, news: ReportedNews): void {
     const { page, use, inputs } = from;
     if (news.kind === 'title') page.retitle(news.title);
     else if (news.kind === 'menu') {
@@ -233,6 +234,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
   async function press(to: Running, input: KeyInput): Promise<void> {
     if (input.action === 'down' && !permitted(keyDown, input.press)) return;
+    // The browser's own list of suggestions, which nobody sees, would take this key.
+    if (input.action === 'down' && input.press.key === 'ArrowDown' && !input.modifiers && to.reporter.suggest()) return;
     pressed = to.inputs.key(input);
     await pressed;
   }
@@ -245,16 +248,17 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     if (result.value === true && focused) tell({ kind: 'leave', backwards });
   }
 
-  async function paste(to: Running, { items, key }: Extract<ViewInput, { kind: 'paste' }>): Promise<void> {
+  async function paste(to: Running, { items, key }: PasteInput, copies: number): Promise<void> {
     // What the keys before have copied is told by then.
     const told = pressed.then(() => to.page.session.send('Runtime.evaluate', { expression: NEXT, awaitPromise: true }));
     await Promise.race([told.catch(() => undefined), delay(COPIED_MS, undefined, { ref: false })]);
-    await around.clipboard.write(items);
+    await around.clipboard.write(items, copies);
     if (key) await press(to, key);
     else to.page.edit('paste');
   }
 
-  function takeNow(to: Running, input: ViewInput): void {
+  /** `copies`: those that the user's clipboard knew when the input came. */
+  function takeNow(to: Running, input: ViewInput, copies: number): void {
     const { inputs, reporter } = to;
     if (!shown) return;
     if ('action' in input && input.action === 'down') presses.byUser();
@@ -275,7 +279,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       case 'chosen':
         return reporter.choose(input.value);
       case 'paste':
-        ready = paste(to, input).catch(console.error);
+        ready = paste(to, input, copies).catch(console.error);
     }
   }
 
@@ -391,7 +395,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const to = running;
       if (input.kind === 'shown') to?.pictures.shown();
       else if (input.kind === 'focused') focused = input.focused;
-      else if (to) ready.then(() => takeNow(to, input)).catch(console.error);
+      else if (to) {
+        const copies = around.clipboard.passedOn;
+        ready.then(() => takeNow(to, input, copies)).catch(console.error);
+      }
     },
     rescale() {
       size = { ...size };
