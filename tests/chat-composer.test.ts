@@ -130,7 +130,7 @@ test('a file beside the chat stays with every question, and its next version tak
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
 });
 
-test('what one types after Stop, Escape and the switch of a temporary chat arrives', async () => {
+test('what one types after Stop, Escape, the choice of files, and the buttons of a new and a temporary chat arrives', async () => {
   await write('One');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' two');
@@ -147,6 +147,16 @@ test('what one types after Stop, Escape and the switch of a temporary chat arriv
   await page.getByRole('button', { name: 'Send' }).waitFor();
   await page.keyboard.type('Rather five');
   await expect.poll(written).toBe('Rather five');
+  await page.getByRole('button', { name: 'New chat' }).press('Enter');
+  await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
+  await page.keyboard.type('Six');
+  // Nothing is chosen.
+  const chooser = page.waitForEvent('filechooser');
+  await press('Open add menu');
+  await page.keyboard.press('Enter');
+  await chooser;
+  await page.keyboard.type(' files');
+  await expect.poll(written).toBe('Six files');
 });
 
 /** Made in the page, which gets large files from here far too slowly. One drop for each list. */

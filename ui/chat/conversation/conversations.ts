@@ -67,7 +67,8 @@ export function createConversations(chat: Chat) {
   };
 
   const openConversation = async (chosen: string | null, mode: OpenMode = 'push'): Promise<void> => {
-    const target = chosen ?? (mode === 'push' ? chat.begun.placeOfNew() : null);
+    const isNew = chosen === null && mode === 'push';
+    const target = isNew ? chat.begun.placeOfNew() : chosen;
     const before = store.getState();
     chat.temporary.leaveFor(target, mode);
     moves += 1;
@@ -91,22 +92,22 @@ export function createConversations(chat: Chat) {
     writeAddress(target, mode);
     if (!target) {
       store.setState({ selection: defaultChatSelection });
-      goOnWriting();
+      goOnWriting(isNew);
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (!read) return;
       show(read);
-      goOnWriting();
+      goOnWriting(isNew);
     } catch (error) {
       if (isHere()) refused(target, error);
     }
   };
 
-  /** Whoever opens a conversation wants to write in it, unless the keyboard is still used elsewhere. */
-  const goOnWriting = () => {
-    if (isFocusFree()) chat.focusComposer();
+  /** Whoever opens a conversation wants to write in it, unless the keyboard still walks through the list of them. */
+  const goOnWriting = (isNew: boolean) => {
+    if (isNew || isFocusFree()) chat.focusComposer();
   };
 
   /** The service doesn't give the open conversation. */
