@@ -364,10 +364,7 @@ function stageBoard(page: Page): Board {
     async pick(count) {
       if (count === 1) return inSight();
       await page.evaluate(
-        (ids) => {
-          const detail = { canvasId: 'cnv_bench', layerIds: ids };
-          window.dispatchEvent(new CustomEvent('varnok:canvas-select', { detail }));
-        },
+        (ids) => (Reflect.get(window, 'show') as (wantedIds: string[]) => void)(ids),
         Array.from({ length: count }, (_, index) => `l${index}`),
       );
       await page.keyboard.press('Shift+Digit1');

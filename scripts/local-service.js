@@ -1,9 +1,13 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { delimiter, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 
 const RESTART_MS = 1000;
 /** How long a connection waits for a service that starts again. */
 const WAIT_MS = 10_000;
+/** How long it may take to store what it still writes. */
+const END_MS = 3000;
 
 /**
  * Starts the hosted service of this computer, unless another one is named, and keeps it running as
@@ -12,8 +16,9 @@ const WAIT_MS = 10_000;
 export async function startLocalService(programs) {
   const { VARNOK_DESKTOP_API: named, VARNOK_LOCAL_SERVICE: last } = process.env;
   // After an update the application is started by the one before it, whose service has ended.
-  if (named && named !== last) return { variables: {}, restart: () => {} };
+  if (named && named !== last) return { variables: {}, restart: () => {}, end: async () => {} };
   let service;
+  let isOver = false;
   const { origin, preview } = await new Promise((resolve) => {
     let ready = false;
     const ports = keepPorts();
@@ -30,6 +35,7 @@ export async function startLocalService(programs) {
       });
       service.on('exit', () => {
         ports.serve(undefined);
+        if (isOver) return;
         // It comes back at the same address.
         if (ready) return setTimeout(start, RESTART_MS);
         console.error('The local service did not start; see above.');
@@ -40,7 +46,15 @@ export async function startLocalService(programs) {
   });
   const names = ['VARNOK_DESKTOP_API', 'VARNOK_ACCOUNT_URL', 'VARNOK_LOCAL_SERVICE'];
   const variables = Object.fromEntries(names.map((name) => [name, origin]));
-  return { variables: { VARNOK_PREVIEW_URL: preview, ...variables }, restart: () => service.kill() };
+  return {
+    variables: { VARNOK_PREVIEW_URL: preview, ...variables },
+    restart: () => service.kill(),
+    /** The ports are free with this process; by then the service must no longer write, for the next one may. */
+    async end() {
+      isOver = true;
+      if (service.kill()) await Promise.race([once(service, 'exit'), wait(END_MS)]);
+    },
+  };
 }
 
 /**
@@ -65,7 +79,10 @@ function keepPorts() {
         const entry = { name, socket };
         waiting.push(entry);
         passOn();
-        if (waiting.includes(entry)) setTimeout(() => waiting.includes(entry) && socket.destroy(), WAIT_MS).unref();
+        const giveUp = () => {
+          if (waiting.includes(entry)) socket.destroy();
+        };
+        setTimeout(giveUp, WAIT_MS).unref();
       });
     },
     /** Nothing while there is none. */
@@ -84,9 +101,13 @@ export async function runApplication(programs) {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => shell.kill(signal));
-  shell.on('exit', (code) => process.exit(code ?? 1));
-  const { variables } = await startLocalService(programs);
-  if (shell.connected) shell.send(variables);
+  let service;
+  shell.on('exit', async (code) => {
+    await service?.end();
+    process.exit(code ?? 1);
+  });
+  service = await startLocalService(programs);
+  if (shell.connected) shell.send(service.variables);
 }
 
 /** What `npm start` adds for its scripts must not reach the programs of the user's own projects. */

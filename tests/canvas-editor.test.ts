@@ -74,13 +74,18 @@ test('one draws with keys and pointer, takes back, and finds everything after a 
   for (let steps = 0; steps < 12; steps += 1) await page.keyboard.press('Control+Shift+z');
   await expect.poll(async () => (await framesOf(code)).map(namesIn)).toEqual([['Group', 'Our menu']]);
 
-  // Everything is where it was left, though the tab is closed under the last drag.
+  // Everything is where it was left, though the tab is closed right after the last drag and under a text.
   const label = page.locator('.cv-frame-label');
   const [labelX, labelY] = await middleOf(label);
   await drag(page, [labelX, labelY], [labelX + 60, labelY + 40]);
-  await page.getByRole('button', { name: /^Close .*canvas/i }).click();
+  await page.keyboard.press('t');
+  await page.mouse.click(...at(600, 200));
+  await page.keyboard.type('Closed on Mondays');
+  await page.keyboard.press('Control+w');
+  await page.locator('.cv-stage').waitFor({ state: 'detached' });
   const again = await restart();
   await expect.poll(async () => (await framesOf(again)).map((frame) => [frame.x, frame.y])).toEqual([[80, 60]]);
+  expect((await saved(again)).pages[0]?.layers).toMatchObject([{ content: 'Closed on Mondays' }]);
 });
 
 test('a layer goes into a row that somebody else has made, and out onto the page', async () => {

@@ -10,6 +10,7 @@ import { createOffscreenCanvasRuntime, renderPage } from '@varnok/desktop/canvas
 import type { HiddenPage } from '@varnok/desktop/host/application-host';
 import { type HeadlessBrowser, headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
 import { openHiddenPage } from '@varnok/desktop/host/views/hidden-page';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { makeCanvasResources } from '../scripts/canvas-resources.js';
 import { chromiumPath } from '../scripts/chromium.js';
@@ -87,6 +88,11 @@ function sizeOf(base64: string): number[] {
   return [png.readUInt32BE(16), png.readUInt32BE(20)];
 }
 
+async function firstPixel(base64: string): Promise<number[]> {
+  const corner = sharp(Buffer.from(base64, 'base64')).extract({ left: 0, top: 0, width: 1, height: 1 });
+  return [...(await corner.removeAlpha().raw().toBuffer())];
+}
+
 test('a written screen becomes layers, and those a picture with its findings', async () => {
   const { layers, renderWarnings } = await compiled(
     '<div class="card"><icon name="lucide:star" size="20" /><h2>Title</h2><p>Pale</p></div>',
@@ -123,7 +129,10 @@ test('an overview, a single layer and the boxes of loose layers', async () => {
   };
   const doc = docWith([frame([inner]), frame([], { id: 'frm_hidden', x: 5000, visible: false })], [loose]);
   expect(await runtime.measureRoots(request(doc))).toEqual({ lyr_loose: { x: 400, y: 20, width: 80, height: 40 } });
-  expect(await runtime.captureFrame(request(doc))).toMatchObject({ width: 480 + 48, height: 230 + 48 });
+  const overview = await runtime.captureFrame(request(doc));
+  expect(overview).toMatchObject({ width: 480 + 48, height: 230 + 48 });
+  // Dark drawings stay dark when agents see them on a light ground.
+  expect(await firstPixel(overview.pngBase64)).toEqual([232, 232, 232]);
   expect(await runtime.captureFrame(request(doc, { targetLayer: inner }))).toMatchObject({ width: 62, height: 52 });
   const close = await runtime.captureFrame(request(doc, { targetLayer: inner, padding: 0, scale: 2 }));
   expect(sizeOf(close.pngBase64)).toEqual([60, 40]);

@@ -97,6 +97,13 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
 
+  // A look at it, and the keyboard is where it was.
+  await bubbles().nth(1).click({ button: 'right' });
+  await choose('Preview');
+  await page.getByRole('button', { name: 'Close' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => bubbles().nth(1).locator(':focus').count()).toBe(1);
+
   // With other settings it is made anew.
   await bubbles().nth(1).getByRole('button').click();
   await choose('Settings');
@@ -143,8 +150,21 @@ test('the old picture gives way to the mist, and that to the new picture, with n
     await new Promise<void>((resolve) => (send = resolve));
     await route.continue();
   });
+  // From the press on, also while what was written is still being saved.
+  let save = () => {};
+  await page.route('**/api/chat/create/*', async (route) => {
+    await new Promise<void>((resolve) => (save = resolve));
+    await route.continue();
+  });
+  const { x, y } = await middleOf(0);
+  await page.mouse.click(x, y);
+  await page.keyboard.type('Later: ');
   await picture.getByRole('button').click();
   await choose('Generate');
+  await page.locator('.create-stage[aria-busy="true"]').waitFor();
+  expect(asked.length).toBe(1);
+  await page.unroute('**/api/chat/create/*');
+  save();
   await expect.poll(() => asked.length).toBe(2);
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
@@ -163,11 +183,20 @@ test('an instruction is changed by who writes in it alone, and deleted by its ri
     page.getByLabel('Instruction text').evaluateAll((all: HTMLTextAreaElement[]) => all.map((text) => text.value));
   const { x, y } = await middleOf(1);
   await page.mouse.click(x, y);
-  await page.keyboard.type('Later ');
+  await page.keyboard.type(' later');
   await page.keyboard.press('Escape');
   const written = await texts();
   await page.keyboard.press('Control+z');
   expect(await texts()).toEqual(written);
+
+  // A double click selects the word below the pointer, whatever was selected before.
+  const selectAt = async (left: number) => {
+    await page.mouse.dblclick(x + left, y - 58);
+    const selected = await page.evaluate(() => getSelection()?.toString());
+    await page.keyboard.press('Escape');
+    return selected;
+  };
+  expect([await selectAt(-52), await selectAt(-25)]).toEqual(['At', 'night']);
 
   const ring = page.getByRole('group', { name: 'Creation actions' });
   await page.mouse.click(x, y, { button: 'right' });
@@ -212,9 +241,19 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   await page.keyboard.press('Escape');
   await page.getByRole('alert').waitFor();
   await page.reload();
+  const alert = await page.getByRole('alert').elementHandle();
+  // It asks again meanwhile, and nothing on screen blinks.
+  await page.waitForTimeout(1500);
+  expect(await alert?.evaluate((element) => element.isConnected)).toBe(true);
   await service.comeBack();
   // What was written is still there, and reaches the service now.
   await expect.poll(async () => (await sessionOf()).graph.nodes[0].prompt).toBe('A harbour at dawn');
+
+  const chooser = page.waitForEvent('filechooser');
+  await bubbles().nth(1).getByRole('button').click();
+  await choose('Attach');
+  await (await chooser).setFiles({ name: 'notes.png', mimeType: 'image/png', buffer: Buffer.from('Only words') });
+  await page.getByText('Use static JPEG, PNG or WebP images.').waitFor();
 
   service.refuse('POST /api/chat/create', 503, { error: 'Too busy.' });
   const generate = async () => {

@@ -12,15 +12,21 @@ canvasBridge(doc);
 const { CanvasView } = await import('@varnok/canvas/canvas-view');
 const main = document.body.appendChild(document.createElement('main'));
 main.style.cssText = 'display: flex; height: 100vh';
-createRoot(main).render(
-  <CanvasView
-    folder="/bench"
-    canvasId={doc.id}
-    active
-    working={false}
-    sessionId={undefined}
-    agents={[]}
-    expanded={false}
-    onRenameTab={() => undefined}
-  />,
-);
+const root = createRoot(main);
+const show = (wantedIds?: readonly string[]) =>
+  root.render(
+    <CanvasView
+      folder="/bench"
+      canvasId={doc.id}
+      active
+      working={false}
+      sessionId={undefined}
+      agents={[]}
+      expanded={false}
+      wantedIds={wantedIds}
+      onRenameTab={() => undefined}
+    />,
+  );
+show();
+/** For the measurement, which selects many things at once. */
+Object.assign(window, { show });

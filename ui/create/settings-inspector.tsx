@@ -21,6 +21,7 @@ import { inspectorPlace } from './inspector-place';
 import { frameUrl } from './session/create-requests';
 import { Presence } from './stage/presence';
 import { type StudioState, useStudio, useStudioState } from './studio';
+import './settings-inspector.css';
 
 interface SettingsInspectorProps {
   node: CreateNode;

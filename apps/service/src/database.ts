@@ -192,6 +192,12 @@ function prepareDatabase(database: Libsql.Database, mayBeNew: boolean): Database
     together,
     close() {
       statements.clear();
+      try {
+        // The library leaves its log behind: who copies only the database would miss the newest chats.
+        database.exec('pragma wal_checkpoint(truncate)');
+      } catch {
+        // Then they stay there.
+      }
       database.close();
     },
   };

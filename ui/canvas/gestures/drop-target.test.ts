@@ -49,9 +49,10 @@ test.each([
 test.each([
   ['out of one row into the end of another', ['x', 'y'], undefined, false, [4, 5]],
   ['together within their own', ['a', 'c'], 'd', false, [2, 2]],
-  ['nowhere, being there', ['b', 'c'], 'd', false, undefined],
+  ['nowhere, being there', ['b', 'c'], 'd', false, [2, 2]],
   ['as copies beside their originals', ['b', 'c'], 'd', true, [3, 4]],
 ])('several layers go %s', (_name, ids, nextId, isCopy, indexes) => {
   const children = ['a', 'b', 'c', 'd'].map((id) => box(id));
-  expect(flowIndexes({ children, nextId }, ids, isCopy)).toEqual(indexes);
+  const isSame = ids.join() === 'b,c' && !isCopy;
+  expect(flowIndexes({ children, nextId }, ids, isCopy)).toEqual({ indexes, isSame });
 });

@@ -162,14 +162,14 @@ function isInside({ x, y }: Point, box: Box, margin: number): boolean {
 
 /**
  * The place of each layer in the list of a container that they go into one after
- * the other; it counts once the layer has left its old one. Nothing when they
- * stand so already.
+ * the other; it counts once the layer has left its old one. And whether the list
+ * is the same afterwards.
  */
 export function flowIndexes(
   { children, nextId }: Pick<InContainer, 'children'> & { readonly nextId: string | undefined },
   ids: readonly string[],
   isCopy: boolean,
-): number[] | undefined {
+): { indexes: number[]; isSame: boolean } {
   const before = children.map(({ id }) => id);
   const list = [...before];
   const indexes = ids.map((id) => {
@@ -179,7 +179,7 @@ export function flowIndexes(
     list.splice(index, 0, isCopy ? '' : id);
     return index;
   });
-  return list.length === before.length && list.every((id, at) => id === before[at]) ? undefined : indexes;
+  return { indexes, isSame: list.length === before.length && list.every((id, at) => id === before[at]) };
 }
 
 export interface FlowItem {

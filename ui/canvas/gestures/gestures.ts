@@ -194,17 +194,12 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
     return startMove(canvas, start, select, click);
   }
 
-  // On what is locked a marquee begins, as beside everything.
-  const isGround = item !== null && isFrameLocation(item);
   const { frame } = item ?? {};
   const isFree = doc && frame && !isLayerLocked(doc, frame.id) && !blockedFrames(canvas).has(frame.id);
-  if (!isFree) {
+  // On what is locked a marquee begins, as beside everything.
+  if (!isFree || !item || !isFrameLocation(item)) {
     if (!shift) canvas.select([]);
-    return startMarquee(canvas, start);
-  }
-  if (!isGround) {
-    if (!shift) canvas.select([]);
-    return startMarquee(canvas, start, frame.id);
+    return startMarquee(canvas, start, isFree ? frame.id : undefined);
   }
   const isSelected = selection.includes(frame.id);
   const isOnName = Boolean(target.closest('.cv-frame-label'));

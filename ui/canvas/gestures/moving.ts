@@ -13,6 +13,7 @@ import {
   middleOf,
   movableItems,
   placeInside,
+  tidy,
   wayInside,
   wayOutside,
 } from '../stage/measured-box';
@@ -117,7 +118,6 @@ function beginDrag(canvas: Canvas, start: PointerInput, id: string) {
   const isAlone = start.shift || !selection.includes(id);
   const items = itemsToMove(canvas, doc, isAlone ? [id] : selection, id);
   const box = unionBounds(items.flatMap((item) => elements.boxOf(item.id) ?? []));
-  const [first] = items;
   const layers = items.flatMap((item) => (item.frame ? [] : [item.location]));
   const context = layers.length === items.length ? layers[0]?.frame?.id : undefined;
   const candidates = snapCandidates(
@@ -127,7 +127,7 @@ function beginDrag(canvas: Canvas, start: PointerInput, id: string) {
   );
   // Frames stay on the page, and what is moved with them goes nowhere else.
   const findDrop = layers.length === items.length ? dropFinder(canvas, layers, blockedFrames(canvas)) : undefined;
-  return { items, box, candidates, from: first?.from, findDrop };
+  return { items, box, candidates, findDrop };
 }
 
 type Drag = ReturnType<typeof beginDrag>;
@@ -201,7 +201,7 @@ const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.01;
 /** Where an item stands, in its container, once it is moved by a way in the world. */
 function movedBy(item: Moved, way: Point): Point {
   const { x, y } = item.frame ? way : wayInside(item.measured.inside, way);
-  return { x: item.from.x + x, y: item.from.y + y };
+  return { x: tidy(item.from.x + x), y: tidy(item.from.y + y) };
 }
 
 function dropIndicator(
@@ -251,10 +251,11 @@ function dropPatches(
   way: Point,
   isCopy: boolean,
 ): LayerPatch[] {
+  const isInRow = (item: Moved) =>
+    !item.frame && drop?.kind === 'flow' && liesIn(item.location, drop) && !isPositioned(item.location);
   const ids = items.map(({ id }) => id);
-  const indexes = drop?.kind === 'flow' ? flowIndexes(drop, ids, isCopy) : [];
-  // Each is where it was already.
-  if (!indexes) return [];
+  const { indexes, isSame } = drop?.kind === 'flow' ? flowIndexes(drop, ids, isCopy) : { indexes: [], isSame: false };
+  if (isSame && items.every(isInRow)) return [];
   return items.map((item, at): LayerPatch => {
     const { id: layerId } = item;
     if (item.frame) return { layerId, move: movedBy(item, way) };
@@ -263,9 +264,7 @@ function dropPatches(
     const isHere = drop.kind !== 'page' && liesIn(location, drop);
     if (drop.kind === 'flow') {
       const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: indexes[at] ?? 0 };
-      return isHere && !isPositioned(location)
-        ? { layerId, reorder }
-        : buildReparentPatch(measured, drop.container, reorder);
+      return isInRow(item) ? { layerId, reorder } : buildReparentPatch(measured, drop.container, reorder);
     }
     const { frameId, parentId } = drop.kind === 'page' ? { frameId: null, parentId: null } : drop;
     const reorder = isHere ? undefined : { frameId, parentId, index: drop.appendIndex + at };

@@ -85,6 +85,8 @@ function captureInheritedStyle(
     extraStyle: {
       ...(Object.keys(extraCss).length > 0 && { extraCss: { ...(own as object | undefined), ...extraCss } }),
       ...(isFree && drawnSize(measured, style)),
+      // It placed the layer in its old container.
+      ...(isOnlyMoved(layer) && { transform: null }),
     },
   };
 }
@@ -142,7 +144,6 @@ function drawnSize({ layer, box }: MeasuredLayer, style: CSSStyleDeclaration) {
     if (isFluidSize(own.width)) extra.width = `${width}px`;
     if (isFluidSize(own.height)) extra.height = `${height}px`;
   }
-  if (isOnlyMoved(layer)) extra.transform = null;
   return extra;
 }
 

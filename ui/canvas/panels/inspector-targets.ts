@@ -71,7 +71,10 @@ function placeOf(parts: CanvasParts, location: LayerLocation): Point {
   const { x, y } = location.layer.style ?? {};
   if (typeof x === 'number' && typeof y === 'number') return { x, y };
   const measured = boxInContainer(parts, location);
-  return { x: typeof x === 'number' ? x : measured.x, y: typeof y === 'number' ? y : measured.y };
+  return {
+    x: typeof x === 'number' ? x : Math.round(measured.x),
+    y: typeof y === 'number' ? y : Math.round(measured.y),
+  };
 }
 
 export const MIXED = 'Mixed';

@@ -92,7 +92,6 @@ export function forget(element: Element, drawing: LayerDrawing) {
 
 /** Texts and containers are built; all others are small and come from the markup that pictures are made of. */
 function emptyElement(layer: LayerNode, { resolveIconSvg, editedId }: LayerDrawing): Element {
-  if (layer.kind === 'image') return imagePlaceholder(layer);
   if (layer.kind !== 'text' && layer.kind !== 'frame') {
     const element = fromMarkup(serializeLayerToHtml(layer, { resolveIconSvg }));
     if (layer.kind === 'shape') element.setAttribute('data-shape', layer.shape);
@@ -114,19 +113,6 @@ function identify(element: Element, { id, name, kind }: LayerNode) {
   element.setAttribute('data-layer-name', name);
   element.setAttribute('data-layer-kind', kind);
 }
-
-/** An asset has no picture here. */
-function imagePlaceholder(layer: LayerNode): Element {
-  const element = document.createElement('div');
-  identify(element, layer);
-  const base = 'display: grid; place-items: center; background: #1e1e20; color: #888888';
-  element.style.cssText = `${base}; ${inlineStyle(layerCssDeclarations(layer))}`;
-  element.append(fromMarkup(IMAGE_SIGN));
-  return element;
-}
-
-const IMAGE_SIGN =
-  '<svg viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="currentColor" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"><rect x="3" y="3" width="18" height="18" rx="3"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></svg>';
 
 /** Safe by its writer, which leaves out whatever could run or load something. */
 function fromMarkup(html: string): Element {

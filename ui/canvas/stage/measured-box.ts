@@ -93,15 +93,20 @@ export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width
 
 /** A way within a container, or along a turned layer, as it is seen in the world. */
 export function wayOutside(matrix: DOMMatrix, { x, y }: Point): Point {
+  if (isUpright(matrix)) return { x, y };
   const way = matrix.transformPoint({ x, y, w: 0 });
-  return { x: tidy(way.x), y: tidy(way.y) };
+  return { x: way.x, y: way.y };
 }
 
-/** The other way round: in the units of a scaled container, along the sides of a turned layer. */
-export const wayInside = (matrix: DOMMatrix, way: Point): Point => wayOutside(matrix.inverse(), way);
+/** Neither turned nor scaled, as most are; thousands may be dragged at once. */
+const isUpright = ({ a, b, c, d }: DOMMatrix) => a === 1 && b === 0 && c === 0 && d === 1;
 
-/** Without what is left over from calculating with fractions. */
-const tidy = (value: number) => Math.round(value * 10_000) / 10_000;
+/** The other way round: in the units of a scaled container, along the sides of a turned layer. */
+export const wayInside = (matrix: DOMMatrix, way: Point): Point =>
+  isUpright(matrix) ? way : wayOutside(matrix.inverse(), way);
+
+/** Without what is left over from measuring at another zoom. */
+export const tidy = (value: number) => Math.round(value * 100) / 100;
 
 /** The coordinates with which a layer is seen about a point of the world, also in another size. */
 export function placeOfMiddle(

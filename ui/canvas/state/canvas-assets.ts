@@ -10,7 +10,7 @@ import { isMissingIcon } from '../stage/stage-icons';
 import type { CanvasParts, CanvasState } from './canvas-state';
 
 /** Asks the shell for fonts and icons that the document came to need. What doesn't come is drawn with what there is. */
-export function followAssets({ store, props }: CanvasParts): () => void {
+export function followAssets({ store, props }: Pick<CanvasParts, 'store' | 'props'>): () => void {
   let fontKey = '';
   let iconsKey = '';
   const askFonts = async (doc: CanvasDocument) => {
@@ -19,8 +19,11 @@ export function followAssets({ store, props }: CanvasParts): () => void {
     if (key === fontKey) return;
     fontKey = key;
     if (!key) return;
-    const { css } = await desktop.canvas.ensureFonts(props().folder, families);
-    if (key === fontKey) store.setState({ fontCss: css });
+    const { css, warnings } = await desktop.canvas.ensureFonts(props().folder, families);
+    if (key !== fontKey) return;
+    if (css !== store.getState().fontCss) store.setState({ fontCss: css });
+    // One that is still on its way may be there at the next change.
+    if (warnings.length > 0) fontKey = '';
   };
   const askIcons = async ({ doc, previews }: CanvasState) => {
     const sections = [...previews.values()].flatMap((preview) => preview.sections);
@@ -33,13 +36,24 @@ export function followAssets({ store, props }: CanvasParts): () => void {
     if (key === iconsKey) return;
     iconsKey = key;
     if (!key) return;
-    const { svgInnerMap } = await desktop.canvas.ensureIcons([...missing.values()]);
+    const { svgInnerMap, warnings } = await desktop.canvas.ensureIcons([...missing.values()]);
+    if (warnings.length > 0 && key === iconsKey) iconsKey = '';
     const arrived = Object.entries(svgInnerMap);
     if (arrived.length > 0) store.setState(({ icons }) => ({ icons: new Map([...icons, ...arrived]) }));
   };
   const ignore = () => undefined;
-  return store.subscribe((state, last) => {
-    if (state.doc && state.doc !== last.doc) askFonts(state.doc).catch(ignore);
-    if (state.doc !== last.doc || state.previews !== last.previews) askIcons(state).catch(ignore);
+  const ask = (state: CanvasState) => {
+    if (state.doc) askFonts(state.doc).catch(ignore);
+    askIcons(state).catch(ignore);
+  };
+  const askAgain = () => ask(store.getState());
+  window.addEventListener('focus', askAgain);
+  const stop = store.subscribe((state, last) => {
+    if (state.doc !== last.doc) ask(state);
+    else if (state.previews !== last.previews) askIcons(state).catch(ignore);
   });
+  return () => {
+    window.removeEventListener('focus', askAgain);
+    stop();
+  };
 }

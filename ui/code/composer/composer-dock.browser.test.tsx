@@ -84,7 +84,8 @@ afterEach(() => {
 async function show(change: Partial<ComposerDockProps> = {}) {
   props = { ...props, ...change };
   root.render(<ComposerDock key={props.draftDirectory} {...props} />);
-  if (!props.live?.view.permissions.length) await expect.element(field).toBeVisible();
+  const { permissions: asked = [], forms = [] } = props.live?.view ?? {};
+  if (asked.length + forms.length === 0) await expect.element(field).toBeVisible();
 }
 
 async function write(keys: string) {
@@ -433,6 +434,23 @@ test.each(['please do not run this', '3 tests fail', '/btw why', '@'])(
     expect(replies()).toEqual([]);
   },
 );
+
+test('a form keeps the letters of its fields, and no others', async () => {
+  const options = ['Yes', 'No'].map((label) => ({ label, value: label }));
+  const form = (field: object) =>
+    live({ forms: [{ id: crypto.randomUUID(), title: 'Sure?', fields: [field] }] as never });
+  await show();
+  await pause(2100);
+  await show({ live: form({ key: 'why', type: 'string', title: 'Why' }) });
+  const why = page.getByRole('textbox', { name: 'Why' });
+  await expect.element(why).toHaveFocus();
+  await userEvent.keyboard('no need');
+  await expect.element(why).toHaveValue('no need');
+  await show({ live: form({ key: 'sure', type: 'string', options }) });
+  await expect.element(page.getByRole('radio', { name: 'Yes' })).toHaveFocus();
+  await userEvent.keyboard('not yet');
+  await expect.element(field).toHaveTextContent('not yet');
+});
 
 test('a click allows one command, not also the next one', async () => {
   await show();

@@ -301,7 +301,8 @@ export function ComposerDock(props: ComposerDockProps) {
         <div
           ref={questionSlot}
           onKeyDown={(event) => {
-            if (event.key !== 'Escape' || event.nativeEvent.isComposing || !mayStop) return;
+            // From a form it would take the answers along.
+            if (event.key !== 'Escape' || !question.prompt || !mayStop) return;
             event.preventDefault();
             stop();
           }}

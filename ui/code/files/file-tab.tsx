@@ -28,6 +28,9 @@ interface FileTabProps {
   active: boolean;
   /** A copy out of an archive. */
   readOnly?: boolean;
+  /** Of a text, to be shown first. */
+  wantedLine?: number;
+  onLineShown?: () => void;
   /** Attaches the file to the next message. */
   ask: (info: FileInfo) => void;
   openURL: (url: string) => void;
@@ -139,6 +142,8 @@ function FileContent(props: FileContentProps): ReactNode {
         name={name}
         active={active}
         readOnly={readOnly}
+        wantedLine={props.wantedLine}
+        onLineShown={props.onLineShown}
         onUnsaved={(unsaved) =>
           notify(`${unsaved} could not be saved. Your text is kept: open the file again to see it.`)
         }

@@ -22,6 +22,9 @@ interface TextFileEditorProps {
   active: boolean;
   /** The file lies in an archive: what is typed would be lost with the copy. */
   readOnly?: boolean;
+  /** To be shown, counted from 1. */
+  wantedLine?: number;
+  onLineShown?: () => void;
   /** The tab closes, and the text could not be saved; it is kept. */
   onUnsaved: (name: string) => void;
 }
@@ -30,7 +33,8 @@ interface TextFileEditorProps {
 const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
-export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved }: TextFileEditorProps) {
+export function TextFileEditor(props: TextFileEditorProps) {
+  const { file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const [sync, setSync] = useState<TextSync>();
@@ -75,6 +79,15 @@ export function TextFileEditor({ file, name, active, readOnly = false, onUnsaved
   useEffect(() => {
     if (active && sync) editor.current?.focus();
   }, [active, sync]);
+
+  useEffect(() => {
+    const view = editor.current;
+    if (!active || !sync || !view || wantedLine === undefined) return;
+    const { doc } = view.state;
+    const { from } = doc.line(Math.min(Math.max(1, wantedLine), doc.lines));
+    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+    onLineShown?.();
+  }, [active, sync, wantedLine, onLineShown]);
 
   const isLoading = !sync && error === undefined;
   return (

@@ -227,8 +227,9 @@ test('files that an agent links to open beside the conversation', async () => {
     head: [],
   } as const;
   bridge.files.info = async () => ({ ...info, head: [] });
-  bridge.files.readText = async () => ({ text: 'let cart;', modified: 1 });
-  const text = 'See [the cart](src/cart.ts)';
+  const lines = Array.from({ length: 2000 }, (_, at) => `let cart${at + 1};`);
+  bridge.files.readText = async () => ({ text: lines.join('\n'), modified: 1 });
+  const text = 'See [the cart](src/cart.ts), [the total](src/cart.ts:1047) and [the tax](src/cart.ts#L212-L220)';
   host.show('a', '/work/shop', {
     messages: [
       { type: 'assistant', id: 'x', content: [{ type: 'text', id: 't', text }], time: { completed: 2 } },
@@ -237,7 +238,19 @@ test('files that an agent links to open beside the conversation', async () => {
   });
   await page.getByRole('link', { name: 'the cart' }).click();
   await expect.element(page.getByRole('tab', { name: 'cart.ts' })).toBeVisible();
-  await expect.element(page.getByRole('textbox', { name: 'cart.ts' })).toHaveTextContent('let cart;');
+  const editor = page.getByRole('textbox', { name: 'cart.ts' });
+  await expect.element(editor).toHaveTextContent('let cart1;');
+  // Each in the middle, also where the file is open.
+  for (const [link, line] of [
+    ['the total', 'let cart1047;'],
+    ['the tax', 'let cart212;'],
+    ['the total', 'let cart1047;'],
+  ] as const) {
+    await page.getByRole('link', { name: link }).click();
+    const place = editor.getByText(line, { exact: true });
+    await expect.element(place).toBeVisible();
+    await expect.poll(() => Math.abs(place.element().getBoundingClientRect().top - 420)).toBeLessThan(100);
+  }
 });
 
 test('nobody writes behind a side panel that covers the conversation', async () => {

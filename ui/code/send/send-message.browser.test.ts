@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Outgoing } from '../composer/submit';
 import { segmentsToValue, type TokenBlock } from '../composer/value/composer-value';
-import { startWorkspace } from '../testing/start-workspace';
+import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 
 const message = (text: string, more: Partial<Outgoing> = {}): Outgoing => ({
@@ -81,16 +81,32 @@ test('a message goes to the conversation it was written in, however soon that is
   expect(store.getState().active.session).toBe('b');
 });
 
+test('beside another task a message shows once its folder is found free', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: null });
+  host.show('a', '/shop', {}, { working: true });
+  const check = heldAnswer();
+  const slow = heldAnswer();
+  Object.assign(host.answers, { 'project.execution': check.answer, 'session.send': slow.answer });
+  const sent = sending.send(message('Fix it'));
+  expect(store.getState().pending.size).toBe(0);
+  check.give({ blocked: false });
+  await expect.poll(() => store.getState().pending.get('draft:/shop')?.text).toBe('Fix it');
+  slow.give({ session: 'b' });
+  expect(await sent).toBe(true);
+});
+
 test('whoever has left the conversation hears that the message did not go', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });
-  const leave = async (method: string, answer: unknown) => {
+  const elsewhere = () => conversations.create('/shop');
+  const leave = async (method: string, answer: unknown, go: () => unknown = elsewhere) => {
     conversations.setActive({ folder: '/shop', session: 'a' });
     const slow = heldAnswer();
     host.answers[method] = slow.answer;
     const sent = sending.send(message('Fix it'));
     await expect.poll(() => host.asked(method).length).toBeGreaterThan(0);
-    await conversations.create('/shop');
+    await go();
     slow.give(answer);
     const outcome = await sent;
     host.answers['project.execution'] = { blocked: false };
@@ -107,6 +123,9 @@ test('whoever has left the conversation hears that the message did not go', asyn
     0,
   ]);
   expect(await leave('session.send', new Error('The disk is full.'))).toEqual([false, 'The disk is full.', 0]);
+  // In another product, too: it is there on coming back.
+  const [, notice] = await leave('project.execution', { blocked: true }, endVisit);
+  expect(notice).toContain('Your last message is back in its draft.');
 });
 
 test('appshots go as pictures and texts, and too many files are refused before anything is sent', async () => {

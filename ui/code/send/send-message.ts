@@ -31,6 +31,8 @@ interface SendingOptions {
   conversations: Conversations;
   models: Pick<ModelChoices, 'remember'>;
   canvas: Pick<ExpandedCanvas, 'closeChat'>;
+  /** False while another product is. */
+  isShown: () => boolean;
 }
 
 /** A message on its way, and where it goes: the place that was open when the user sent it. */
@@ -53,7 +55,8 @@ interface Delivery {
 const PENDING_LIMIT = 15_000;
 
 /** From the composer to a running turn, or back into the composer. */
-export function createSending({ store, views, projects, conversations, models, canvas }: SendingOptions) {
+export function createSending(options: SendingOptions) {
+  const { store, views, projects, conversations, models, canvas, isShown } = options;
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
   const dropPending = ({ key, id }: Delivery) => {
@@ -73,9 +76,19 @@ export function createSending({ store, views, projects, conversations, models, c
     const live = views.newest(key);
     return session !== null && (live?.working || live?.busy) === true;
   };
+  /** The thread has the message before any view holds it. */
+  const showPending = (delivery: Delivery, message: Outgoing) => {
+    const { key, id } = delivery;
+    if (message.mode === 'wait' || joinsQueue(delivery) || store.getState().pending.get(key)?.id === id) return;
+    setPending(key, { id, text: pendingText(message) });
+  };
+  const isAtWork = (folder: string) => {
+    const { conversations: rows, marks } = store.getState();
+    return rows.some(({ id, directory }) => directory === folder && marks.get(id)?.working);
+  };
   /** Where a message waits for the user is seen in its own conversation alone. */
   const tellOfReturn = ({ hasMovedOn }: Delivery, reason: string) => {
-    if (hasMovedOn()) store.notify(`${reason} Your last message is back in its draft.`);
+    if (hasMovedOn() || !isShown()) store.notify(`${reason} Your last message is back in its draft.`);
   };
   /** The app needs the user first; nothing was sent. */
   const stoppedBy = (appIssue: AppIssue, delivery: Delivery) => {
@@ -180,14 +193,20 @@ export function createSending({ store, views, projects, conversations, models, c
     const { directory, session, key, isLoose, hasMovedOn } = delivery;
     const state = store.getState();
     const [shown, canvases] = [expandedCanvas(state), canvasFolder(directory, state)];
-    if (!message.mode && !isLoose && !views.newest(key)?.working) {
+    const isChecked = !message.mode && !isLoose && !views.newest(key)?.working;
+    // Beside another task it would come and go at once, for the question how it shall run.
+    if (!isChecked || !isAtWork(directory)) showPending(delivery, message);
+    if (isChecked) {
       const answer: unknown = await code.call('project.execution', { directory, session });
       if (isPlainObject(answer) && answer.blocked === true) {
         tellOfReturn(delivery, 'Another task is using the folder.');
         return { worktree: answer.worktree === true };
       }
     }
-    if (!hasMovedOn()) canvas.closeChat();
+    if (!hasMovedOn()) {
+      showPending(delivery, message);
+      canvas.closeChat();
+    }
     const pinned = await injectCanvasBlocks(message.value, shown, (canvasId, layerIds) =>
       desktop.canvas.captureReference(canvases, canvasId, layerIds),
     );
@@ -214,9 +233,6 @@ export function createSending({ store, views, projects, conversations, models, c
     };
 
     store.setState({ notice: undefined, rewound: undefined, appIssue: undefined });
-    if (message.mode !== 'wait' && !joinsQueue(delivery)) {
-      setPending(key, { id: message.id, text: pendingText(message) });
-    }
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
       // Also to somebody who has left the conversation: nothing there would tell that the message didn't go.
       store.notify(failure(error));

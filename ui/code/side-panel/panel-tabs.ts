@@ -17,8 +17,8 @@ export type TabContent =
   | { kind: 'side' }
   | { kind: 'files' }
   | { kind: 'source'; source: SessionSource }
-  /** Read-only: a copy out of an archive. */
-  | { kind: 'file'; path: string; readOnly?: boolean }
+  /** Read-only: a copy out of an archive. `wantedLine`, counted from 1, is to be shown first. */
+  | { kind: 'file'; path: string; readOnly?: boolean; wantedLine?: number }
   /** `wantedIds` are the frames and layers to show first. */
   | { kind: 'canvas'; canvasId: string; name: string; wantedIds?: readonly string[] }
   | { kind: 'browser'; url: string; state?: BrowserTabState };
@@ -62,6 +62,9 @@ function isSameTab(tab: SidePanelTab, wanted: TabContent): boolean {
 /** An open tab with what it is to show now. */
 function askedAgain(tab: SidePanelTab, wanted: TabContent): SidePanelTab {
   if (tab.kind === 'changes') return { ...wanted, id: tab.id };
+  if (tab.kind === 'file' && wanted.kind === 'file' && wanted.wantedLine) {
+    return { ...tab, wantedLine: wanted.wantedLine };
+  }
   const wantedIds = wanted.kind === 'canvas' ? wanted.wantedIds : undefined;
   return tab.kind === 'canvas' && wantedIds ? { ...tab, wantedIds } : tab;
 }

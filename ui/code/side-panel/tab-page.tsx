@@ -125,6 +125,8 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
           folder={folder}
           active={active}
           readOnly={tab.readOnly}
+          wantedLine={tab.wantedLine}
+          onLineShown={() => change({ wantedLine: undefined })}
           ask={({ path, name, size }) => sendWindowEvent('varnok:attach-file', { path, name, size })}
           openURL={openLink}
           openCopy={(path) => open({ kind: 'file', path, readOnly: true })}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { resolveLinkPath } from './link-path';
+import { linkLine, resolveLinkPath } from './link-path';
 
 it.each([
   ['file:///C:/Work/app/readme.md', undefined, 'C:/Work/app/readme.md'],
@@ -26,4 +26,13 @@ it.each([
   ['\\\\evil\\share', '/app', undefined],
 ])('resolves %s in %s to %s', (target, folder, path) => {
   expect(resolveLinkPath(target, folder)).toBe(path);
+});
+
+it.each([
+  ['file:///home/u/app/a.txt#L10-L20', 10],
+  ['src/main.py:12:5', 12],
+  ['src/Makefile:3', undefined],
+  ['docs/notes.md#setup', undefined],
+])('finds the line in %s', (target, line) => {
+  expect(linkLine(target)).toBe(line);
 });

@@ -19,12 +19,18 @@ function targetPath(target: string): string | undefined {
   return decodedPath(target) ?? target;
 }
 
-/** Takes off "#L10-L20", ":12:5" behind an extension, and a query. */
+/** "#L10-L20", and ":12:5" behind an extension. */
+const LINES = /#L?(\d+)(?:-L?\d+)?$/i;
+const POSITION = /(?<=\.[^./\\:]+):(\d+)(?::\d+)?$/;
+
 function withoutPosition(path: string): string {
-  return path
-    .replace(/#L?\d+(?:-L?\d+)?$/i, '')
-    .replace(/(\.[^./\\:]+):\d+(?::\d+)?$/, '$1')
-    .replace(/\?.*$/s, '');
+  return path.replace(LINES, '').replace(POSITION, '').replace(/\?.*$/s, '');
+}
+
+/** The first line that a link to a file names, counted from 1. */
+export function linkLine(target: string): number | undefined {
+  const [, line] = LINES.exec(target) ?? POSITION.exec(target) ?? [];
+  return line === undefined ? undefined : Number(line);
 }
 
 /** Opening such a path would sign in to another computer. */

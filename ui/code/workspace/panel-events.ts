@@ -33,16 +33,15 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
   const startShells = () => {
     for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
   };
-  // Those of the last visit have ended with it.
-  startShells();
 
   const stops = [
-    onWindowEvent('varnok:open-file', (path) => {
+    onWindowEvent('varnok:open-file', (file) => {
       if (!hasFolder()) return;
+      const { path, line } = typeof file === 'string' ? { path: file, line: undefined } : file;
       void store.run(async () => {
         await files.grant(path);
         // What an agent names is shown where it lies, never opened.
-        panels.openTab({ kind: 'file', path });
+        panels.openTab({ kind: 'file', path, ...(line !== undefined && { wantedLine: line }) });
       });
     }),
     onWindowEvent('varnok:open-url', (url) => {
@@ -90,7 +89,11 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       });
     }),
   ];
-  return () => stops.forEach((stop) => stop());
+  return () => {
+    stops.forEach((stop) => stop());
+    // They end with the visit, and the next one shows the same tabs.
+    startShells();
+  };
 }
 
 /** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */

@@ -57,7 +57,15 @@ export function createWorkspace() {
   });
   const currentDraft = () => draftOf(currentPlace(store.getState()).draftKey);
   const history = createHistoryActions({ store, views, conversations, models });
-  const sending = createSending({ store, views, projects, conversations, models, canvas });
+  const sending = createSending({
+    store,
+    views,
+    projects,
+    conversations,
+    models,
+    canvas,
+    isShown: () => visit !== undefined,
+  });
   const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {

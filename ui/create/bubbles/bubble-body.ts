@@ -6,7 +6,15 @@ import type { Painting } from '../stage/painting';
 import { Presence } from '../stage/presence';
 import type { Scene } from '../stage/scene';
 import type { Studio } from '../studio';
-import { BUBBLE_RADIUS, type BulgingShape, bubbleBodyMetrics, circle, type GlassBody, type Size } from './bubble-shape';
+import {
+  type BodyShape,
+  BUBBLE_RADIUS,
+  type BulgingShape,
+  bubbleBodyMetrics,
+  circle,
+  type GlassBody,
+  type Size,
+} from './bubble-shape';
 
 const GROW_MS = 240;
 const RESIZE_MS = 180;
@@ -43,6 +51,9 @@ export class BubbleBody {
   #target = 0;
   #stopGrowing = () => {};
   #stopResizing = () => {};
+  /** The shape it had before its picture came or went, and the share of the way from there. */
+  #last: { shape: BodyShape; share: number } | undefined;
+  #stopMorphing = () => {};
 
   constructor(
     { scene, painting }: Pick<Studio, 'scene' | 'painting'>,
@@ -62,6 +73,7 @@ export class BubbleBody {
     this.#presence.end();
     this.#stopGrowing();
     this.#stopResizing();
+    this.#stopMorphing();
     this.#remove();
   }
 
@@ -83,6 +95,14 @@ export class BubbleBody {
   setAspect(aspect: number | undefined): void {
     this.#aspect = aspect;
     this.scene.reshape(this.id);
+    if (this.growth === 0) return;
+    // Open below a resting pointer, it would jump from one shape to the other.
+    const { shape } = this;
+    this.#last = { shape, share: 0 };
+    this.#stopMorphing();
+    this.#stopMorphing = this.#animate(RESIZE_MS, (share) => {
+      this.#last = share < 1 ? { shape, share } : undefined;
+    });
   }
 
   setSize(size: Size | undefined): void {
@@ -167,7 +187,8 @@ export class BubbleBody {
     const lengths = hasShape
       ? bubbleBodyMetrics(growth, this.#aspect ?? 1, this.#size)
       : circle(BUBBLE_RADIUS + (isDrawnOut ? 0 : GROWN_BY * growth));
-    const next = { ...lengths, ...this.#bulge(centre) };
+    const morphed = this.#last ? shapeBetween(this.#last.shape, lengths, this.#last.share) : lengths;
+    const next = { ...morphed, ...this.#bulge(centre) };
     scene.bodies.set(id, scaledBody(centre, next, scale));
     if (isSameShape(next, this.shape)) return;
     this.shape = next;
@@ -180,6 +201,15 @@ export class BubbleBody {
     if (near?.id !== this.id) return { angle: 0, strength: 0 };
     return { angle: near.angle, strength: near.strength * BULGE * (1 - this.growth) };
   }
+}
+
+function shapeBetween(from: BodyShape, to: BodyShape, share: number): BodyShape {
+  const between = (key: keyof BodyShape) => from[key] + (to[key] - from[key]) * share;
+  return {
+    halfWidth: between('halfWidth'),
+    halfHeight: between('halfHeight'),
+    cornerRadius: between('cornerRadius'),
+  };
 }
 
 const scaledBody = ({ x, y }: Point, shape: BulgingShape, scale: number): GlassBody => ({

@@ -12,6 +12,7 @@ import { InstructionBubble } from './instruction-bubble';
 import { MembraneBubble } from './membrane-bubble';
 import { PhotoBubble } from './photo-bubble';
 import { posterUrl, VideoCard } from './video-card';
+import './bubble.css';
 
 interface BubbleProps {
   node: CreateNode;

@@ -2,6 +2,7 @@ import { ImageWaitAnimation } from '@varnok/shell/activity/image-wait';
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import type { BubbleBody } from './bubble-body';
 import { paintBubbleSurface } from './paint-surface';
+import './generation-surface.css';
 
 interface GenerationSurfaceProps {
   body: BubbleBody;

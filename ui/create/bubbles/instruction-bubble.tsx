@@ -12,6 +12,7 @@ import {
   measuredWidths,
   paintInstruction,
 } from './instruction-text';
+import './instruction-bubble.css';
 
 interface InstructionBubbleProps {
   node: CreateNode;

@@ -9,6 +9,7 @@ import { RING_REACH, showPlace } from '../stage/show-place';
 import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
 import { lookOf, type OrbitOption, orbitOptions, restsWhileLocked } from './orbit-options';
 import { OrbitRing } from './orbit-ring';
+import './orbit-choices.css';
 
 interface OrbitChoicesProps {
   node: CreateNode;

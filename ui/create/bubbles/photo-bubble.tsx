@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { type BubbleBody, RIM } from './bubble-body';
 import { paintBubbleSurface } from './paint-surface';
 import { smallPictureUrl, usePicture } from './small-picture';
+import './photo-bubble.css';
 
 interface PhotoBubbleProps {
   body: BubbleBody;

@@ -4,6 +4,7 @@ import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
 import { connectResult } from '../graph/node-actions';
 import { frameUrl } from '../session/create-requests';
 import { useStudio } from '../studio';
+import './video-card.css';
 
 /** What a clip shows at rest. */
 export const posterUrl = (session: string, { id }: CreateReference) => frameUrl(session, id, 1);

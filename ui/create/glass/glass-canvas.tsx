@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import type { Scene } from '../stage/scene';
 import { useStudio } from '../studio';
 import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glass-renderer';
+import './glass-canvas.css';
 
 interface GlassCanvasProps {
   light: boolean;

@@ -108,7 +108,10 @@ export async function chooseNodeKind(
   const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
   // Only now: a bubble without ring and kind would be taken away.
   store.setState({ orbit: undefined, attachTo: undefined });
-  if (!(await saving) || !nodeOf(store.getState(), id)) return;
+  if (!(await saving)) return;
+  const state = store.getState();
+  // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.
+  if (!nodeOf(state, id) || state.orbit || state.edited || state.inspected || state.selection) return;
   store.setState(isInstruction ? { edited: id } : { orbit: { node: id, contextual: false } });
 }
 

@@ -1,6 +1,7 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useLayoutEffect, useRef } from 'react';
 import { useStudio, useStudioState } from '../studio';
+import './packet-layer.css';
 
 /** Holds what is on its way along the connections. */
 export function PacketLayer({ light }: { light: boolean }) {

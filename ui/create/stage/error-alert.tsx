@@ -2,6 +2,7 @@ import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
 import { placeAttachedImages } from '../graph/attach-images';
 import { useStudio, useStudioState } from '../studio';
+import './error-alert.css';
 
 /** What went wrong last, or uploaded pictures that still have to get their place. */
 export function ErrorAlert() {

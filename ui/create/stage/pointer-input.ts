@@ -191,7 +191,11 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
 
   const tap = ({ target }: PointerEvent, { isTap, start }: Gesture) => {
     if (isTap) void addNodeAt(studio, start);
-    else if (target instanceof HTMLTextAreaElement) target.focus({ preventScroll: true });
+    else if (target instanceof HTMLTextAreaElement && target !== document.activeElement) {
+      target.focus({ preventScroll: true });
+      // With words still selected from the last time, a double click would select no others.
+      target.setSelectionRange(target.selectionEnd, target.selectionEnd);
+    }
   };
 
   const connectAt = async (node: CreateNode, point: Point) => {

@@ -5,6 +5,7 @@ import { isEdgeLocked, removeEdge } from '../graph/node-actions';
 import { type StudioState, useStudio, useStudioState } from '../studio';
 import { Presence } from './presence';
 import { toStage } from './scene';
+import './remove-control.css';
 
 const HALF_WIDTH = 52;
 const HALF_HEIGHT = 23;

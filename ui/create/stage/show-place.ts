@@ -2,7 +2,7 @@ import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import type { Size } from '../bubbles/bubble-shape';
 import type { Point } from '../graph/graph-records';
 import { easeOut } from './frame-loop';
-import type { Scene } from './scene';
+import type { CreateView, Scene } from './scene';
 import { viewShowing } from './stage-view';
 
 const MOVE_MS = 240;
@@ -18,7 +18,7 @@ export function showPlace(scene: Scene, centre: Point, half: Size): void {
   let shown = from;
   scene.move((_, passed) => {
     // Whoever moves the view meanwhile has it.
-    if (scene.view !== shown) return false;
+    if (isMoved(scene.view, shown)) return false;
     elapsed += passed;
     const progress = prefersReducedMotion() ? 1 : Math.min(1, elapsed / MOVE_MS);
     const share = easeOut(progress);
@@ -27,3 +27,7 @@ export function showPlace(scene: Scene, centre: Point, half: Size): void {
     return progress < 1;
   });
 }
+
+/** Coming to rest, a view moves by less than a pixel. */
+const isMoved = (view: CreateView, shown: CreateView) =>
+  view.scale !== shown.scale || Math.max(Math.abs(view.x - shown.x), Math.abs(view.y - shown.y)) >= 1;

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { toWorld } from './scene';
-import { clampStageView, fitCreateView, viewShowing, zoomAt } from './stage-view';
+import { clampStageView, fitCreateView, restingView, viewShowing, zoomAt } from './stage-view';
 
 const stage = { width: 1000, height: 700 };
 const view = { x: 500, y: 350, scale: 1 };
@@ -51,4 +51,12 @@ test('a view moves no further than it has to', () => {
   const half = { width: 71, height: 71 };
   expect(viewShowing(view, { x: 0, y: 0 }, half, stage)).toBe(view);
   expect(viewShowing(view, { x: 480, y: 0 }, half, stage)).toEqual({ ...view, x: 500 - 55 });
+});
+
+test('a view rests on whole pixels of the screen', () => {
+  vi.stubGlobal('devicePixelRatio', 2);
+  expect(restingView({ x: 10.3, y: -4.8, scale: 0.7 })).toEqual({ x: 10.5, y: -5, scale: 0.7 });
+  const resting = { x: 10.5, y: 3, scale: 0.7 };
+  expect(restingView(resting)).toBe(resting);
+  vi.unstubAllGlobals();
 });

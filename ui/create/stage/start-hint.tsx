@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useStudio } from '../studio';
+import './start-hint.css';
 
 /** What to do on an empty canvas; its first piece of glass. */
 export function StartHint() {

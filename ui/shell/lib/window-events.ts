@@ -9,8 +9,8 @@ interface WindowEvents {
   /** An answer in Chat is complete. */
   'varnok-response-settled': { conversation: string; title: string };
 
-  /** Absolute path of a file to open in a tab. */
-  'varnok:open-file': string;
+  /** Absolute path of a file to open in a tab, or that with a line to show, counted from 1. */
+  'varnok:open-file': string | { path: string; line: number };
   /** Web address to open in a browser tab. */
   'varnok:open-url': string;
   'varnok:attach-file': { path: string; name: string; size: number };

@@ -58,8 +58,13 @@ test.each<[string, readonly RenderedElement[], readonly string[]]>([
     ['[icon-unresolved] Icon layer a (a) did not resolve to a visible vector SVG. (100x20)'],
   ],
   [
-    'layers further than two pixels outside',
-    [element('in', at(-2, 0)), element('out', at(-2.6, 0))],
+    'layers further than two pixels outside, without what they hold or what nobody sees of it',
+    [
+      element('in', at(-2, 0)),
+      element('out', at(-2.6, 0)),
+      element('held', { ...at(-9, 0), ancestorIds: ['out'] }),
+      element('scrolled', { ...at(0, 2000), shownRect: { x: 0, y: 900, width: 100, height: 0 } }),
+    ],
     ['[out-of-frame] Layer out (out) extends outside frame bounds. (rect=(-3,0,100x20))'],
   ],
   [

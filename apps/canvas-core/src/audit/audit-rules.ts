@@ -12,11 +12,12 @@ const TOUCHING = { from: -1.5, to: 1 };
 
 /** What is wrong with a rendered root: findings for each element, then for pairs of texts and siblings, then fonts. */
 export function auditRenderedMetrics({ elements, frameRect, fonts }: RenderedMetrics): RenderWarning[] {
+  const outside = new Set<string>();
   const texts = elements.filter(({ kind, textLength }) => kind === 'text' && textLength > 0);
   return [
     ...elements.flatMap((element) => [
       ...unresolvedIcon(element),
-      ...outOfFrame(element, frameRect),
+      ...outOfFrame(element, frameRect, outside),
       ...(element.kind === 'text' && element.textLength > 0 ? textFindings(element) : []),
     ]),
     ...textPairs(texts.filter(({ rect }) => rect.width >= 2 && rect.height >= 2)),
@@ -43,14 +44,16 @@ function unresolvedIcon(element: RenderedElement): RenderWarning[] {
   return [{ code: 'icon-unresolved', severity: 'error', layerId, message, metric: sizeOf(rect.width, rect.height) }];
 }
 
-function outOfFrame(element: RenderedElement, frame: Box): RenderWarning[] {
-  const { x, y, width, height } = element.rect;
+/** What lies in a layer that was told already goes with it. */
+function outOfFrame(element: RenderedElement, frame: Box, outside: Set<string>): RenderWarning[] {
+  const { x, y, width, height } = element.shownRect ?? element.rect;
   const isInside =
     x >= frame.x - TOLERANCE &&
     y >= frame.y - TOLERANCE &&
     x + width <= frame.x + frame.width + TOLERANCE &&
     y + height <= frame.y + frame.height + TOLERANCE;
-  if (isInside || width <= 0 || height <= 0) return [];
+  if (isInside || width <= 0 || height <= 0 || element.ancestorIds.some((id) => outside.has(id))) return [];
+  outside.add(element.layerId);
   const metric = `rect=(${Math.round(x)},${Math.round(y)},${sizeOf(width, height)})`;
   const message = `Layer ${labelOf(element)} extends outside frame bounds.`;
   return [{ code: 'out-of-frame', severity: 'warning', layerId: element.layerId, message, metric }];

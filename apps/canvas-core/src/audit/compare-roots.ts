@@ -15,6 +15,7 @@ export interface BoxChange {
 }
 
 export interface RootComparison {
+  /** Of each kind the first few; how many there are, the warnings tell. */
   readonly introduced: readonly string[];
   readonly resolved: readonly string[];
   readonly change_count: number;
@@ -37,8 +38,8 @@ export function compareRoots(
     return change ? [{ id, ...change, indirect: !named.has(id) }] : [];
   });
   return {
-    introduced: [...later].filter((key) => !earlier.has(key)),
-    resolved: [...earlier].filter((key) => !later.has(key)),
+    introduced: firstOfEach([...later].filter((key) => !earlier.has(key))),
+    resolved: firstOfEach([...earlier].filter((key) => !later.has(key))),
     change_count: changes.length,
     changes,
   };
@@ -46,6 +47,19 @@ export function compareRoots(
 
 function keysOf(issues: readonly RenderWarning[]): Set<string> {
   return new Set(issues.map(({ code, layerId }) => `${code}:${layerId ?? '*'}`));
+}
+
+/** A mistake in a shared style is in every layer, and what is true of five is true of fifty. */
+const MOST_OF_A_KIND = 5;
+
+function firstOfEach(keys: readonly string[]): string[] {
+  const counts = new Map<string, number>();
+  return keys.filter((key) => {
+    const code = key.slice(0, key.indexOf(':'));
+    const count = (counts.get(code) ?? 0) + 1;
+    counts.set(code, count);
+    return count <= MOST_OF_A_KIND;
+  });
 }
 
 function movement(from: Box, to: Box): Omit<BoxChange, 'id' | 'indirect'> | undefined {
@@ -58,6 +72,15 @@ function movement(from: Box, to: Box): Omit<BoxChange, 'id' | 'indirect'> | unde
     dh: difference(from.height, to.height),
   };
   return Object.values(change).some((value) => value !== 0) ? change : undefined;
+}
+
+/** Texts that could be read before a write, and that something around them cuts off since. */
+export function newlyCutTexts(before: MeasuredRoot, after: MeasuredRoot): RenderWarning[] {
+  return [...after.cutTexts].flatMap(([layerId, name]): RenderWarning[] => {
+    if (!before.boxes.has(layerId) || before.cutTexts.has(layerId)) return [];
+    const message = `Text layer ${name} (${layerId}) is cut off since this change: what is around it has no room for it.`;
+    return [{ code: 'text-clip', severity: 'error', layerId, message }];
+  });
 }
 
 /** What the written HTML asked for and the drawn layers don't have. */

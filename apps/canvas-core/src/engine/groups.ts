@@ -38,7 +38,7 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
     const child = positionLayer(member.layer, box.x - origin.x, box.y - origin.y, false);
     return measured(member) ? { ...child, style: { ...child.style, ...ownSize(member.layer, box) } } : child;
   });
-  const columns = area ? undefined : columnsOf(members, boxes);
+  const columns = area || !origin ? undefined : columnsOf(members, boxes);
   const group: LayerNode = frozenCopy({
     id: makeId('lyr'),
     kind: 'frame',

@@ -1,6 +1,6 @@
 import { isRecord } from '../document/fields';
 import type { CanvasDocument, CanvasFrame, FieldMap, LayerNode } from '../document/types';
-import { GENERIC_FAMILIES } from './font-tables';
+import { GENERIC_FAMILIES, SYSTEM_FAMILIES } from './font-tables';
 
 const ALLOWED_LICENSES = ['ofl', 'apache', 'apache2', 'ufl'];
 const ALLOWED_WORDING = ['sil ofl', 'open font license', 'apache 2', 'apache-2', 'ubuntu font license'];
@@ -15,6 +15,12 @@ export function isAllowedFontLicense(license: unknown): boolean {
 export function parseFontFamilyList(text: string | undefined): string[] {
   const names = familyNames(text).filter((name) => !/[()]/.test(name));
   return [...new Set(names.filter((name) => !GENERIC_FAMILIES.has(name.toLowerCase())))];
+}
+
+/** Whether a family is there without being loaded, or stands in a list for systems that have it. */
+export function isOfSystem(family: string): boolean {
+  const name = family.toLowerCase();
+  return GENERIC_FAMILIES.has(name) || SYSTEM_FAMILIES.has(name);
 }
 
 export function familyNames(text: string | undefined): string[] {

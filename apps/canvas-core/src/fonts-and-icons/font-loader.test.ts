@@ -32,12 +32,13 @@ test('the project’s own fonts come first, then those of the application; nobod
     const faces = [{ weight: '200 800', style: 'normal', file: 'a.woff2', format: 'woff2' }];
     await writeFile(join(folder, 'manifest.json'), JSON.stringify({ license: 'SIL OFL 1.1', faces }));
   }
-  const names = [' Inter', 'inter', '', 'Plus Jakarta Sans', '字'];
+  const names = [' Inter', 'inter', '', 'Plus Jakarta Sans', '字', 'Segoe UI Emoji'];
   const { css, results, warnings } = await ensureFontsCss(names, { projectDir, repoRoot });
   expect(results.map(({ family, status }) => [family, status])).toEqual([
     ['Inter', 'repo'],
     ['Plus Jakarta Sans', 'cached'],
     ['字', 'not_found'],
+    ['Segoe UI Emoji', 'not_found'],
   ]);
   expect(results[0]?.faces).toMatchObject([{ weight: 600, style: 'italic', format: 'woff2' }, { weight: '100 900' }]);
   expect(css.match(/font-family: .*|font-weight: .*/g)).toEqual([

@@ -4,7 +4,7 @@ import { saveJson, writeFileAtomically } from '@varnok/common/atomic-file';
 import { canvasFontsDir } from '../storage/project-folders';
 import { createFailedRequests } from './failed-requests';
 import { fileFontFaceCss } from './font-face-css';
-import { isAllowedFontLicense } from './font-families';
+import { isAllowedFontLicense, isOfSystem } from './font-families';
 import { FONT_EXT_FORMAT, type FoundFace, fontFamilySlug, OPEN_LICENSE, type StoredFace } from './font-tables';
 import { type FontManifest, ownFontsDir, readKeptFamily } from './kept-fonts';
 import { scanProjectFonts } from './project-fonts';
@@ -96,6 +96,7 @@ async function findFamily(
     const kept = await readKeptFamily(folder);
     if (kept) return { family, status: 'cached', ...kept };
   }
+  if (isOfSystem(family)) return { family, status: 'not_found', faces: [] };
   return await withinPatience(download(family, slug, cache, options), options.patienceMs, offline(family));
 }
 

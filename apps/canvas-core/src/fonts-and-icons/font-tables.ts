@@ -40,6 +40,20 @@ export const LOADED_WHEN_RENDERED: ReadonlySet<string> = new Set([
   'initial',
 ]);
 
+/**
+ * Families that come with systems and stand in lists for the case that nothing better is there. A project
+ * may bring its own file of one, but nobody else can be asked for it. Lower case.
+ */
+export const SYSTEM_FAMILIES: ReadonlySet<string> = new Set(
+  [
+    'segoe ui variable, sf pro, sf pro text, sf pro display, lucida grande, trebuchet ms, calibri',
+    'segoe ui emoji, segoe ui symbol, apple color emoji, noto color emoji, twemoji mozilla, android emoji',
+    'consolas, menlo, monaco, sf mono, lucida console, liberation mono, dejavu sans mono, andale mono',
+    'cambria, palatino, palatino linotype, book antiqua, liberation sans, liberation serif, dejavu sans',
+    'pingfang sc, pingfang tc, hiragino sans, microsoft yahei, meiryo, yu gothic, malgun gothic, simsun',
+  ].flatMap((names) => names.split(', ')),
+);
+
 export const FONT_FORMATS = ['woff2', 'woff', 'truetype', 'opentype'] as const;
 export type FontFormat = (typeof FONT_FORMATS)[number];
 

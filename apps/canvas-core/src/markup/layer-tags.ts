@@ -4,12 +4,14 @@
  */
 
 const TEXT_TAGS = new Set(
-  'h1 h2 h3 h4 h5 h6 p div span header footer label strong em b i u s small code pre a li dt dd figcaption blockquote cite time mark sub sup button'.split(
+  'h1 h2 h3 h4 h5 h6 p div span header footer label strong em b i u s small code pre a li dt dd figcaption blockquote cite time mark sub sup button legend q bdo'.split(
     ' ',
   ),
 );
 const CONTAINER_TAGS = new Set(
-  'div section main header footer nav aside article button ul ol li dl figure blockquote span p label a'.split(' '),
+  'div section main header footer nav aside article button ul ol li dl figure blockquote span p label a fieldset legend q bdo'.split(
+    ' ',
+  ),
 );
 
 export function textTagOf(tag: string | undefined): string {

@@ -63,7 +63,8 @@ function failureOf(error: unknown): Pick<CanvasError, 'code' | 'message' | 'deta
 /** Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own. */
 function withReread({ canvas_id, frame_id: target, patches, sections }: Fields, details: Fields = {}): Fields {
   if (details.target_id !== undefined) return details;
-  if (Array.isArray(sections)) return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
+  if (Array.isArray(sections) && sections.length > 0)
+    return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
   if (!Array.isArray(patches)) return details;
   const layer_ids = patches.flatMap((patch) =>
     isRecord(patch) && typeof patch.layer_id === 'string' ? [patch.layer_id] : [],

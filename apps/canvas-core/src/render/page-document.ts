@@ -6,14 +6,10 @@ import { CANVAS_BASE_RESET_CSS } from '../markup/document-css';
 import { awaitDrawnCall, putFontsCall } from './page-scripts';
 import type { RenderPage } from './render-page';
 
-/** Pictures have no assets; the stage draws the same sign in their place. */
-const IMAGE_SIGN = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="#888888" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"><rect x="3" y="3" width="18" height="18" rx="3"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></svg>`;
-
 /** On the stage a frame keeps its first margin inside, too. */
 const BASE_CSS = `${CANVAS_BASE_RESET_CSS}
 html, body { overflow: hidden; }
-[data-frame-id] { display: flow-root; }
-img[data-layer-kind] { background: #1e1e20; object-fit: none !important; content: url("data:image/svg+xml,${encodeURIComponent(IMAGE_SIGN)}"); }`;
+[data-frame-id] { display: flow-root; }`;
 
 /** The document in which designs are drawn. */
 export function renderDocument(css: string, body: string): string {

@@ -66,7 +66,8 @@ async function draw<T>(
 
 /** An overview grows with what is on it. */
 const FIRST_SIZE: Size = { width: 320, height: 200 };
-const BACKDROP = 'html, body { background: #090909; }';
+/** What lies behind loose layers on a light stage. On a dark one, agents would make their drawings too pale. */
+const BACKDROP = 'html, body { background: #e8e8e8; }';
 
 function drawingOf({ doc, frame, targetLayer }: RenderRequest, options: MarkupOptions): Drawing {
   if (frame) {

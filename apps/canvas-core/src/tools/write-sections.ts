@@ -16,6 +16,7 @@ import { readFrameChanges, readScope } from './arguments/contract-checks';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { readSizing, type Sizing } from './arguments/layers';
 import { readTokens } from './arguments/tokens';
+import { keepIds } from './kept-ids';
 import type { CanvasTool } from './tool';
 
 /** Between the roots that one write puts onto a page. */
@@ -57,7 +58,12 @@ export const writeSections: CanvasTool = async (server, call, args) => {
     viewportHeight: numberOf(height),
     sections,
   });
-  let prepared = compiled.sections.map((section, index) => prepareSection(section, sections[index], !frame));
+  const old = frame ? frame.children : (targetPage(start, pageId).layers ?? []);
+  const kept = keepIds(
+    compiled.sections.map((section, index) => prepareSection(section, sections[index], !frame)),
+    old,
+  );
+  let prepared = kept.sections;
   let before = start;
   if (!frame) {
     const roots = prepared.flatMap(({ layers }) => layers);
@@ -107,7 +113,8 @@ export const writeSections: CanvasTool = async (server, call, args) => {
     before,
     result,
     writtenFrameId: frame?.id,
-    source: compiled.sourceStyles,
+    source: Object.fromEntries(Object.entries(compiled.sourceStyles).map(([id, styles]) => [kept.idOf(id), styles])),
+    rewrittenIds: result.data.layerIds,
     compileWarnings: compiled.renderWarnings,
   });
   const written = frame && findFrameInDoc(doc, frame.id)?.frame;

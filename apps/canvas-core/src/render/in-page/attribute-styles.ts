@@ -1,3 +1,4 @@
+import { numeral } from './generated-content';
 import type { ReadStyle } from './read-style';
 import type { LayerStyles, PageStyles } from './style-source';
 
@@ -12,13 +13,19 @@ export function sizeAttributes({ authored }: PageStyles, element: Element, read:
   return Object.fromEntries(sizes);
 }
 
-/** The number of an item whose list doesn't begin with 1. */
-export function withListNumber(element: Element, read: ReadStyle, styles: LayerStyles): LayerStyles {
+/** The number of an item when it isn't its place in the list. */
+export function withListNumber(
+  { counters }: PageStyles,
+  element: Element,
+  read: ReadStyle,
+  styles: LayerStyles,
+): LayerStyles {
   const list = element.parentElement;
-  if (element.localName !== 'li' || !(list instanceof HTMLOListElement) || list.start === 1) return styles;
-  if (read('list-style-type') !== 'decimal') return styles;
-  const at = [...list.children].filter(({ localName }) => localName === 'li').indexOf(element);
+  const isNumbered = list instanceof HTMLOListElement && read('display') === 'list-item';
+  if (!isNumbered || !(list.start !== 1 || list.reversed || list.querySelector(':scope > [value]'))) return styles;
+  const number = numeral(counters().ofItem(element) ?? 0, read('list-style-type'));
+  if (number === undefined) return styles;
   const { style } = styles;
-  const extraCss = { ...(style?.extraCss as object), 'list-style-type': `"${list.start + at}. "` };
+  const extraCss = { ...(style?.extraCss as object), 'list-style-type': `"${number}. "` };
   return { ...styles, style: { ...style, extraCss } };
 }

@@ -2,7 +2,8 @@ import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
 import { pixels, splitTop, tokenOr } from './values';
 
-const SIDES = [
+/** Fields of a layer and the properties that they are read from. */
+export const BORDERS = [
   ['borderTop', 'border-top'],
   ['borderRight', 'border-right'],
   ['borderBottom', 'border-bottom'],
@@ -34,7 +35,7 @@ export function borderFields(
 
 function lineFields({ authored }: PageStyles, read: ReadStyle, bare: readonly ReadStyle[], extraCss: Fields): Fields {
   const fields: Fields = {};
-  const sides = SIDES.map(([field, property]) => ({
+  const sides = BORDERS.map(([field, property]) => ({
     field,
     text: lineOf(read, property, tokenOr(authored, read, `${property}-color`)),
     ofTag: bare.map((plain) => lineOf(plain, property, plain(`${property}-color`))),
@@ -54,9 +55,9 @@ function lineFields({ authored }: PageStyles, read: ReadStyle, bare: readonly Re
   return fields;
 }
 
-const NO_LINE = '0px';
+export const NO_LINE = '0px';
 
-function lineOf(read: ReadStyle, property: string, color: string): string {
+export function lineOf(read: ReadStyle, property: string, color: string): string {
   const width = pixels(read(`${property}-width`));
   const style = width > 0 ? read(`${property}-style`) : 'none';
   return /^(?:none|hidden)$/.test(style) ? NO_LINE : `${width}px ${style} ${color}`;

@@ -146,7 +146,8 @@ function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadS
     }
   }
   unless(fields, 'aspectRatio', read('aspect-ratio'), 'auto');
-  if (!isOfTag('vertical-align')) fields.verticalAlign = read('vertical-align');
+  // A bare cell stands on the line, one in a table in the middle.
+  if (!isOfTag('vertical-align') || authored.has(read, 'vertical-align')) fields.verticalAlign = read('vertical-align');
   if (isNotInherited(page, source, 'word-break')) fields.wordBreak = read('word-break');
   if (isNotInherited(page, source, 'overflow-wrap')) fields.overflowWrap = read('overflow-wrap');
   return fields;

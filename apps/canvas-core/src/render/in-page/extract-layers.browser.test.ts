@@ -56,6 +56,8 @@ test.each<[string, string, Tree]>([
   ['an empty cell', '<table><tr><td></td><td>a</td></tr></table>', ['table', ['tbody', ['tr', 'shape:td', 'td:a']]]],
   ['a painted dot', '<div><span style="background: red"></span><span></span></div>', ['div', 'shape:span', 'span:']],
   ['styles inside', '<p><style>p { color: red }</style>a</p>', 'p:a'],
+  ['nothing of a page’s head', '<html><head><title>Page</title></head><body><p>a</p></body></html>', 'p:a'],
+  ['words beside an element', 'a <b>b</b>', 'span:a '],
 ])('%s', (_, html, tree) => {
   expect(treeOf(rootOf(html))).toEqual(tree);
 });
@@ -163,6 +165,12 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'lines that grow with their letters',
+    '<div><b>x</b></div>',
+    'div { font: 20px/1.3 serif } b { line-height: 32px }',
+    { typography: { lineHeight: '1.3' }, children: [{ typography: { lineHeight: '32px' } }] },
+  ],
+  [
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
@@ -247,9 +255,45 @@ test.each<[string, string, object]>([
   ['<select style="appearance: none"><option>a</select>', '', { kind: 'text', content: 'a' }],
   ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
+  [
+    '<select multiple><option>a<option selected>b</select>',
+    '',
+    { kind: 'frame', children: [{ content: 'a' }, { content: 'b', style: { fill: 'rgb(206, 206, 206)' } }] },
+  ],
+  [
+    '<textarea rows="4">a</textarea>',
+    'textarea { height: auto; font: 20px/30px Arial }',
+    { style: { height: '126px' } },
+  ],
+  [
+    '<input type="checkbox" checked>',
+    'input { appearance: none } input::before { content: ""; position: absolute; box-shadow: 4px 4px 0 2px red }',
+    { kind: 'frame', children: [{ kind: 'shape', style: { shadow: 'rgb(255, 0, 0) 4px 4px 0px 2px' } }] },
+  ],
+  [
+    '<progress value="1" max="4"></progress>',
+    `progress { appearance: none; --bar: red } progress::-webkit-progress-bar { background: blue }
+      progress::-webkit-progress-value { background: var(--bar) }`,
+    {
+      kind: 'frame',
+      children: [
+        {
+          style: { fill: 'rgb(0, 0, 255)', width: '100%' },
+          children: [{ kind: 'shape', style: { fill: 'rgb(255, 0, 0)', width: '25%' } }],
+        },
+      ],
+    },
+  ],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('a field keeps the width that a box around it relies on', () => {
+  const widthIn = (display: string) =>
+    innerOf(`<div style="display: ${display}"><input value="a" style="width: 100%"></div>`).style?.width;
+  expect(widthIn('block')).toBe('100%');
+  expect(widthIn('inline-block')).toMatch(/^1\d\d(?:\.\d+)?px$/);
 });
 
 test.each<[string, object]>([
@@ -270,6 +314,55 @@ test('rows become grids with the same columns where a cell spans several', () =>
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
 });
 
+test('a table with tall cells becomes one grid, in which cells show what their rows did', () => {
+  const css = `table { border-collapse: collapse } tr { border-bottom: 1px solid red } tr:last-child { background: blue }`;
+  const table = rootOf(
+    '<table><tr><th rowspan="2">a</th><th colspan="2">b</th></tr><tr><td>c</td><td>d</td></tr></table>',
+    css,
+  );
+  expect(table.layout).toMatchObject({
+    display: 'grid',
+    gridColumns: expect.stringMatching(/^(?:minmax\S* \S+ ?){3}$/),
+  });
+  const [body] = table.kind === 'frame' ? table.children : [];
+  const [head, row] = body?.kind === 'frame' ? body.children : [];
+  expect([body, head, row].map((part) => part?.layout?.display)).toEqual(['contents', 'contents', 'contents']);
+  expect(head).toMatchObject({
+    children: [
+      {
+        content: 'a',
+        style: { gridColumn: '1 / span 1', gridRow: '1 / span 2', borderBottom: '1px solid rgb(255, 0, 0)' },
+      },
+      { content: 'b', style: { gridColumn: '2 / span 2', gridRow: '1 / span 1' } },
+    ],
+  });
+  const second = { gridRow: '2 / span 1', fill: 'rgb(0, 0, 255)' };
+  expect(row).toMatchObject({
+    children: [{ style: { ...second, gridColumn: '2 / span 1' } }, { style: { ...second, gridColumn: '3 / span 1' } }],
+  });
+});
+
+test('a quotation has the marks of its tag, or its own', () => {
+  const tree = (css: string) => treeOf(rootOf('<p><q>a</q></p>', `${css} p::before { content: open-quote }`));
+  expect(tree('')).toEqual(['p', 'span:“', 'q:a']);
+  expect(tree('q::before { content: "»" } q::after { content: "«" }')).toEqual([
+    'p',
+    'span:“',
+    ['span', 'span:»', 'span:a', 'span:«'],
+  ]);
+});
+
+test('counted numbers become words, and those that can’t be told a warning', () => {
+  const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
+    li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }
+    p::before { content: counter(step, hebrew) } h1::before { content: counter(constructor) }`;
+  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p><h1>e</h1>', css);
+  const words = (layer: LayerNode): string[] =>
+    layer.kind === 'frame' ? layer.children.flatMap(words) : layer.kind === 'text' ? [layer.content] : [];
+  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd', '0', 'e']);
+  expect(section?.warnings).toEqual([expect.stringMatching(/“d”.*counter\(step, hebrew\)/)]);
+});
+
 test('what is folded away stays hidden, and a list goes on where it began', () => {
   const [details, list] =
     compile(
@@ -277,7 +370,16 @@ test('what is folded away stays hidden, and a list goes on where it began', () =
     )[0]?.layers ?? [];
   expect(details).toMatchObject({ children: [{ content: 'a' }, { visible: false }, { visible: false }] });
   expect(details?.kind === 'frame' && details.children[0]?.visible).toBeUndefined();
-  expect(list).toMatchObject({ children: [{ style: { extraCss: { 'list-style-type': '"3. "' } } }] });
+  const signOf = (text: string) => ({ style: { extraCss: { 'list-style-type': text } } });
+  expect(list).toMatchObject({ children: [signOf('"3. "')] });
+  const counted = rootOf(
+    '<ol reversed><li>a</li><li value="9">b</li><li>c</li></ol>',
+    'ol { list-style: upper-alpha }',
+  );
+  expect(rootOf('<ol start="3" style="list-style: none"><li>a</li></ol>')).not.toMatchObject({
+    children: [{ style: {} }],
+  });
+  expect(counted).toMatchObject({ children: [signOf('"C. "'), signOf('"I. "'), signOf('"H. "')] });
 });
 
 test('what stands before and after an element, and its first letter', () => {
@@ -388,6 +490,16 @@ test('icons and names; ids only when others can refer to them', () => {
   const look = { size: 20, strokeWidth: 2, color: 'rgb(255, 0, 0)', style: { margin: '4px' } };
   expect(fourth).toMatchObject({ kind: 'icon', catalog: 'varnok', iconName: 'star', ...look });
   expect(fourth?.layout).toBeUndefined();
+});
+
+test('styles count for all sections, and where they differ each section has its own', () => {
+  const title = '<h2>a</h2>';
+  const sections = compile(title, 'h2 { font-size: 60px; width: 9px }', [
+    { html: title, css: 'h2 { font-size: 20px }' },
+    { html: title },
+  ]);
+  const looks = sections.map(({ layers: [layer] }) => [layer?.typography?.fontSize, layer?.style?.width]);
+  expect(looks).toEqual([60, 20, 20].map((size) => [size, '9px']));
 });
 
 test('what one section leaves open takes nothing from the next', () => {

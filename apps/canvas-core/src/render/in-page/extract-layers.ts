@@ -4,6 +4,7 @@ import type { SourceStyles } from '../render-records';
 import { sizeAttributes, withListNumber } from './attribute-styles';
 import { readAuthoredStyles } from './authored-styles';
 import { extractStyles } from './box-styles';
+import { type Counters, countIn } from './counters';
 import { textColorOf } from './drawn-colors';
 import { fieldLayer } from './field-layers';
 import { isFormField } from './form-fields';
@@ -26,7 +27,7 @@ export interface ExtractedSection {
 }
 
 const TEXT_LEAF_TAGS = new Set('h1 h2 h3 h4 h5 h6 p span strong em b i code label small a'.split(' '));
-const NOTHING = 'style, script, link, meta, option, datalist, template, [type=hidden]';
+const NOTHING = 'style, script, link, meta, title, option, datalist, template, [type=hidden]';
 const SOURCE_STYLES = [
   ['writingMode', 'writing-mode', 'horizontal-tb'],
   ['textOrientation', 'text-orientation', 'mixed'],
@@ -40,18 +41,20 @@ const LAYER_ID = /^[\w-]{2,64}$/;
 export function extractSections(frame: Element, placed: SectionWarnings): ExtractedSection[] {
   const authored = readAuthoredStyles(frame);
   const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
-  const around = styleReader(getComputedStyle(frame));
+  const around = styleReader(getComputedStyle(frame), frame);
+  let counted: Counters | undefined;
+  const counters = () => {
+    counted ??= countIn(frame);
+    return counted;
+  };
   const taken = new Set<string>();
   const isOnPage = frame.getAttribute('data-frame-id') === PAGE_ROOT;
   const sections = [...frame.children].map((wrapper) => {
     const id = wrapper.getAttribute('data-extract-section') ?? '';
-    const walk = new SectionWalk({ authored, defaults }, id, taken, isOnPage);
-    return {
-      id,
-      layers: walk.roots(wrapper, around),
-      sourceStyles: walk.sourceStyles,
-      warnings: [...(placed.get(id) ?? []), ...walk.warnings],
-    };
+    const warnings = new Set(placed.get(id));
+    const page = { authored, defaults, counters, warn: (text: string) => void warnings.add(text) };
+    const walk = new SectionWalk(page, id, taken, isOnPage);
+    return { id, layers: walk.roots(wrapper, around), sourceStyles: walk.sourceStyles, warnings: [...warnings] };
   });
   defaults.remove();
   return sections;
@@ -59,7 +62,6 @@ export function extractSections(frame: Element, placed: SectionWarnings): Extrac
 
 class SectionWalk {
   readonly sourceStyles: Record<string, SourceStyles> = {};
-  readonly warnings = new Set<string>();
 
   constructor(
     private readonly page: PageStyles,
@@ -71,24 +73,24 @@ class SectionWalk {
 
   roots(wrapper: Element, around: ReadStyle): LayerNode[] {
     const { sectionId } = this;
-    return [...wrapper.childNodes].flatMap((node): LayerNode[] => {
-      if (node instanceof Element) return this.#layers(node, around, true);
-      const content = node instanceof Text ? node.data.replace(/\s+/g, ' ').trim() : '';
+    return contentsOf(wrapper, around).flatMap((part): LayerNode[] => {
+      if (part instanceof Element) return this.#layers(part, around, true);
+      if (!this.isOnPage) return this.#inside(part, around);
+      const content = textRun(part, around).trim();
       return content ? [{ id: makeId('lyr'), name: nameOf(content), kind: 'text', tag: 'p', sectionId, content }] : [];
     });
   }
 
   /** One layer, or none for an element that shows nothing. */
   #layers(element: Element, parent: ReadStyle, isRoot: boolean): LayerNode[] {
-    if (element.matches(NOTHING)) return [];
-    const read = styleReader(getComputedStyle(element));
+    if (element.matches(NOTHING) || isLibrary(element)) return [];
+    const read = styleReader(getComputedStyle(element), element);
     const id = this.#idOf(element, read);
     const hidden = read('display') === 'none' && { visible: false as const };
     const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };
     if (element.hasAttribute('data-canvas-icon')) return [this.#icon(found)];
     if (element instanceof SVGSVGElement) {
-      if (isLibrary(element)) return [];
-      return [extractSvgNode(this.page, element, found, found.common, (text) => this.warnings.add(text))];
+      return [extractSvgNode(this.page, element, found, found.common)];
     }
     if (element instanceof HTMLImageElement) return [this.#image({ ...found, element })];
     if (element.localName === 'br') {
@@ -157,17 +159,20 @@ class SectionWalk {
   #box(found: Found): LayerNode {
     const { element, read, common } = found;
     const { page, sectionId } = this;
-    const tag = element.localName;
     const own = { id: () => makeId('lyr'), sectionId };
     const before = extractPseudoChild(page, element, '::before', read, own);
     const after = extractPseudoChild(page, element, '::after', read, own);
-    const hasInside = before || after || [...element.children].some((child) => !child.matches('style, script'));
+    // With marks of its own a quotation needs none of the browser's.
+    const tag = element.localName === 'q' && (before || after) ? 'span' : element.localName;
+    const hasInside = before || after || [...element.children].some((child) => !child.matches(NOTHING));
     const text = hasInside ? '' : directText(element, read);
     const kind = hasInside ? 'frame' : text || (TEXT_LEAF_TAGS.has(tag) && !isPainted(read)) ? 'text' : 'shape';
     // A loose box has nothing around it, and a button without words isn't as wide as its line.
     const needsSize = kind === 'shape' && ((found.isRoot && this.isOnPage) || tag === 'button');
-    const plain = extractStyles(page, { ...found, tags: drawnTags(kind, tag), needsSize });
-    const { typography, ...styles } = withListNumber(element, read, withColumns(element, read, plain));
+    const extracted = extractStyles(page, { ...found, tags: drawnTags(kind, tag), needsSize });
+    const sizes = /^(?:table|t[dh])$/.test(tag) ? sizeAttributes(page, element, read) : {};
+    const plain = { ...extracted, style: filled({ ...sizes, ...extracted.style }) };
+    const { typography, ...styles } = withListNumber(page, element, read, withColumns(page, element, read, plain));
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const given = attribute('data-layer-name');
     if (kind === 'shape') {

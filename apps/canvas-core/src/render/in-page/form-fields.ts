@@ -22,6 +22,11 @@ export function isButtonField(element: Element): boolean {
   return element instanceof HTMLInputElement && BUTTONS.test(element.type);
 }
 
+/** Whether a list shows its choices and not only the one that was made. */
+export function isOpenList(element: Element): element is HTMLSelectElement {
+  return element instanceof HTMLSelectElement && (element.multiple || element.size > 1);
+}
+
 /** Nothing for a field that shows no text. */
 export function fieldText(element: Element): FieldText | undefined {
   if (element instanceof HTMLSelectElement) {
@@ -96,7 +101,8 @@ function tick(element: HTMLInputElement, accent: string): readonly PathPrimitive
 const TRACK = 8;
 const KNOB = 16;
 
-function shareOf({ min, max }: { min: string | number; max: string | number }, value: number): number {
+/** How far a value lies between the ends. */
+export function shareOf({ min, max }: { min: string | number; max: string | number }, value: number): number {
   const [from, to] = [Number(min) || 0, max === '' ? 100 : Number(max)];
   return to > from ? Math.min(1, Math.max(0, (value - from) / (to - from))) : 0;
 }

@@ -1,3 +1,4 @@
+import type { AuthoredStyles } from './authored-styles';
 import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
 import { preferredValue } from './values';
@@ -17,21 +18,21 @@ const PASSED_OVER = new RegExp(
     'text-(?:align|transform|decoration-.*|orientation)|white-space.*|text-wrap-mode|writing-mode|direction',
     'word-break|overflow-wrap|list-style-type',
     '(?:-webkit-)?(?:transition|animation|scroll|user-select|tap-highlight|font-smoothing).*|-webkit-locale',
-    'cursor|pointer-events|will-change|touch-action|resize|caret.*|accent-color|content|quotes|counter.*',
+    'cursor|pointer-events|will-change|touch-action|resize|caret.*|accent-color|content|counter.*',
     'appearance|-moz-.*|-ms-.*|orphans|widows|speak|page.*|break-.*|overscroll.*|color-scheme|text-rendering',
   ].join('|')})$`,
 );
 
-const wanted = new WeakMap<PageStyles, readonly string[]>();
+const wanted = new WeakMap<AuthoredStyles, readonly string[]>();
 
 /** Declarations that have no field: shadows of texts, floats, table borders, clamped lines and many more. */
 export function otherCss(page: PageStyles, source: StyleSource, bare: readonly ReadStyle[], extraCss: Fields): void {
   const { authored } = page;
   const { read, parent, isRoot, element } = source;
-  let names = wanted.get(page);
+  let names = wanted.get(authored);
   if (!names) {
     names = unusualNames(page);
-    wanted.set(page, names);
+    wanted.set(authored, names);
   }
   for (const name of names) {
     const value = read(name);

@@ -1,5 +1,6 @@
 import type { LayerNode, PseudoCssRule } from '../../document/types';
 import { extractStyles } from './box-styles';
+import { generatedText } from './generated-content';
 import { type ReadStyle, styleReader } from './read-style';
 import type { PageStyles } from './style-source';
 import { nameOf } from './text-runs';
@@ -13,12 +14,19 @@ export function extractPseudoChild(
   parent: ReadStyle,
   common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
-  // Quotation marks have one by themselves.
-  if (!page.authored.pseudoElements.has(pseudo) && host.localName !== 'q') return undefined;
-  const read = styleReader(getComputedStyle(host, pseudo));
+  if (!page.authored.pseudoElements.has(pseudo)) return undefined;
+  const read = styleReader(getComputedStyle(host, pseudo), host);
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
-  const text = /^(["'])([^]*)\1$/.exec(content)?.[2]?.replace(/\\(["'\\])/g, '$1') ?? '';
+  // These come with the tag.
+  if (host.localName === 'q' && /^(?:open|close)-quote$/.test(content)) return undefined;
+  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : new Map();
+  const generated = generatedText(content, numbers, read('quotes'));
+  if (generated === undefined) {
+    const name = nameOf(host.textContent) || host.localName;
+    page.warn(`“${name}” loses the content of its ${pseudo}, ${content.slice(0, 60)}: write it as text or draw it.`);
+  }
+  const text = generated ?? '';
   const hasText = text.trim() !== '';
   const isHidden = read('visibility') === 'hidden' || Number(read('opacity')) === 0;
   const isDrawn = !isHidden && (hasText || hasPaintedBox(read));
@@ -83,7 +91,7 @@ export function extractTypoPseudos(
   const rules: PseudoCssRule[] = [];
   for (const [pseudo, properties] of KEPT) {
     if (!authored.pseudoElements.has(pseudo) || (pseudo === '::marker' && read('display') !== 'list-item')) continue;
-    const own = styleReader(getComputedStyle(element, pseudo));
+    const own = styleReader(getComputedStyle(element, pseudo), element);
     // Without a rule of its own it reads as an element with no box.
     if (![...authored.texts.keys()].some((property) => authored.has(own, property))) continue;
     const decls: Record<string, string> = {};

@@ -74,6 +74,46 @@ test('words that show a gradient have its colour, and what lies behind them for 
   expect(elements.at(-1)).toMatchObject({ color: 'rgb(9, 9, 9)', effectiveBgColor: 'rgb(250, 250, 250)' });
 });
 
+const over = 'position:absolute;inset:0;';
+const hero = (behind: string) =>
+  `<div data-frame-id="f" style="width:300px;height:90px;position:relative">${behind}${layer('text', 'text', 'position:relative', 'x')}</div>`;
+
+test.each([
+  ['a dark shade', layer('shade', 'shape', `${over}background:rgb(9,9,9)`), 'rgba(9.00, 9.00, 9.00, 1.000)'],
+  ['a pale shade', layer('shade', 'shape', `${over}background:rgba(0,0,0,0.5)`), 'rgba(127.50, 127.50, 127.50, 1.000)'],
+  ['a picture', layer('picture', 'image', `${over}width:300px;height:90px`, '', 'img'), 'transparent'],
+  [
+    'a drawn sky',
+    `<svg data-layer-id="s" data-layer-kind="path" style="${over}"><rect width="300" height="90" fill="#00f"/></svg>`,
+    'rgba(0.00, 0.00, 255.00, 1.000)',
+  ],
+  [
+    'nothing near',
+    layer('far', 'shape', 'position:absolute;top:60px;width:9px;height:9px;background:red'),
+    'rgb(255, 255, 255)',
+  ],
+])('a text that lies on %s has that behind it', (_, behind, expected) => {
+  expect(only(hero(behind)).at(-1)?.effectiveBgColor).toBe(expected);
+});
+
+test('words that are cut off or covered count as none', () => {
+  const text = (id: string, style = '') => layer(id, 'text', `font:16px/20px Arial;${style}`, 'Some words');
+  const list = layer('list', 'frame', 'height:30px;overflow:auto', text('first') + text('second') + text('third'));
+  const hidden = text('for readers', 'position:absolute;width:1px;height:1px;overflow:hidden');
+  const dialog = layer(
+    'dialog',
+    'frame',
+    'position:absolute;top:60px;left:0;width:200px;height:40px;background:#fff',
+    text('title'),
+  );
+  const html = `<div data-frame-id="f" style="position:relative;width:300px;height:100px">${list}${hidden}<div style="height:40px"></div>${text('under')}${dialog}</div>`;
+  const elements = only(html);
+  const seen = elements.filter(({ kind, textLength }) => kind === 'text' && textLength > 0);
+  expect(seen.map(({ layerId }) => layerId)).toEqual(['first', 'second', 'title']);
+  expect(seen[1]?.clientRects?.[0]?.height).toBeLessThan(11);
+  expect(elements.find(({ layerId }) => layerId === 'third')?.shownRect?.height).toBe(0);
+});
+
 test('nobody knows what a loose layer lies on, as the stage is dark or light', () => {
   const item = (inside: string) =>
     `<style>body{background:#000!important}</style><div data-capture-root>${inside}</div>`;
@@ -84,7 +124,7 @@ test('nobody knows what a loose layer lies on, as the stage is dark or light', (
 });
 
 test('tells of fonts that did not come, and not of names that every system stands in for', () => {
-  const families = ['Lost', 'emoji', 'Arial', "'Lost', serif"];
+  const families = ['Lost', 'emoji', "'Segoe UI Emoji'", 'Arial', "'Lost', serif"];
   const [metrics] = measure(families.map((name, at) => layer(`t${at}`, 'text', `font-family:${name}`, 'x')).join(''));
   expect(metrics?.fonts).toEqual([{ family: 'Lost', weight: 400, loaded: false }]);
 });

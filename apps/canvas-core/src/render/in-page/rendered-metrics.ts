@@ -1,7 +1,9 @@
-import { compositeOver, parseRgbaColor, type RgbaColor, VISIBLE_ALPHA } from '../../audit/contrast';
+import { parseRgbaColor, VISIBLE_ALPHA } from '../../audit/contrast';
 import type { Box } from '../../document/types';
-import { familyNames } from '../../fonts-and-icons/font-families';
-import { isLoadable } from './font-names';
+import { familyNames, isOfSystem } from '../../fonts-and-icons/font-families';
+import { Backgrounds, backgroundOf, isTextFill } from './backgrounds';
+import { Clipping } from './clipping';
+import { Overlaps } from './overlaps';
 
 /** What an audit reads of one rendered root. Lengths are CSS pixels, places those of the viewport. */
 export interface RenderedMetrics {
@@ -22,7 +24,9 @@ export interface RenderedElement {
   readonly ancestorIds: readonly string[];
   readonly styles: RenderedStyles;
   readonly rect: Box;
-  /** For texts: one box a line, or the ink of a single line. */
+  /** What can be seen of it where something around it cuts it off, as in a list that scrolls. */
+  readonly shownRect?: Box;
+  /** For texts: one box a line, or the ink of a single line, as far as it can be seen. */
   readonly clientRects?: readonly Box[];
   /** Whether text reaches out of the box above or below, cropped boxes by its ink; absent where nobody can tell. */
   readonly inkOverflowY?: boolean;
@@ -39,6 +43,7 @@ export interface RenderedElement {
   readonly fontWeight: number;
   readonly color: string;
   readonly effectiveBgColor: string;
+  /** 0 also for words that nobody can see, because something cuts them off or covers them. */
   readonly textLength: number;
   readonly rawText: string;
   /** For icons: whether there is a drawing. */
@@ -74,23 +79,32 @@ function collectMetrics(root: Element): RenderedMetrics {
   const started = performance.now();
   const reading = root.querySelector('[data-layer-id][data-layer-kind]') ? layersIn(root) : elementsIn(root);
   const fonts = new FontProbe();
-  const backgrounds = new Backgrounds();
+  const surroundings = { backgrounds: new Backgrounds(), clipping: new Clipping(root), overlaps: new Overlaps(root) };
   const elements = reading.elements.flatMap((element) => {
     const style = getComputedStyle(element);
     if (style.visibility === 'hidden' || element.getClientRects().length === 0) return [];
-    return measureElement(element, style, reading, fonts, backgrounds);
+    return measureElement(element, style, reading, fonts, surroundings);
   });
   const frameRect = boxOf(root.getBoundingClientRect());
   const elapsedMs = Math.round(100 * (performance.now() - started)) / 100;
   return { elapsedMs, frameRect, elements, fonts: fonts.found() };
 }
 
+interface Surroundings {
+  readonly backgrounds: Backgrounds;
+  readonly clipping: Clipping;
+  readonly overlaps: Overlaps;
+}
+
+/** Pixels below which nobody reads a text; words for screen readers alone are kept in such boxes. */
+const SEEN = 2;
+
 function measureElement(
   element: Element,
   style: CSSStyleDeclaration,
   reading: Reading,
   fonts: FontProbe,
-  backgrounds: Backgrounds,
+  { backgrounds, clipping, overlaps }: Surroundings,
 ): RenderedElement {
   const kind = reading.kindOf(element);
   const rawText = reading.textOf(element, kind);
@@ -98,6 +112,14 @@ function measureElement(
   const layerId = element.getAttribute('data-layer-id') ?? element.getAttribute('name') ?? reading.idOf(element);
   const ownName = element.getAttribute('data-layer-name') || element.getAttribute('name');
   if (kind === 'text') fonts.add(style);
+  const rect = boxOf(element.getBoundingClientRect());
+  const shownRect = clipping.shown(rect, clipping.containerOf(element));
+  const { clientRects: lines = [], ...geometry } = kind === 'text' ? textGeometry(element, style, words) : {};
+  const shownLines = lines
+    .map((line) => clipping.shown(line, element))
+    .filter(({ width, height }) => width >= SEEN && height >= SEEN);
+  const overlap = overlaps.at(element, shownLines);
+  const isUnseen = (lines.length > 0 && shownLines.length === 0) || overlap?.isCovered;
   return {
     layerId,
     layerName: ownName || (kind === 'text' ? words.slice(0, 32) : element.id || element.tagName.toLowerCase()),
@@ -110,8 +132,10 @@ function measureElement(
       opacity: style.opacity,
       mixBlendMode: style.mixBlendMode,
     },
-    rect: boxOf(element.getBoundingClientRect()),
-    ...(kind === 'text' && textGeometry(element, style, words)),
+    rect,
+    ...(shownRect !== rect && { shownRect }),
+    ...(shownLines.length > 0 && { clientRects: shownLines }),
+    ...geometry,
     clientWidth: element.clientWidth,
     clientHeight: element.clientHeight,
     scrollWidth: element.scrollWidth,
@@ -123,8 +147,8 @@ function measureElement(
     fontSizePx: Number.parseFloat(style.fontSize) || 0,
     fontWeight: weightOf(style),
     color: kind === 'text' ? inkColor(element, style) : style.color,
-    effectiveBgColor: backgrounds.behind(element),
-    textLength: words.length,
+    effectiveBgColor: overlap?.ground ?? backgrounds.behind(element),
+    textLength: isUnseen ? 0 : words.length,
     rawText,
     ...(kind === 'icon' && { hasSvg: element.querySelector('svg') !== null }),
   };
@@ -140,8 +164,6 @@ function inkColor(element: Element, style: CSSStyleDeclaration): string {
   }
   return color;
 }
-
-const isTextFill = ({ backgroundClip }: CSSStyleDeclaration) => backgroundClip.split(', ').includes('text');
 
 const isIcon = (element: Element) => element.matches('icon, [data-icon]');
 
@@ -274,7 +296,7 @@ class FontProbe {
 
   add(style: CSSStyleDeclaration): void {
     const [family] = familyNames(style.fontFamily.split(',')[0]);
-    if (!family || !isLoadable(family)) return;
+    if (!family || isOfSystem(family)) return;
     const weight = weightOf(style);
     const italic = style.fontStyle === 'italic' ? 'italic ' : '';
     const key = `${family}@${italic}@${weight}`;
@@ -292,51 +314,6 @@ class FontProbe {
 
 function nameOf(family: string): string {
   return (familyNames(family)[0] ?? '').toLowerCase();
-}
-
-/** What is seen behind each element; looked up once for all that lie in one. */
-class Backgrounds {
-  readonly #known = new Map<Element, string | undefined>();
-
-  behind(element: Element): string {
-    return this.#find(element) ?? 'rgb(255, 255, 255)';
-  }
-
-  #find(element: Element): string | undefined {
-    if (this.#known.has(element)) return this.#known.get(element);
-    const style = getComputedStyle(element);
-    const own = isTextFill(style) ? undefined : backgroundOf(style);
-    const color = parseRgbaColor(own);
-    const isSolid = own !== undefined && (!color || color.a === 1);
-    const below = isSolid ? undefined : this.#ground(element);
-    const found = own === undefined ? below : seenThrough(own, color, below);
-    this.#known.set(element, found);
-    return found;
-  }
-
-  /** A picture's backdrop is not what the user sees: behind a loose layer lies the stage, dark or light. */
-  #ground(element: Element): string | undefined {
-    if (element.matches('[data-capture-root]')) return 'transparent';
-    const { parentElement: parent } = element;
-    return parent && !element.matches('[data-frame-id]') ? this.#find(parent) : undefined;
-  }
-}
-
-/** A pale layer on a dark ground is dark: taken for itself it would count as white. */
-function seenThrough(own: string, color: RgbaColor | undefined, below: string | undefined): string {
-  const under = parseRgbaColor(below);
-  if (!color || !under) return own;
-  const { r, g, b, a } = compositeOver(color, under);
-  return `rgba(${r.toFixed(2)}, ${g.toFixed(2)}, ${b.toFixed(2)}, ${a.toFixed(3)})`;
-}
-
-/** A colour of the element itself: its background's, else the first visible one of a gradient. */
-function backgroundOf({ backgroundColor, backgroundImage }: CSSStyleDeclaration): string | undefined {
-  const stops = backgroundImage.match(/rgba?\([^()]*\)/g) ?? [];
-  return [backgroundColor, ...stops].find((text) => {
-    const color = parseRgbaColor(text);
-    return text !== '' && (!color || color.a > VISIBLE_ALPHA);
-  });
 }
 
 /** One record for each item of a page, or for the frame that is rendered alone. */

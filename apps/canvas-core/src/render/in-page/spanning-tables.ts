@@ -1,76 +1,92 @@
-import type { ReadStyle } from './read-style';
-import { filled, type LayerStyles } from './style-source';
+import { type ReadStyle, styleReader } from './read-style';
+import { type Fields, filled, type LayerStyles, type PageStyles } from './style-source';
+import { gridOf, type TableGrid } from './table-grid';
+import { lookOfCell } from './table-lines';
 
 /*
- * Boxes that behave like a table know no cells over several columns. So the rows of a table with such
- * cells become grids with the same columns each.
+ * Boxes that behave like a table know no cells over several columns or rows. So the rows of a table with
+ * wide cells become grids with the same columns each; with tall cells the whole table becomes one grid,
+ * in which rows have no boxes.
  */
 
-/** Pixels that a table as wide as its words gets in addition, or rounded borders would break them. */
-const ROUNDING = 2;
-
-const templates = new WeakMap<HTMLTableElement, string | undefined>();
+const grids = new WeakMap<HTMLTableElement, TableGrid | undefined>();
 
 /** The look of a table's part; that of everything else stays as it is. */
-export function withColumns(element: Element, read: ReadStyle, styles: LayerStyles): LayerStyles {
+export function withColumns(page: PageStyles, element: Element, read: ReadStyle, styles: LayerStyles): LayerStyles {
   const table = element.closest('table');
-  if (!table || !/^(?:table|thead|tbody|tfoot|tr|t[dh])$/.test(element.localName)) return styles;
-  if (!templates.has(table)) templates.set(table, columnsOf(table));
-  const columns = templates.get(table);
-  if (columns === undefined) return styles;
-  const { style = {}, layout } = styles;
-  const { display: _display, 'border-collapse': _collapse, 'border-spacing': _spacing, ...css } = cssOf(style);
-  const extraCss = filled(css);
-  const { width, minWidth: _min, verticalAlign: _align, ...box } = style;
-  if (element instanceof HTMLTableCellElement) {
-    const align = { middle: 'center', bottom: 'end' }[read('vertical-align')];
-    const cell = { ...box, ...collapsed(element, read, box), gridColumn: `span ${element.colSpan}` };
-    const own = align ? { ...css, 'align-content': align } : extraCss;
-    return { ...styles, layout: { ...layout, display: 'block' }, style: { ...cell, extraCss: own } };
-  }
-  const [across = '0px', down = across] = isCollapsed(read) ? [] : read('border-spacing').split(' ');
-  if (element.localName === 'tr') {
-    const row = { ...layout, display: 'grid', gridColumns: columns, columnGap: across };
-    return { ...styles, layout: row, style: { ...box, extraCss } };
-  }
-  const stack = { ...layout, display: 'flex', direction: 'column', rowGap: down };
+  if (!table || !/^(?:table|caption|colgroup|thead|tbody|tfoot|tr|t[dh])$/.test(element.localName)) return styles;
+  if (!grids.has(table)) grids.set(table, gridOf(table));
+  const grid = grids.get(table);
+  if (!grid) return styles;
+  if (element instanceof HTMLTableCellElement) return cellIn(page, grid, element, read, styles);
+  if (/^(?:caption|colgroup)$/.test(element.localName))
+    return grid.hasTallCells ? besideRows(grid, element, styles) : styles;
   const isTable = element === table;
-  return {
-    ...styles,
-    layout: isTable && !isCollapsed(read) ? { ...stack, padding: `${down} ${across}` } : stack,
-    style: { ...box, extraCss, ...(isTable && { width: width ?? `${table.offsetWidth + ROUNDING}px` }) },
-  };
+  if (grid.hasTallCells && !isTable) return { layout: { display: 'contents' }, typography: styles.typography };
+
+  const { width, ...box } = withoutTable(styles.style);
+  const [across = '0px', down = across] = isCollapsed(read) ? [] : read('border-spacing').split(' ');
+  const columns = { display: 'grid', gridColumns: grid.columns, columnGap: across };
+  if (element.localName === 'tr') return { ...styles, layout: { ...styles.layout, ...columns }, style: box };
+  const stack = grid.hasTallCells ? columns : { display: 'flex', direction: 'column' };
+  const layout = { ...styles.layout, ...stack, rowGap: down };
+  if (!isTable) return { ...styles, layout, style: box };
+  if (!isCollapsed(read)) {
+    return {
+      ...styles,
+      layout: { ...layout, padding: `${down} ${across}` },
+      style: { ...box, width: width ?? grid.width },
+    };
+  }
+  // Its lines are drawn by the cells, so that a caption stays outside of them.
+  const {
+    stroke: _all,
+    borderTop: _top,
+    borderRight: _right,
+    borderBottom: _bottom,
+    borderLeft: _left,
+    ...plain
+  } = box;
+  return { ...styles, layout, style: { ...plain, width: width ?? grid.width } };
 }
 
-const cssOf = ({ extraCss }: Readonly<Record<string, unknown>>) => (extraCss ?? {}) as Record<string, unknown>;
 const isCollapsed = (read: ReadStyle) => read('border-collapse') === 'collapse';
 
-/** Of two borders that a table draws as one, the first stays. */
-function collapsed(cell: HTMLTableCellElement, read: ReadStyle, box: Readonly<Record<string, unknown>>) {
-  if (!isCollapsed(read)) return {};
-  const row = cell.parentElement;
-  const isFirstRow = row === cell.closest('table')?.rows[0];
-  const sides = [
-    ...(cell.previousElementSibling && read('border-right-width') !== '0px' ? ['borderLeft'] : []),
-    ...(!isFirstRow && read('border-bottom-width') !== '0px' ? ['borderTop'] : []),
-  ];
-  if (sides.length === 0 || !(box.stroke || sides.some((side) => box[side]))) return {};
-  return Object.fromEntries(sides.map((side) => [side, '0px']));
+/** Without what only means something in a table. */
+function withoutTable(style: Fields = {}): Fields {
+  const { extraCss, minWidth: _min, verticalAlign: _align, ...box } = style;
+  const {
+    display: _display,
+    'border-collapse': _collapse,
+    'border-spacing': _spacing,
+    ...css
+  } = (extraCss ?? {}) as Fields;
+  return { ...box, extraCss: filled(css) };
 }
 
-/** The columns as shares of the width; nothing for a table that needs none, or whose cells reach over rows. */
-function columnsOf(table: HTMLTableElement): string | undefined {
-  const cells = [...table.rows].flatMap((row) => [...row.cells]);
-  if (cells.every(({ colSpan }) => colSpan === 1) || cells.some(({ rowSpan }) => rowSpan !== 1)) return undefined;
-  const widths: number[] = [];
-  for (const row of table.rows) {
-    let at = 0;
-    for (const cell of row.cells) {
-      const share = cell.getBoundingClientRect().width / cell.colSpan;
-      for (const end = at + cell.colSpan; at < end; at += 1) {
-        if (cell.colSpan === 1 || widths[at] === undefined) widths[at] = share;
-      }
-    }
-  }
-  return widths.map((width) => `minmax(0px, ${Math.round(100 * width) / 100 || 1}fr)`).join(' ');
+function besideRows({ first, cells }: TableGrid, element: Element, styles: LayerStyles): LayerStyles {
+  if (element.localName === 'colgroup') return { layout: { display: 'none' } };
+  return { ...styles, style: { ...styles.style, gridColumn: '1 / -1', gridRow: `${first || cells.length + 1}` } };
+}
+
+function cellIn(
+  page: PageStyles,
+  grid: TableGrid,
+  cell: HTMLTableCellElement,
+  read: ReadStyle,
+  styles: LayerStyles,
+): LayerStyles {
+  const { width: _width, height, ...box } = withoutTable(styles.style);
+  const { row = 0, column = 0, rows = 1 } = grid.places.get(cell) ?? {};
+  const place = grid.hasTallCells
+    ? { gridColumn: `${column + 1} / span ${cell.colSpan}`, gridRow: `${grid.first + row + 1} / span ${rows}` }
+    : { gridColumn: `span ${cell.colSpan}` };
+  const style: Fields = { ...box, ...lookOfCell(page, grid, cell, read), ...place };
+  const align = { middle: 'center', bottom: 'end' }[read('vertical-align')];
+  if (align) style.extraCss = { ...(box.extraCss as Fields | undefined), 'align-content': align };
+  // Cells and rows of a table are as high as they say, or higher.
+  const line = grid.hasTallCells && cell.parentElement && styleReader(getComputedStyle(cell.parentElement));
+  const ofRow = line && page.authored.has(line, 'height') ? line('height') : undefined;
+  if (height ?? ofRow) style.minHeight = height ?? ofRow;
+  return { ...styles, layout: { ...styles.layout, display: 'block' }, style };
 }

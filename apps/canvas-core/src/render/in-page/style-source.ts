@@ -1,14 +1,19 @@
 import type { AuthoredStyles } from './authored-styles';
+import type { Counters } from './counters';
 import type { ReadStyle } from './read-style';
 import type { TagDefaults } from './tag-defaults';
 
 /** A map of a layer's look while it is being filled. */
 export type Fields = Record<string, unknown>;
 
-/** What all layers of one page are read with. */
+/** What all layers of one section are read with. */
 export interface PageStyles {
   readonly authored: AuthoredStyles;
   readonly defaults: TagDefaults;
+  /** Counted when somebody asks for the first time. */
+  readonly counters: () => Counters;
+  /** Tells the agent what no layer can hold. */
+  readonly warn: (text: string) => void;
 }
 
 /** An element or pseudo-element and what is around the layer that it becomes. */

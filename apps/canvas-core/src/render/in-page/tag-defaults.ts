@@ -77,11 +77,11 @@ function probe(root: ShadowRoot, tag: string, fontSize?: string): ReadStyle {
     tag === 'svg' ? document.createElementNS('http://www.w3.org/2000/svg', 'svg') : document.createElement(tag);
   if (fontSize) element.style.fontSize = fontSize;
   root.append(element);
-  return styleReader(getComputedStyle(element));
+  return styleReader(getComputedStyle(element), element);
 }
 
 /** The elements as which a layer may be drawn: its own, and what the stage takes for it. */
 export function drawnTags(kind: 'text' | 'frame' | 'shape', tag: string): string[] {
-  if (kind === 'shape') return /^(?:hr|t[dh]|col)$/.test(tag) ? [tag] : ['div'];
+  if (kind === 'shape') return /^(?:t[dh]|col)$/.test(tag) ? [tag, 'div'] : [tag === 'hr' ? tag : 'div'];
   return [...new Set([tag, kind === 'text' ? textTagOf(tag) : containerTagOf(tag)])];
 }

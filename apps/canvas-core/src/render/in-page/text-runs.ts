@@ -1,4 +1,5 @@
 import type { ReadStyle } from './read-style';
+import { isLibrary } from './vector-layers';
 
 /** What a browser takes for one space. A no-break space is none: it keeps its width and its words together. */
 const SPACES = /[ \t\n\r\f]+/g;
@@ -81,7 +82,7 @@ function isBesideText(
   for (let next = node?.[direction]; next; next = next[direction]) {
     if (!(next instanceof Element)) continue;
     const { display, position, float } = getComputedStyle(next);
-    if (display === 'none' || position === 'absolute' || float !== 'none') continue;
+    if (display === 'none' || position === 'absolute' || float !== 'none' || isLibrary(next)) continue;
     return display.startsWith('inline') && next.localName !== 'br';
   }
   return around('display') === 'inline';

@@ -14,7 +14,6 @@ export function extractSvgNode(
   svg: SVGSVGElement,
   source: Pick<StyleSource, 'read' | 'parent' | 'isRoot'>,
   common: { readonly id: string; readonly sectionId: string },
-  warn: (text: string) => void,
 ): LayerNode {
   const { typography: _none, ...styles } = extractStyles(page, {
     ...source,
@@ -30,7 +29,7 @@ export function extractSvgNode(
     if (!box[side] && value !== 'auto') box[side] = value;
   }
   const { viewBox, toLayer } = gridOf(svg, read);
-  for (const shape of drawnShapes(svg)) drawMarkers(shape, warn);
+  for (const shape of drawnShapes(svg)) drawMarkers(shape, page.warn);
   const own = (name: string) => svg.getAttribute(name) || undefined;
   const title = svg.querySelector('title')?.textContent?.trim() || undefined;
   return {
@@ -50,7 +49,8 @@ export function extractSvgNode(
 }
 
 /** Whether a drawing only holds what others show, and takes no room. */
-export function isLibrary(svg: SVGSVGElement): boolean {
+export function isLibrary(svg: Element): boolean {
+  if (!(svg instanceof SVGSVGElement)) return false;
   const { width, height } = svg.getBoundingClientRect();
   const shapes = [...svg.querySelectorAll(SVG_PRIMITIVE_TAGS.join(','))];
   return width * height === 0 && shapes.length > 0 && shapes.every((shape) => shape.closest(DEFINITIONS));
