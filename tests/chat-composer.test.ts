@@ -125,6 +125,10 @@ test('a file beside the chat stays with every question, and its next version tak
   await page.getByRole('button', { name: 'Send' }).waitFor();
   await page.keyboard.type('tea');
   await expect.poll(written).toBe('And now tea');
+  // Whoever comes back finds it where it was, not over the conversation.
+  await page.reload();
+  await viewer.getByText('9.50').waitFor();
+  await expect.poll(written).toBe('And now tea');
   // The name of the file that it is about
   expect(await page.locator('.chat-dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');

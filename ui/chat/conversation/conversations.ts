@@ -85,7 +85,7 @@ export function createConversations(chat: Chat) {
       connection: '',
       error: '',
       sources: undefined,
-      file: context && { reference: context, wantsDock: false },
+      file: context && { reference: context, wantsDock: record.isDocked === true },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
     chat.following.current = true;
