@@ -223,7 +223,13 @@ test('what was said goes into the chat it was said for, and only once', async ()
 test('an open file shows its next version, also when its answer comes all at once', async () => {
   const conversation = add('menu');
   const made = (id: string): ChatMessage => ({
-    ...{ id, role: 'assistant', parent_id: null, text: '', attachments: [], sources: [], state: 'completed' },
+    id,
+    role: 'assistant',
+    parent_id: null,
+    text: '',
+    attachments: [],
+    sources: [],
+    state: 'completed',
     files: [{ ...version(id), name: 'menu.md', bytes: 9 }],
   });
   service.chats.get('menu')?.messages.push(made('old'));
