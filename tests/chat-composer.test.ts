@@ -134,7 +134,7 @@ test('a file beside the chat stays with every question, and its next version tak
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
 });
 
-test('what one types after Stop, Escape, the choice of files, and the buttons of a new and a temporary chat arrives', async () => {
+test('what one types after Stop, Escape, the choice of files or of a chat arrives', async () => {
   await write('One');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' two');
@@ -161,6 +161,11 @@ test('what one types after Stop, Escape, the choice of files, and the buttons of
   await chooser;
   await page.keyboard.type(' files');
   await expect.poll(written).toBe('Six files');
+  await page.getByRole('button', { name: 'One two three four', exact: true }).press('Enter');
+  // Nobody types before the chat is there.
+  await page.locator('.composer-editor:focus').waitFor();
+  await page.keyboard.type(' or seven');
+  await expect.poll(written).toBe('Rather five or seven');
 });
 
 /** Made in the page, which gets large files from here far too slowly. One drop for each list. */

@@ -67,8 +67,7 @@ export function createConversations(chat: Chat) {
   };
 
   const openConversation = async (chosen: string | null, mode: OpenMode = 'push'): Promise<void> => {
-    const isNew = chosen === null && mode === 'push';
-    const target = isNew ? chat.begun.placeOfNew() : chosen;
+    const target = chosen ?? (mode === 'push' ? chat.begun.placeOfNew() : null);
     const before = store.getState();
     chat.temporary.leaveFor(target, mode);
     moves += 1;
@@ -92,22 +91,22 @@ export function createConversations(chat: Chat) {
     writeAddress(target, mode);
     if (!target) {
       store.setState({ selection: defaultChatSelection });
-      goOnWriting(isNew);
+      goOnWriting(mode);
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (!read) return;
       show(read);
-      goOnWriting(isNew);
+      goOnWriting(mode);
     } catch (error) {
       if (isHere()) refused(target, error);
     }
   };
 
-  /** Whoever opens a conversation wants to write in it, unless the keyboard still walks through the list of them. */
-  const goOnWriting = (isNew: boolean) => {
-    if (isNew || isFocusFree()) chat.focusComposer();
+  /** Whoever opens a conversation wants to write in it, and may have a hundred rows of the list between there and here. */
+  const goOnWriting = (mode: OpenMode) => {
+    if (mode === 'push' || isFocusFree()) chat.focusComposer();
   };
 
   /** The service doesn't give the open conversation. */
