@@ -5,7 +5,8 @@ import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import { documentWith, frame, shape, text } from '../testing/documents';
 import type { AuditFrame } from './measured-roots';
 import type { RenderWarning } from './warning-texts';
-import { type CanvasReviewHead, CanvasReviews, reviewWarnings } from './write-reviews';
+import { summarizeAgentRenderWarnings } from './warning-texts';
+import { type CanvasReviewHead, CanvasReviews } from './write-reviews';
 
 const STYLES = { writingMode: 'horizontal-tb', textOrientation: 'mixed', opacity: '1', mixBlendMode: 'normal' };
 
@@ -60,7 +61,9 @@ test('tells of a clipped text, and in the next answer that it is mended', async 
   const first = await write(setText('a_t', 'clipped'));
   expect(first).toMatchObject({ status: 'checked', observations: 1, changed_ids: ['a_t'] });
   expect(first.roots).toMatchObject([{ id: 'a', comparison: 'measured', introduced: ['text-clip:a_t'], resolved: [] }]);
-  expect(reviewWarnings(first)).toEqual(['[text-clip] Clipped.']);
+  expect(summarizeAgentRenderWarnings(first.roots.flatMap(({ warnings = [] }) => warnings))).toEqual([
+    '[text-clip] Clipped.',
+  ]);
   expect(rendered).toEqual(['a', 'a']);
 
   const second = await write(setText('a_t', 'fits'));

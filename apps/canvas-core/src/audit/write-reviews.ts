@@ -230,11 +230,6 @@ export class CanvasReviews {
   }
 }
 
-/** All warnings of a review, the few first of each kind. */
-export function reviewWarnings(review: CanvasReview | undefined): string[] {
-  return summarizeAgentRenderWarnings(review?.roots.flatMap(({ warnings = [] }) => warnings) ?? []);
-}
-
 function itemsOf(doc: CanvasDocument): Map<string, PageItem> {
   return new Map(doc.pages.flatMap(getPageItems).map((item) => [item.id, item]));
 }

@@ -14,10 +14,10 @@ import { references } from '../tools/references';
 import { suggestImprovements } from '../tools/suggestions';
 import { team } from '../tools/team';
 import type { CanvasTool } from '../tools/tool';
+import { type CanvasToolResult, errJson } from '../tools/tool-result';
 import { writeSections } from '../tools/write-sections';
 import type { CanvasCall } from './calls';
 import type { CanvasMcpServer } from './canvas-server';
-import { type CanvasToolResult, errJson } from './tool-result';
 
 const TOOLS: Readonly<Record<CanvasToolName, CanvasTool>> = {
   canvas_list: listCanvases,

@@ -1,16 +1,16 @@
 import { invalidInput } from '../design/checked-arguments';
+import { readScope } from '../design/contract-checks';
 import { checkVariantEdit } from '../design/variant-targets';
 import { isRecord } from '../document/fields';
 import { findItemInDoc, isFrameLocation } from '../document/find-layer';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { numberOf, textArgument, trimmed, writeMeta } from '../mcp/write-rules';
-import { readScope } from './arguments/contract-checks';
 import { checkOperations } from './arguments/layer-operations';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { mapRawPatch } from './arguments/patches';
+import { confirmWrite } from './confirm-write';
 import { placedOnPage } from './onto-page';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okJson } from './tool-result';
+import { numberOf, textArgument, trimmed, writeMeta } from './write-rules';
 
 export const editLayers: CanvasTool = async (server, call, args) => {
   const missing = 'canvas_id and patches[] are required.';

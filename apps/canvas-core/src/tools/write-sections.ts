@@ -1,4 +1,5 @@
 import { invalidInput } from '../design/checked-arguments';
+import { readFrameChanges, readScope } from '../design/contract-checks';
 import { prepareAgentLayer } from '../design/layer-names';
 import { pageGeometry } from '../design/page-placement';
 import { CanvasError } from '../document/canvas-error';
@@ -8,16 +9,15 @@ import { getLayerNumericBounds } from '../document/layer-box';
 import { mergeCanvasTokens } from '../document/new-document';
 import type { CanvasDocument, CanvasPage, FieldMap, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { canvasOfWrite, findPlace, numberOf, pageOfWrite, targetPage, trimmed, writeMeta } from '../mcp/write-rules';
 import type { SectionInput } from '../render/render-records';
-import { readFrameChanges, readScope } from './arguments/contract-checks';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { readSizing, type Sizing } from './arguments/layers';
 import { readTokens } from './arguments/tokens';
+import { confirmWrite } from './confirm-write';
 import { keepIds } from './kept-ids';
 import type { CanvasTool } from './tool';
+import { okJson } from './tool-result';
+import { canvasOfWrite, findPlace, numberOf, pageOfWrite, targetPage, trimmed, writeMeta } from './write-rules';
 
 /** Between the roots that one write puts onto a page. */
 const ROOT_GAP = 24;

@@ -6,9 +6,9 @@ import { findLayerInDoc } from '../document/find-layer';
 import type { CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteResult } from '../engine/write-guards';
+import type { CanvasCall } from '../mcp/calls';
+import type { CanvasMcpServer } from '../mcp/canvas-server';
 import type { SourceStylesById } from '../render/render-records';
-import type { CanvasCall } from './calls';
-import type { CanvasMcpServer } from './canvas-server';
 
 export interface AgentWrite {
   /** What the write was planned on. */
