@@ -41,7 +41,12 @@ export function wordsOf(
   /** Within the settings of a paragraph. */
   let isSettling = false;
   const gather = (text: string) => {
-    for (const id of commented) subjects.set(id, ((subjects.get(id) ?? '') + text).slice(0, LONGEST_SUBJECT));
+    for (const id of commented) {
+      const subject = (subjects.get(id) ?? '') + text;
+      subjects.set(id, subject.slice(0, LONGEST_SUBJECT));
+      // Comments on a whole document would cost time with each of its words.
+      if (subject.length >= LONGEST_SUBJECT) commented.delete(id);
+    }
   };
   const say = (text: string) => {
     const paragraph = paragraphs.at(-1);
