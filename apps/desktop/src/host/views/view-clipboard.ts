@@ -8,10 +8,10 @@ export type ClipboardContent = Record<string, string>;
 
 /** The browser of the tabs has a clipboard of its own, which nobody else sees. */
 export interface ViewClipboard {
-  /** Puts there what the user's own holds. */
+  /** Puts there what the user's own holds, unless that is older. */
   write(parts: readonly ClipboardPart[]): Promise<void>;
-  /** What a page has copied there. */
-  read(): Promise<ClipboardContent>;
+  /** Gives the user what a page has just copied there. */
+  passOn(keep: (content: ClipboardContent) => Promise<void>): Promise<void>;
   close(): void;
 }
 
@@ -45,6 +45,8 @@ const write = (content: ClipboardContent) => `(async () => {
 export function viewClipboard(browser: HeadlessBrowser): ViewClipboard {
   let page: Promise<HiddenPage> | undefined;
   let idle: NodeJS.Timeout | undefined;
+  /** Copies on their way to the user's clipboard, which holds older things until they are there. */
+  let underway = 0;
   function close(): void {
     clearTimeout(idle);
     const last = page;
@@ -69,13 +71,21 @@ export function viewClipboard(browser: HeadlessBrowser): ViewClipboard {
   }
   return {
     async write(parts) {
+      if (underway > 0) return;
       const texts = parts.map(({ type, data }) => [
         type,
         typeof data === 'string' ? data : Buffer.from(data).toString('base64'),
       ]);
       if (texts.length > 0) await run(write(Object.fromEntries(texts) as ClipboardContent));
     },
-    read: async () => (await run(READ)) as ClipboardContent,
+    async passOn(keep) {
+      underway += 1;
+      try {
+        await keep((await run(READ)) as ClipboardContent);
+      } finally {
+        underway -= 1;
+      }
+    },
     close,
   };
 }
