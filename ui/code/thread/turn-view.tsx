@@ -117,7 +117,8 @@ function shownWork(blocks: readonly TurnBlock[], asks: string | undefined): read
   return blocks.flatMap((block): TurnBlock[] => {
     if (block.kind !== 'steps') return [block];
     const steps = block.steps.flatMap((step): ToolStep[] => {
-      if (step.id === asks) return [{ ...step, waits: true }];
+      // A command stands in the question itself, and here it would seem to run already.
+      if (step.id === asks) return step.shape === 'shell' ? [] : [{ ...step, waits: true }];
       return !step.running || step.child || (step.shape === 'shell' && !step.streaming) ? [step] : [];
     });
     const isSame = steps.length === block.steps.length && steps.every((step, at) => step === block.steps[at]);

@@ -79,6 +79,7 @@ it.each([
   [{ retrying: true }, undefined, 'Retrying the model step…'],
   [{}, step({ child: 's2', subject: '' }), 'Waiting for subagent…'],
   [{}, step({ streaming: true }), 'Writing command…'],
+  [{}, step({ shape: 'shell' }), 'Running…'],
   [{}, step({}), `Running ${'x'.repeat(200)}…`],
   [{ liveText: { t: 'Hel' } }, undefined, 'Writing a response…'],
   [{ liveReasoning: { r: ' hm' } }, undefined, 'Thinking…'],
