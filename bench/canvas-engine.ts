@@ -1,14 +1,11 @@
 import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import {
-  type CanvasDocument,
-  CanvasSessionEngine,
-  CanvasStore,
-  createCanvasDocument,
-  type LayerNode,
-  serializeFrameToHtmlCss,
-} from '@varnok/canvas-core/index';
+import { createCanvasDocument } from '@varnok/canvas-core/document/new-document';
+import type { CanvasDocument, LayerNode } from '@varnok/canvas-core/document/types';
+import { CanvasSessionEngine } from '@varnok/canvas-core/engine/session-engine';
+import { serializeFrameToHtmlCss } from '@varnok/canvas-core/markup/layer-html';
+import { CanvasStore } from '@varnok/canvas-core/storage/canvas-store';
 import { median } from './measure';
 
 interface CanvasFigures {

@@ -2,8 +2,10 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { extractDocumentIcons } from '@varnok/canvas-core/document/document-icons';
 import { createCanvasDocument, emptyTokens } from '@varnok/canvas-core/document/new-document';
 import type { CanvasDocument, CanvasFrame } from '@varnok/canvas-core/document/types';
+import { extractDocumentFontFamilies } from '@varnok/canvas-core/fonts-and-icons/font-families';
 import { loadFonts } from '@varnok/canvas-core/fonts-and-icons/font-loader';
 import { ensureCanvasIcons } from '@varnok/canvas-core/fonts-and-icons/icon-loader';
 import { serializeTokensToCss } from '@varnok/canvas-core/markup/document-css';
@@ -14,9 +16,10 @@ import type { CanvasRuntime } from '@varnok/canvas-core/render/render-records';
 import { createOffscreenCanvasRuntime, renderPage } from '@varnok/desktop/canvas/offscreen-pages';
 import { type HeadlessBrowser, headlessBrowser } from '@varnok/desktop/host/views/headless-browser';
 import { openHiddenPage } from '@varnok/desktop/host/views/hidden-page';
-import { chromium } from 'playwright';
+import { chromium, type Page } from 'playwright';
 import sharp from 'sharp';
 import { chromiumPath } from '../scripts/chromium.js';
+import { withBenchPage } from './bench-page';
 import { medianRatio } from './measure';
 
 export const repoRoot = join(import.meta.dirname, '../dist/resources');
@@ -96,6 +99,26 @@ export async function pictureOfLayers(runtime: CanvasRuntime, frame: CanvasFrame
   return await sharp(Buffer.from(pngBase64, 'base64')).extract({ left: 24, top: 24, width, height }).png().toBuffer();
 }
 
+/** A picture of the same layers as the window's stage draws them; the page is that of `canvas-frame`. */
+export async function pictureOfStage(page: Page, frame: CanvasFrame): Promise<Uint8Array> {
+  const { width, height } = frame;
+  const doc = documentOf(frame);
+  const { svgInnerMap } = await ensureCanvasIcons(extractDocumentIcons(doc), { repoRoot });
+  const { rules } = await loadFonts(extractDocumentFontFamilies(doc), { repoRoot });
+  await page.setViewportSize({ width, height });
+  await page.evaluate(
+    async ([drawn, icons, css]) => {
+      const style = document.head.appendChild(document.createElement('style'));
+      style.textContent = css;
+      Reflect.get(window, 'drawFrame')(drawn, icons);
+      document.body.getBoundingClientRect();
+      await document.fonts.ready;
+    },
+    [doc, svgInnerMap, rules.join('')] as const,
+  );
+  return await page.screenshot();
+}
+
 /** Difference of a channel, of 255, that nobody sees. */
 const UNSEEN = 12;
 
@@ -121,8 +144,9 @@ export async function compare(first: Uint8Array, second: Uint8Array): Promise<{ 
 }
 
 interface RenderFigures {
-  /** Of the sample screen that differs most, the share of its pixels. */
+  /** Of the sample screen that differs most, the share of its pixels: in agents' pictures, and on the stage. */
   difference: number;
+  onStage: number;
   /** A compile by a navigation to the same document. */
   compile: number;
   /** From no browser to a picture, by a start of the same program through Playwright. */
@@ -147,12 +171,12 @@ export async function measureCanvasRender(): Promise<RenderFigures> {
   const runtime = createOffscreenCanvasRuntime(() => openHiddenPage(browser), { repoRoot, codeHome: work, limitMs });
   try {
     const firstPicture = await firstPictures(work);
-    const difference = await largestDifference(browser, runtime);
+    const differences = await largestDifferences(browser, runtime);
     const compiling = await compileByNavigation(browser, runtime);
     const fonts = await compileWithLargeFonts(runtime, work);
     await wait(120_000);
     const left = await processesOf(profile);
-    return { firstPicture, difference, compile: compiling, ...fonts, left };
+    return { firstPicture, ...differences, compile: compiling, ...fonts, left };
   } finally {
     await runtime.close();
     await browser.end();
@@ -160,17 +184,22 @@ export async function measureCanvasRender(): Promise<RenderFigures> {
   }
 }
 
-async function largestDifference(browser: HeadlessBrowser, runtime: CanvasRuntime): Promise<number> {
+async function largestDifferences(
+  browser: HeadlessBrowser,
+  runtime: CanvasRuntime,
+): Promise<Pick<RenderFigures, 'difference' | 'onStage'>> {
   const page = renderPage(await openHiddenPage(browser));
-  let largest = 0;
-  for (const screen of await readScreens()) {
-    const source = await pictureOfSource(page, screen);
-    const { frame } = await compile(runtime, screen);
-    const { share } = await compare(source, await pictureOfLayers(runtime, frame));
-    largest = Math.max(largest, share);
-  }
+  let [difference, onStage] = [0, 0];
+  await withBenchPage('canvas-frame', async (stage) => {
+    for (const screen of await readScreens()) {
+      const source = await pictureOfSource(page, screen);
+      const { frame } = await compile(runtime, screen);
+      difference = Math.max(difference, (await compare(source, await pictureOfLayers(runtime, frame))).share);
+      onStage = Math.max(onStage, (await compare(source, await pictureOfStage(stage, frame))).share);
+    }
+  });
   page.close();
-  return largest;
+  return { difference, onStage };
 }
 
 const ROUNDS = 15;

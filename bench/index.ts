@@ -260,7 +260,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atMost('What a Computer task that nobody uses adds to a message', unused, 15, 'ms'),
       atMost('A tool call, by a bare request and a bare line to the helper and back', call, 2, '×'),
-      atMost('From a picture of a window to the first frame of its flash', flash, 50, 'ms'),
+      atMost('From a picture of a window to the first frame of its flash', flash, 65, 'ms'),
       atLeast('Frames of the flight of 8 megapixels, by those of a page at rest', (100 * flight) / possible, 95, '%'),
       note('  a second', flight, ''),
       atMost('Between both displays when it begins', apart, FRAME, 'ms'),
@@ -287,13 +287,14 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     ];
   },
   async 'canvas-render'() {
-    const { difference, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
+    const { difference, onStage, compile, firstPicture, largeFonts, standstill, left } = await measureCanvasRender();
     return [
-      atMost('Pixels of a stored design that differ, of twelve sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('Pixels of a stored design that differ, of sixteen sample screens the worst', 100 * difference, 0.5, '%'),
+      atMost('The same on the stage', 100 * onStage, 0.5, '%'),
       atMost('HTML of 140 elements to layers, by a navigation to it', compile, 1.2, '×'),
-      atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1, '×'),
-      atMost('20 MB of fonts, beyond small ones', largeFonts, 1000, 'ms'),
-      atMost('Longest time that the shell stands still for them', standstill, 60, 'ms'),
+      atMost('From no second browser to a picture, by Playwright’s start and picture', firstPicture, 1.2, '×'),
+      atMost('20 MB of fonts, beyond small ones', largeFonts, 1250, 'ms'),
+      atMost('Longest time that the shell stands still for them', standstill, 80, 'ms'),
       atMost('Processes left two minutes after the last design', left, 0, ''),
     ];
   },

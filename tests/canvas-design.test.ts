@@ -237,6 +237,33 @@ test('two subagents design one product, and their coordinator sees what the user
   expect(model.requests.at(-1)?.body.split('"image_url":{')).toHaveLength(3);
 });
 
+test('a part of a screen looks the same out on the page', async () => {
+  const card =
+    '<div style="padding:20px;font:18px/1.5 Manrope;color:#a11"><div id="part" style="background:#fee">A word</div></div>';
+  const [{ canvas_id }, { layer_ids }, tree, , context, after] = await agent(
+    'The card alone',
+    call('canvas_create_frame', { canvas_name: 'Parts', name: 'Card', width: 400, height: 300 }),
+    call('canvas_write_sections', ([{ canvas_id, frame_id }]) => ({
+      canvas_id,
+      frame_id,
+      sections: [{ id: 'card', html: card }],
+    })),
+    call('canvas_get_tree', ([{ canvas_id }, { layer_ids }]) => ({ canvas_id, layer_ids })),
+    call('canvas_edit_layers', ([{ canvas_id }, , { matches }]) => ({
+      canvas_id,
+      patches: [{ layer_id: matches[0].layer.children[0].id, reorder: { frameId: null, parentId: null } }],
+    })),
+    call('canvas_context', ([{ canvas_id }]) => ({ canvas_id })),
+    call('canvas_get_tree', ([{ canvas_id }, , { matches }]) => ({
+      canvas_id,
+      layer_ids: [matches[0].layer.children[0].id],
+    })),
+  );
+  expect(tree).toMatchObject({ canvas_id, matches: [{ layer: { id: layer_ids[0] } }] });
+  expect(context.canvas.layers).toMatchObject([{ x: 432, width: 360, height: 27 }]);
+  expect(after.matches[0].layer.typography).toMatchObject({ color: 'rgb(170, 17, 17)', fontSize: 18 });
+});
+
 test('the next design follows what the project says about its look', async () => {
   await writeFile(join(folder, 'DESIGN.md'), '# Look\nWarm and quiet, with one strong colour.');
   await writeFile(join(folder, 'tokens.css'), ':root { --color-clay: #b5533c; --radius-card: 14px; }');

@@ -50,6 +50,7 @@ export {
   isInnerAddress,
   isSafeCssValue,
 } from './markup/safe-markup';
+export { sectionStyles } from './markup/section-styles';
 export { type SubsetCheckResult, validateHtmlCssSubset } from './markup/subset-check';
 export { SVG_PRIMITIVE_TAGS } from './markup/svg-shapes';
 export type * from './mcp/records';

@@ -6,9 +6,9 @@ import {
   type ShapeLayerNode,
 } from '@varnok/canvas-core/interface';
 import type { DrawPreview } from '../stage/overlay';
-import { isLayerHidden, isLayerLocked } from '../stage/tree-queries';
 import type { Point } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
+import { isLayerHidden, isLayerLocked } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
 import { drawBox, LEAST_FRAME, LEAST_LAYER, lineGeometry, snapAngle45 } from './resize-box';
 import { pickTextColor } from './text-color';
@@ -18,6 +18,8 @@ const CLICK = 4;
 const NEW_FRAME = { width: 360, height: 240 };
 const NEW_SHAPE = { rect: { width: 120, height: 80 }, ellipse: { width: 100, height: 100 } };
 const NEW_LINE = 120;
+/** Pixels on screen beside a frame; from there inwards one means to begin at its edge. */
+const EDGE = 4;
 /** A text drawn at least this wide wraps. */
 const LEAST_TEXT = 8;
 const SHAPE_COLOR = '#71717a';
@@ -125,7 +127,7 @@ export function startFrame(canvas: Canvas, start: PointerInput): Gesture {
 
 export function startShape(canvas: Canvas, start: PointerInput, shape: ShapeLayerNode['shape']): Gesture {
   const line = drawnFrom(canvas, start);
-  const target = drawTargetFrameAt(canvas, start.world);
+  let target = drawTargetFrameAt(canvas, start.world);
   let end = start.world;
   let box = drawBox(start.world, start.world, false, false);
   const local = ({ x, y }: Point) => ({ x: x - (target?.x ?? 0), y: y - (target?.y ?? 0) });
@@ -153,6 +155,7 @@ export function startShape(canvas: Canvas, start: PointerInput, shape: ShapeLaye
     },
     release: () => {
       const { from, to } = line.points();
+      target ??= frameDrawnInto(canvas, from, to);
       const first = local(from);
       const isClick = Math.hypot(to.x - from.x, to.y - from.y) < CLICK;
       if (shape === 'line') {
@@ -178,7 +181,7 @@ export function startShape(canvas: Canvas, start: PointerInput, shape: ShapeLaye
 
 export function startText(canvas: Canvas, start: PointerInput): Gesture {
   const line = drawnFrom(canvas, start);
-  const target = drawTargetFrameAt(canvas, start.world);
+  const frameAtStart = drawTargetFrameAt(canvas, start.world);
   const color = pickTextColor(canvas.live.stage, start.clientX, start.clientY);
   return {
     move: (pointer) => {
@@ -191,6 +194,7 @@ export function startText(canvas: Canvas, start: PointerInput): Gesture {
     },
     release: () => {
       const { from, to } = line.points();
+      const target = frameAtStart ?? frameDrawnInto(canvas, from, to);
       const width = Math.abs(to.x - from.x);
       const isWide = width >= LEAST_TEXT;
       const { x, y } = rounded(isWide ? { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y) } : from);
@@ -219,6 +223,13 @@ export function blockedFrames({ store }: Pick<Canvas, 'store'>): Set<string> {
     if (status === 'drawing' || status === 'queued' || status === 'failed') blocked.add(frameId);
   }
   return blocked;
+}
+
+/** The frame that a line from just outside of it leads into. */
+function frameDrawnInto(canvas: Canvas, from: Point, to: Point) {
+  const reach = EDGE / canvas.live.current.zoom;
+  const further = (start: number, end: number) => start + Math.max(-reach, Math.min(reach, end - start));
+  return drawTargetFrameAt(canvas, { x: further(from.x, to.x), y: further(from.y, to.y) });
 }
 
 /** The topmost frame at a point of the world that takes new things. */

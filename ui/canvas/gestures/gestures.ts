@@ -4,10 +4,10 @@ import { openMenu } from '@varnok/shell/menu/menu-store';
 import { drillDownTarget, resolveClickTarget } from '../stage/click-targets';
 import type { ResizeHandle } from '../stage/overlay';
 import { beginTextEdit } from '../stage/text-editing';
-import { isLayerLocked, nameOf, outwards } from '../stage/tree-queries';
 import { clampZoom, zoomAtPoint } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { contextMenuItems } from '../state/context-menu';
+import { isLayerLocked, nameOf, outwards } from '../state/tree-queries';
 import { blockedFrames, startFrame, startMarquee, startPan, startShape, startText } from './drawing';
 import { startMove } from './moving';
 import { type Gesture, type PointerInput, readPointer } from './pointer';
@@ -116,6 +116,14 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
     overlay.update();
   };
 
+  /** Escape takes back what the pointer is doing, and nothing else. */
+  const escape = (event: KeyboardEvent) => {
+    if (!running || event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    cancel();
+  };
+
   const wheel = (event: WheelEvent) => {
     event.preventDefault();
     const { x, y, zoom } = live.current;
@@ -150,6 +158,7 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
   stage.addEventListener('pointermove', move, { signal });
   stage.addEventListener('pointerup', release, { signal });
   stage.addEventListener('pointercancel', cancel, { signal });
+  window.addEventListener('keydown', escape, { signal, capture: true });
   stage.addEventListener('pointerleave', () => !running && store.setState({ hoverId: undefined }), { signal });
   stage.addEventListener('dblclick', (event) => openItem(canvas, event), { signal });
   stage.addEventListener('contextmenu', (event) => openItemMenu(canvas, event), { signal });

@@ -17,9 +17,9 @@ import {
   wayInside,
   wayOutside,
 } from '../stage/measured-box';
-import { isPositioned } from '../stage/tree-queries';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
+import { isPositioned } from '../state/tree-queries';
 import { blockedFrames } from './drawing';
 import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';

@@ -1,8 +1,8 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
-import { box, shape } from '@varnok/canvas-core/testing/documents';
+import { box, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
+import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const badge = (style: object) =>
@@ -91,8 +91,11 @@ test('several layers go together into another container and out of it, and copie
   dragLayer('b', 0, 0, { shiftKey: true });
   const before = places();
   const way = boxOnStage(drawnLayer('card')).x + 20 - (before[0] ?? 0);
-  dragLayer('a', way, 0, {}, true);
-  expect(document.querySelectorAll('.cv-flow-ghost')).toHaveLength(2);
+  const { x, y, width, height } = boxOnStage(drawnLayer('a'));
+  dragLayer('a', way, 600, {}, true);
+  pointer('move', x + width / 2 + way, y + height / 2);
+  // Their sign is over the ring of the container, though that came later.
+  expect(document.querySelectorAll('.cv-drop-container-ring ~ .cv-flow-ghost')).toHaveLength(2);
   pointer('up', 0, 0);
   await vi.waitFor(() => expect(holders()).toEqual(['card', 'card']));
   expect(places().map(Math.round)).toEqual(before.map((x) => Math.round(x + way)));
@@ -102,6 +105,53 @@ test('several layers go together into another container and out of it, and copie
   await vi.waitFor(() => expect(document.querySelectorAll('[role="treeitem"]')).toHaveLength(6));
   expect(holders()).toEqual(['card', 'card']);
   expect(layer('card')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }] });
+});
+
+test('Escape takes back a drag and leaves what is selected', async () => {
+  const { shell, layer } = await showCanvas([badge(free)]);
+  const before = seen();
+  dragLayer('badge', 60, 40, {}, true);
+  expect(seen()).not.toEqual(before);
+  await userEvent.keyboard('{Escape}');
+  expect(seen()).toEqual(before);
+  pointer('move', 200, 200);
+  pointer('up', 200, 200);
+  expect(shell.calls).not.toContain('editLayers');
+  expect(layer('badge')?.style).toMatchObject(free);
+  await expect.element(page.getByRole('treeitem', { name: 'badge' })).toHaveAttribute('aria-selected', 'true');
+});
+
+test('what is scaled with others keeps its proportions, but a text still grows with its words', async () => {
+  const at = (y: number) => ({ position: 'absolute', x: 40, y, margin: '0' });
+  const word = text('word', { style: at(140), typography: { whiteSpace: 'pre' } });
+  const lines = text('lines', { style: { ...at(180), width: '80px' } });
+  const { layer } = await showCanvas([badge(free), word, lines]);
+  dragLayer('badge', 0, 0);
+  for (const id of ['word', 'lines']) dragLayer(id, 0, 0, { shiftKey: true });
+  const { x, y, width, height } = boxOnStage(document.querySelector('.cv-group-select-box') as Element);
+  pointer('down', x + width, y + height);
+  pointer('move', x + 2 * width, y + 2 * height);
+  pointer('up', x + 2 * width, y + 2 * height);
+  await vi.waitFor(() => expect(layer('badge')?.style).toMatchObject({ x: 40, width: '120px', height: '40px' }));
+  expect(layer('word')?.style).toEqual(at(220));
+  expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
+});
+
+test('what is drawn from the edge of an artboard inwards lies in it, and what is drawn away from it does not', async () => {
+  await showCanvas([]);
+  const { x, y } = boxOnStage(document.querySelector('.cv-artboard-shadow-host') as Element);
+  const levels = () => Array.from(document.querySelectorAll('[role="treeitem"]'), (one) => one.ariaLevel);
+  for (const [way, expected] of [
+    [60, ['1', '2']],
+    [-60, ['1', '1', '2']],
+  ] as const) {
+    stage().focus();
+    await userEvent.keyboard('r');
+    pointer('down', x - 2, y + 40);
+    pointer('move', x + way, y + 90);
+    pointer('up', x + way, y + 90);
+    await vi.waitFor(() => expect(levels()).toEqual(expected));
+  }
 });
 
 test('a copy is aligned with its original, which stays to be seen', async () => {

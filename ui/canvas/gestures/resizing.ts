@@ -19,10 +19,11 @@ import {
   wayOutside,
 } from '../stage/measured-box';
 import type { ResizeHandle } from '../stage/overlay';
-import { isLayerLocked, isPositioned } from '../stage/tree-queries';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
+import { isLayerLocked, isPositioned } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
+import { isFluidSize } from './reparent';
 import {
   LEAST_FRAME,
   LEAST_LAYER,
@@ -196,7 +197,8 @@ function placeOfResized(measured: MeasuredLayer, middle: Point, from: Box, to: B
 }
 
 function changedSides(from: Box, { width, height }: Box) {
-  return { ...(width !== from.width && { width }), ...(height !== from.height && { height }) };
+  const isOther = (now: number, was: number) => now !== was && now !== Math.round(was);
+  return { ...(isOther(width, from.width) && { width }), ...(isOther(height, from.height) && { height }) };
 }
 
 const iconSize = ({ width, height }: Pick<Box, 'width' | 'height'>) =>
@@ -249,14 +251,10 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
       const [dx, dy] = [world.x - start.world.x, world.y - start.world.y];
       next = resolveResize({ handle, box: union, dx, dy, least: LEAST_UNION, shift, alt, positioned: true });
       for (const item of items) {
-        const { x, y, ...sides } = scaledItem(item, union, next);
-        const size = item.measured?.layer.kind === 'icon' ? iconSize(sides) : undefined;
-        elements.preview(item.id, {
-          dx: x - item.box.x,
-          dy: y - item.box.y,
-          width: size ?? sides.width,
-          height: size ?? sides.height,
-        });
+        const scaled = scaledItem(item, union, next);
+        const icon = item.measured?.layer.kind === 'icon' ? iconSize(scaled) : undefined;
+        const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled);
+        elements.preview(item.id, { dx: scaled.x - item.box.x, dy: scaled.y - item.box.y, ...size });
       }
       measureAgain(canvas);
     },
@@ -269,10 +267,11 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
       if (!hasChanged || next === union) return;
       canvas.applyEdits(
         items.map((item): LayerPatch => {
-          const { x, y, width, height } = scaledItem(item, union, next);
+          const scaled = scaledItem(item, union, next);
+          const { x, y } = scaled;
           const patch = { layerId: item.id, ...(item.positioned && { move: { x, y } }) };
-          if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize({ width, height }) } };
-          return { ...patch, resize: { width, height } };
+          if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(scaled) } };
+          return { ...patch, resize: changedSides(item.box, scaled) };
         }),
       );
     },
@@ -282,8 +281,15 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
 /** An item's new box in its container, after the box around all items has changed. */
 function scaledItem({ seen, box, measured, positioned }: ResizedItem, from: Box, to: Box): Box {
   const least = measured ? LEAST_LAYER : LEAST_FRAME;
-  const [across, down] = [to.width / from.width, to.height / from.height];
-  const scaled = scaleInUnion(seen, from, to);
+  const { x, y } = scaleInUnion(seen, from, to);
+  // A text stays as high as its lines make it, and one that never wraps as wide as its words.
+  const text = measured?.layer.kind === 'text' ? measured.layer : undefined;
+  const keepsHeight = text && isFluidSize(text.style?.height);
+  const keepsLine =
+    text && /^(?:pre|nowrap)$/.test(String(text.typography?.whiteSpace)) && isFluidSize(text.style?.width);
+  const across = keepsLine ? 1 : to.width / from.width;
+  const down = keepsHeight ? 1 : to.height / from.height;
+  const scaled = { x, y, width: seen.width * across, height: seen.height * down };
   const { width, height } = measured?.size ?? seen;
   const place = measured
     ? placeOfMiddle(measured, middleOf(scaled), { width: width * across, height: height * down })

@@ -37,7 +37,10 @@ export function InspectorColorField({ label, value, part, targets, commit, isPat
         label={label}
         value={shown}
         commit={(text) => {
-          if ((isPath && text === 'none') || CSS.supports('color', text)) commit(text);
+          const isMeant = CSS.supports('color', text) || (isPath && text === 'none');
+          // Copied elsewhere, digits often come without their sign.
+          const color = isMeant ? text : `#${text}`;
+          if (isMeant || CSS.supports('color', color)) commit(color);
         }}
       />
     </div>

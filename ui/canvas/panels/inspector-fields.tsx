@@ -90,10 +90,12 @@ interface SelectProps<Option extends string> {
 
 export function InspectorSelect<Option extends string>({ label, value, options, commit, room }: SelectProps<Option>) {
   const { live } = useCanvas();
-  const isByKey = useRef(false);
+  const isByPointer = useRef(false);
+  /** Who goes through the fields by keys stays here. The list takes the focus back when it closes. */
+  const leave = () => isByPointer.current && window.setTimeout(() => live.focusStage());
   const isKnown = options.some((option) => option === value);
   return (
-    <label className={`cv-field ${room ?? ''}`}>
+    <label className={`cv-field select ${room ?? ''}`}>
       <span className="cut">{label}</span>
       <select
         aria-label={label}
@@ -101,14 +103,15 @@ export function InspectorSelect<Option extends string>({ label, value, options, 
         onChange={({ target }) => {
           const option = options.find((one) => one === target.value);
           if (option !== undefined) commit(option);
-          // Whoever goes through the fields by keys stays here.
-          if (!isByKey.current) live.focusStage();
+          leave();
         }}
         onPointerDown={() => {
-          isByKey.current = false;
+          isByPointer.current = true;
         }}
-        onKeyDown={() => {
-          isByKey.current = true;
+        onClick={({ target }) => target instanceof HTMLOptionElement && leave()}
+        onKeyDown={({ target, key }) => {
+          if (!(target instanceof HTMLOptionElement)) isByPointer.current = false;
+          else if (key === 'Escape') leave();
         }}
       >
         {!isKnown && <option disabled>{value}</option>}

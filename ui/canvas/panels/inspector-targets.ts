@@ -6,9 +6,9 @@ import {
   type LayerNode,
 } from '@varnok/canvas-core/interface';
 import { boxInContainer } from '../stage/measured-box';
-import { isLayerLocked } from '../stage/tree-queries';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
+import { isLayerLocked } from '../state/tree-queries';
 
 /**
  * A selected item as the style panel sees it. What has to be asked of the drawn

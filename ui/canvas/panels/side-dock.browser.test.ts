@@ -1,6 +1,7 @@
 import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
@@ -22,12 +23,17 @@ test('a field shows what the layers have in common and changes all of them', asy
   await expect.element(field('W')).toHaveValue('50');
   await type('Fill color', 'no colour');
   await expect.element(field('Fill color')).toHaveValue('Mixed');
-  await type('Fill color', 'teal');
+  await type('Fill color', '2f4fd8');
   await type('Opacity', '50%');
-  for (const id of ['a', 'b']) expect(layer(id)?.style).toMatchObject({ fill: 'teal', opacity: 0.5 });
+  for (const id of ['a', 'b']) expect(layer(id)?.style).toMatchObject({ fill: '#2f4fd8', opacity: 0.5 });
   await type('W', '0');
   await type('W', '');
   await vi.waitFor(() => expect(layer('b')?.style).not.toHaveProperty('width'));
+  // Enter has given the stage its keys; whoever goes on by pointer needs no ring around it.
+  expect(stage().matches(':focus-visible')).toBe(true);
+  pointer('down', 5, 5);
+  pointer('up', 5, 5);
+  expect(stage().matches(':focus:not(:focus-visible)')).toBe(true);
 });
 
 test('a layer in the flow goes where its coordinates say, and stays as wide as it was', async () => {
@@ -96,6 +102,19 @@ test('a layer dropped on a row joins the flow there and keeps the look that it h
   await vi.waitFor(() => expect(layer('row')).toMatchObject({ children: [{ id: 'a' }, { id: 'b' }, { id: 'word' }] }));
   expect(layer('word')?.typography).toMatchObject({ color: 'rgb(255, 255, 255)', fontSize: 12 });
   expect(layer('word')?.style ?? {}).not.toHaveProperty('position');
+});
+
+test('a layer dropped on the row of an artboard stays where it is, or goes to where it is seen there', async () => {
+  const at = (x: number) => ({ position: 'absolute', x, y: 40, width: '60px', height: '40px', fill: '#c8412b' });
+  const { layer } = await showCanvas([], [shape('near', { style: at(100) }), shape('far', { style: at(700) })]);
+  for (const [name, x] of [
+    ['near', 100],
+    ['far', 240],
+  ] as const) {
+    await row(name).dropTo(row('menu'));
+    await vi.waitFor(() => expect(row(name).element().ariaLevel).toBe('2'));
+    expect(layer(name)?.style).toMatchObject({ x, y: 40 });
+  }
 });
 
 test('of thousands of rows those in view are drawn, and what is selected comes into view', async () => {

@@ -1,6 +1,6 @@
 import { countCanvasItems } from '@varnok/canvas-core/interface';
-import { nameOf } from '../stage/tree-queries';
 import { type CanvasState, type DockTab, useCanvas, useCanvasState } from '../state/canvas-state';
+import { nameOf } from '../state/tree-queries';
 import { Inspector } from './inspector';
 import { LayerTree } from './layer-tree';
 import './side-dock.css';

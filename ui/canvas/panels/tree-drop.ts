@@ -1,5 +1,6 @@
-import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
+import { findFrameInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import { buildReparentPatch } from '../gestures/reparent';
+import { placeInSight } from '../stage/in-sight';
 import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
 import { childrenOf, type TreeEntry } from './tree-order';
@@ -35,7 +36,7 @@ export function dropPlacement(dragged: TreeEntry, target: TreeEntry, share: numb
   return left === dragged.index ? undefined : { target, placement, parent, index: left };
 }
 
-/** The edits of a drop. In another container the layer joins the flow, or stays where it is seen. */
+/** The edits of a drop. In another container the layer joins the flow, or stays where it is seen, if it can be seen there. */
 export function dropPatches(
   canvas: CanvasParts,
   dragged: TreeEntry,
@@ -59,7 +60,9 @@ export function dropPatches(
   if (style && !keepFree && /flex|grid/.test(style.display)) {
     return [buildReparentPatch(measured, container, reorder)];
   }
-  const place = placeInside(canvas, measured, container, middleOf(seen));
+  const frame = reorder.frameId === null ? undefined : findFrameInDoc(doc, reorder.frameId)?.frame;
+  const box = frame ? placeInSight(seen, location.frame, frame) : seen;
+  const place = placeInside(canvas, measured, container, middleOf(box));
   const patch = buildReparentPatch(measured, container, reorder, place);
   // Its place counts from there.
   const needsAnchor = parent && !parent.isFrame && style?.position === 'static';

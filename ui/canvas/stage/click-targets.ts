@@ -5,7 +5,7 @@ import {
   isFrameLocation,
   type LayerLocation,
 } from '@varnok/canvas-core/interface';
-import { ancestorLayerIds, isLayerHidden, isLayerLocked } from './tree-queries';
+import { ancestorLayerIds, isLayerHidden, isLayerLocked } from '../state/tree-queries';
 
 const WRAPPER_TAGS = ['main', 'article', 'div', 'section'];
 /** From this share of the frame's size on, a wrapper counts as filling it. */

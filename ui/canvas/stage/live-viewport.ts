@@ -111,6 +111,8 @@ export class LiveViewport {
 
   /** Gives the keys to the canvas. Whoever came by the keyboard sees by the ring where they go. */
   focusStage(isByKey = false): void {
+    // With the focus already, it would keep the ring that keys have left.
+    if (!isByKey && this.#stage?.matches(':focus-visible')) this.#stage.blur();
     this.#stage?.focus({ preventScroll: true, focusVisible: isByKey } as FocusOptions);
   }
 

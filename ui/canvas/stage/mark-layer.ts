@@ -36,13 +36,16 @@ export class MarkLayer {
   draw(marks: readonly Mark[]): void {
     const before = this.#drawn;
     this.#drawn = new Map();
+    let under: HTMLElement | undefined;
     for (const mark of marks) {
       const last = before.get(mark.key);
       before.delete(mark.key);
       const isSameKind = last?.mark.className === mark.className && last.mark.handles?.length === mark.handles?.length;
       const element = isSameKind && last ? last.element : createMark(mark);
       if (last && !isSameKind) last.element.replaceWith(element);
-      else if (!last) this.element.append(element);
+      else if (!last && under) under.after(element);
+      else if (!last) this.element.prepend(element);
+      under = element;
       place(element, mark, isSameKind ? last?.mark : undefined);
       this.#drawn.set(mark.key, { element, mark });
     }

@@ -9,8 +9,8 @@ import {
   type LayerNode,
 } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
+import { isLayerLocked, outwards } from '../state/tree-queries';
 import type { StageElements } from './stage-elements';
-import { isLayerLocked, outwards } from './tree-queries';
 import type { Point } from './viewport';
 
 type Size = Pick<Box, 'width' | 'height'>;

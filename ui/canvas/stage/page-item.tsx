@@ -8,8 +8,8 @@ import {
 } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo, useLayoutEffect, useRef } from 'react';
-import { FramePreview } from '../agents/frame-preview';
 import { type Canvas, useCanvas, useCanvasState } from '../state/canvas-state';
+import { FramePreview } from './frame-preview';
 import { drawLayers, forget } from './layer';
 
 type FrameState = 'drawing' | 'queued' | 'failed' | undefined;

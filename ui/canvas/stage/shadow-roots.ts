@@ -4,13 +4,13 @@ import { serializeDocumentPseudoCss } from './layer-style';
 const EDITED_TEXT = `.cv-layer-editing { outline: 1.5px solid #5a9bff !important; outline-offset: 1px; cursor: text; user-select: text; }
 .cv-layer-editing::selection { background: rgb(90 155 255 / 45%); }`;
 
-const ARTBOARD_SHADOW_CSS = `:host { all: initial; visibility: inherit; display: block; color-scheme: light; width: 100%; height: 100%; user-select: none; }
+const ARTBOARD_SHADOW_CSS = `:host { all: initial; visibility: inherit; -webkit-locale: ""; display: block; color-scheme: light; width: 100%; height: 100%; user-select: none; }
 ${CANVAS_BASE_RESET_CSS}
 .i { flex: none; }
 .cv-artboard-content { position: relative; width: 100%; height: 100%; overflow: hidden; box-sizing: border-box; }
 ${EDITED_TEXT}`;
 
-const LAYER_SHADOW_CSS = `:host { all: initial; visibility: inherit; display: block; color-scheme: light; width: max-content; height: max-content; overflow: visible; user-select: none; }
+const LAYER_SHADOW_CSS = `:host { all: initial; visibility: inherit; -webkit-locale: ""; display: block; color-scheme: light; width: max-content; height: max-content; overflow: visible; user-select: none; }
 ${CANVAS_BASE_RESET_CSS}
 .i { flex: none; }
 ${EDITED_TEXT}`;
@@ -43,6 +43,8 @@ export class RootStyles {
   /** The element's shadow root, made when it has none yet. */
   open(host: HTMLElement, kind: 'artboard' | 'layer'): ShadowRoot {
     const root = host.shadowRoot ?? host.attachShadow({ mode: 'open' });
+    // Designs are in any language. With that of the window, words and quotations would look otherwise than in agents' pictures.
+    host.lang = '';
     shared[kind] ??= sheetOf(kind === 'artboard' ? ARTBOARD_SHADOW_CSS : LAYER_SHADOW_CSS);
     root.adoptedStyleSheets = [shared[kind], this.#document];
     return root;

@@ -1,7 +1,7 @@
 import { text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { pointer, stage } from '../testing/pointer';
+import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const words = page.getByRole('region', { name: 'Menu' }).getByText('Soup');
@@ -44,6 +44,21 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test('a text without words goes, unless there is still something to see of it', async () => {
+  const { layer } = await edit();
+  await userEvent.keyboard('{Delete}{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toBeUndefined());
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(words).toBeVisible();
+  expect(layer('title')).toMatchObject({ content: 'Soup' });
+});
+
+test('a badge stays without its words', async () => {
+  const { layer } = await edit({ style: { width: '60px', height: '20px', fill: '#c8412b' } });
+  await userEvent.keyboard('{Delete}{Escape}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: '' }));
+});
+
 test('what is being written when the window closes is saved before it does', async () => {
   const { layer } = await edit();
   await userEvent.keyboard('Salad');
@@ -62,9 +77,15 @@ test('what is not touched leaves the words of others alone', async () => {
   expect(shell.calls).not.toContain('editLayers');
 });
 
-test('a button can be written on, space included, and is a button again', async () => {
-  const { layer } = await edit({ tag: 'button' });
-  await userEvent.keyboard('To go{Enter}');
-  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'To go', tag: 'button' }));
-  await expect.element(page.getByRole('button', { name: 'To go' })).toBeVisible();
-});
+test.each([{}, { height: '60px' }])(
+  'a button of style %o is written on as it will look, and is a button again',
+  async (style) => {
+    const { layer } = await edit({ tag: 'button', style });
+    await userEvent.keyboard('To take away');
+    const written = boxOnStage(drawnLayer('title'));
+    await userEvent.keyboard('{Enter}');
+    await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'To take away', tag: 'button' }));
+    await expect.element(page.getByRole('button', { name: 'To take away' })).toBeVisible();
+    expect(boxOnStage(drawnLayer('title'))).toEqual(written);
+  },
+);

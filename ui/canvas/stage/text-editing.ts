@@ -50,8 +50,15 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   selectionOf(element)?.selectAllChildren(element);
 }
 
+/** What the user made of a text. */
+interface TextChange {
+  readonly patch: LayerPatch;
+  /** Nothing of the layer would be seen any more. */
+  readonly isGone: boolean;
+}
+
 /** Ends the editing, if there is any. Answers the change that the user made. */
-export function endTextEdit({ store, drawing }: CanvasParts): LayerPatch | undefined {
+export function endTextEdit({ store, drawing }: CanvasParts): TextChange | undefined {
   const edit = edits.get(store);
   if (!edit) return undefined;
   const { id, element, before, stop } = edit;
@@ -64,12 +71,24 @@ export function endTextEdit({ store, drawing }: CanvasParts): LayerPatch | undef
   const { whiteSpace } = getComputedStyle(element);
   element.classList.remove('cv-layer-editing');
   if (element.matches(':focus')) element.blur();
+  const isGone = !text.trim() && !isSeenEmpty(element);
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
   if (text === before) return undefined;
   // A line end would not be seen otherwise.
   const shown = text.includes('\n') ? { normal: 'pre-wrap', nowrap: 'pre' }[whiteSpace] : undefined;
-  return { layerId: id, setText: text, ...(shown && { setTypography: { whiteSpace: shown } }) };
+  return { isGone, patch: { layerId: id, setText: text, ...(shown && { setTypography: { whiteSpace: shown } }) } };
+}
+
+/** Whether a layer still shows where it is without words, as a badge of some size does. */
+function isSeenEmpty(element: HTMLElement): boolean {
+  element.replaceChildren();
+  const { width, height } = element.getBoundingClientRect();
+  if (width * height === 0) return false;
+  const style = getComputedStyle(element);
+  const hasGround = !/^rgba\(.*, 0\)$/.test(style.backgroundColor) || style.backgroundImage !== 'none';
+  const hasEdge = /[1-9]/.test(style.borderWidth) || style.outlineStyle !== 'none' || style.boxShadow !== 'none';
+  return hasGround || hasEdge;
 }
 
 /** The edited layer is gone from the document. */
@@ -96,19 +115,12 @@ function selectionOf(element: Element): Selection | null {
   return root.getSelection?.() ?? document.getSelection();
 }
 
-/** What a button looks like without any style of its own. */
+/** What a button looks like without any style of its own. Its size stays open: it grows with the words. */
 function buttonLook(button: Element): string {
   const style = getComputedStyle(button);
-  const properties = [
-    'display',
-    'padding',
-    'border',
-    'background-color',
-    'color',
-    'font',
-    'text-align',
-    'width',
-    'height',
-  ];
-  return properties.map((name) => `${name}: ${style.getPropertyValue(name)}; `).join('');
+  // Only there a button would be stretched as other elements are.
+  const isItem = /flex|grid/.test(getComputedStyle(button.parentElement ?? button).display);
+  const properties = ['display', 'padding', 'border', 'background-color', 'color', 'font', 'text-align', 'box-sizing'];
+  const look = properties.map((name) => `${name}: ${style.getPropertyValue(name)}; `).join('');
+  return `${look}width: ${isItem ? 'auto' : 'fit-content'}; align-content: center; `;
 }

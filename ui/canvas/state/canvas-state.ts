@@ -10,12 +10,12 @@ import type { CanvasReviewHead, VariantBatchState } from '@varnok/desktop/shared
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { createContext, use } from 'react';
 import { type StoreApi, useStore } from 'zustand';
+import type { Copied } from '../commands/clipboard';
 import type { LayerDrawing } from '../stage/layer';
 import type { LiveViewport } from '../stage/live-viewport';
 import type { StageOverlay } from '../stage/overlay';
 import type { RootStyles } from '../stage/shadow-roots';
 import type { StageElements } from '../stage/stage-elements';
-import type { Copied } from './clipboard';
 import type { DocumentSync } from './document-sync';
 
 export type CanvasTool = 'select' | 'hand' | 'frame' | 'rect' | 'ellipse' | 'line' | 'text';

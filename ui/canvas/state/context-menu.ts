@@ -1,8 +1,8 @@
 import { findItemInDoc, findLayerInDoc, isFrameLocation } from '@varnok/canvas-core/interface';
 import { desktop } from '@varnok/shell/bridge';
 import type { MenuItem } from '@varnok/shell/menu/menu-store';
-import { isLayerHidden, isLayerLocked, isParentLocked } from '../stage/tree-queries';
 import type { Canvas } from './canvas-state';
+import { isLayerHidden, isLayerLocked, isParentLocked } from './tree-queries';
 
 /** What can be done with an item, or with all that is selected when it is one of them. */
 export function contextMenuItems(canvas: Canvas, id: string): (MenuItem | 'separator')[] {

@@ -208,7 +208,7 @@ export function PathStage({ editor, layer, color }: PathStageProps) {
           <path className="point" d={squares(shown.points.filter((_, at) => !chosen.has(at)))} />
           <path className="point chosen" d={squares(shown.points.filter((_, at) => chosen.has(at)))} />
           {ghost && <circle className="ghost" cx={ghost.point.x} cy={ghost.point.y} r="4" />}
-          {marquee && <rect className="marquee" {...boxOf(marquee.from, marquee.to)} />}
+          {marquee && <rect className="marquee" {...boxBetween(marquee.from, marquee.to)} />}
         </svg>
       ) : (
         <p className="cv-path-none">This path has no points that can be edited here.</p>
@@ -218,14 +218,14 @@ export function PathStage({ editor, layer, color }: PathStageProps) {
 }
 
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
-const boxOf = (a: Point, b: Point) => ({
+const boxBetween = (a: Point, b: Point) => ({
   x: Math.min(a.x, b.x),
   y: Math.min(a.y, b.y),
   width: Math.abs(a.x - b.x),
   height: Math.abs(a.y - b.y),
 });
 function isBetween({ x, y }: Point, a: Point, b: Point): boolean {
-  const box = boxOf(a, b);
+  const box = boxBetween(a, b);
   return x >= box.x && x <= box.x + box.width && y >= box.y && y <= box.y + box.height;
 }
 

@@ -2,7 +2,7 @@ import type { Deliver } from '@varnok/shell/dictation/dictation';
 import type { Chat } from './chat';
 import { type ChatDraft, isFileReference, partsOfText, textOf } from './drafts';
 
-/** Characters. The service takes no longer messages. */
+/** Characters; a longer draft is shortened by its writer first. */
 const LONGEST_DRAFT = 32_000;
 
 /** Puts what was said into the draft for which the recording began, whatever is open by now. */

@@ -23,7 +23,7 @@ export function useBrowserPlacement(
     const update = () => {
       cancelAnimationFrame(frame);
       const { dataset } = document.documentElement;
-      if (dataset.codeViewer !== undefined || isCovered(element, dataset.menuRect)) return tell(null);
+      if (dataset.codeViewer !== undefined || isUnderMenu(element, dataset.menuRect)) return tell(null);
       frame = requestAnimationFrame(() => {
         const { x, y, width, height } = element.getBoundingClientRect();
         const shows = panel.offsetWidth > 0 && x < innerWidth && width > 0 && height > 0;
@@ -49,7 +49,7 @@ export function useBrowserPlacement(
 }
 
 /** Whether a menu, told as "left,top,width,height", lies over the element. */
-export function isCovered(element: HTMLElement, menu: string | undefined): boolean {
+export function isUnderMenu(element: HTMLElement, menu: string | undefined): boolean {
   const [left, top, width, height] = (menu ?? '').split(',').map(Number);
   if (left === undefined || top === undefined || width === undefined || height === undefined) return false;
   const box = element.getBoundingClientRect();

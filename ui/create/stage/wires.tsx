@@ -85,12 +85,17 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
       for (const element of [hit, focus]) element.current?.setAttribute('d', curvePath(curve));
       const leaves = scene.bodies.get(from) ?? roundBody(curve.from, isFromCard ? 0 : BUBBLE_RADIUS);
       const arrives = isToCard ? cardBody(curve.to) : (scene.bodies.get(to) ?? roundBody(curve.to));
+      const isFar = painting.zoom < FAR;
+      const marked = hit.current === document.activeElement ? focus.current : null;
+      if (isFar) drift.end();
+      if (isFar && !marked) return;
       const measured = measureCurve(curve);
       const span = visibleSpan(measured, leaves, arrives, INSETS);
-      if (focus.current) markFocus(focus.current, span);
-      if (painting.zoom < FAR) drift.end();
-      else drift.lay(measured, span);
+      if (marked) markFocus(marked, span);
+      if (!isFar) drift.lay(measured, span);
     };
+    const control = hit.current;
+    control?.addEventListener('focus', layRest);
     const ends = [
       painting.add(key, { paint: layRest, place: () => scene.threads.get(key)?.to }),
       scene.follow([from, to], lay),
@@ -99,6 +104,7 @@ const Wire = memo(function Wire({ edge, flow }: { edge: CreateEdge; flow: HTMLEl
     lay();
     return () => {
       for (const stop of ends) stop();
+      control?.removeEventListener('focus', layRest);
       drift.end();
       scene.threads.delete(key);
       scene.redraw();

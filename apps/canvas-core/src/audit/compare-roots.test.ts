@@ -6,6 +6,7 @@ import type { RenderWarning } from './warning-texts';
 const root = (findings: readonly RenderWarning[]): MeasuredRoot => ({
   boxes: new Map(),
   styles: new Map(),
+  cutTexts: new Map(),
   findings,
   warnings: [],
 });

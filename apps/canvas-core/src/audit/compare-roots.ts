@@ -74,6 +74,15 @@ function movement(from: Box, to: Box): Omit<BoxChange, 'id' | 'indirect'> | unde
   return Object.values(change).some((value) => value !== 0) ? change : undefined;
 }
 
+/** Texts that could be read before a write, and that something around them cuts off since. */
+export function newlyCutTexts(before: MeasuredRoot, after: MeasuredRoot): RenderWarning[] {
+  return [...after.cutTexts].flatMap(([layerId, name]): RenderWarning[] => {
+    if (!before.boxes.has(layerId) || before.cutTexts.has(layerId)) return [];
+    const message = `Text layer ${name} (${layerId}) is cut off since this change: what is around it has no room for it.`;
+    return [{ code: 'text-clip', severity: 'error', layerId, message }];
+  });
+}
+
 /** What the written HTML asked for and the drawn layers don't have. */
 export function lostProperties(root: MeasuredRoot, source: SourceStylesById): RenderWarning[] {
   return [...root.styles].flatMap(([layerId, rendered]) => {

@@ -2,7 +2,7 @@ import { getLayerNumericBounds } from '../document/layer-box';
 import type { PageItem } from '../document/page-items';
 import type { Box, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import { tokenVariables } from '../markup/document-css';
-import type { RenderedStyles } from '../render/in-page/rendered-metrics';
+import type { RenderedElement, RenderedStyles } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime } from '../render/render-records';
 import type { RenderWarning } from './warning-texts';
 
@@ -13,6 +13,8 @@ export interface MeasuredRoot {
   /** By layer id, the root first; places are those of the page. Empty when the audit told only warnings. */
   readonly boxes: ReadonlyMap<string, Box>;
   readonly styles: ReadonlyMap<string, RenderedStyles>;
+  /** Names of texts that something around them cuts off, by layer id: in a list that scrolls this is meant. */
+  readonly cutTexts: ReadonlyMap<string, string>;
   readonly findings: readonly RenderWarning[];
   /** The findings as texts, and what was amiss with fonts and icons. */
   readonly warnings: readonly string[];
@@ -60,7 +62,12 @@ export class MeasuredRoots {
   }
 
   async #render(doc: CanvasDocument, item: PageItem): Promise<MeasuredRoot> {
-    let measured: Omit<MeasuredRoot, 'warnings'> = { boxes: new Map(), styles: new Map(), findings: [] };
+    let measured: Omit<MeasuredRoot, 'warnings'> = {
+      boxes: new Map(),
+      styles: new Map(),
+      cutTexts: new Map(),
+      findings: [],
+    };
     const origin = item.kind === 'frame' ? item.frame : getLayerNumericBounds(item.layer);
     const warnings = await this.audit({
       projectDir: this.projectDir,
@@ -73,11 +80,19 @@ export class MeasuredRoots {
         for (const { layerId, rect } of elements) {
           boxes.set(layerId, { ...rect, x: rect.x - frameRect.x + origin.x, y: rect.y - frameRect.y + origin.y });
         }
-        measured = { boxes, styles: new Map(elements.map(({ layerId, styles }) => [layerId, styles])), findings };
+        const styles = new Map(elements.map((element) => [element.layerId, element.styles]));
+        const cut = elements.filter(isCutText).map(({ layerId, layerName }): [string, string] => [layerId, layerName]);
+        measured = { boxes, styles, cutTexts: new Map(cut), findings };
       },
     });
     return { ...measured, warnings };
   }
+}
+
+/** Whether words are missing, and not only the room around them. */
+function isCutText({ kind, rawText, rect, shownRect }: RenderedElement): boolean {
+  if (kind !== 'text' || !rawText.trim() || !shownRect) return false;
+  return shownRect.width * shownRect.height < 0.85 * rect.width * rect.height;
 }
 
 /** With this item alone: what is amiss with fonts and icons of others is none of its warnings. */

@@ -5,11 +5,12 @@ import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import { documentWith, frame, shape, text } from '../testing/documents';
 import type { AuditFrame } from './measured-roots';
 import type { RenderWarning } from './warning-texts';
-import { type CanvasReviewHead, CanvasReviews, reviewWarnings } from './write-reviews';
+import { summarizeAgentRenderWarnings } from './warning-texts';
+import { type CanvasReviewHead, CanvasReviews } from './write-reviews';
 
 const STYLES = { writingMode: 'horizontal-tb', textOrientation: 'mixed', opacity: '1', mixBlendMode: 'normal' };
 
-/** A renderer whose layers lie where their style says; a text named "clipped" is. */
+/** A renderer whose layers lie where their style says; a text "clipped" is, and of one "hidden" little is seen. */
 function renderer() {
   const rendered: string[] = [];
   let failure: Error | undefined;
@@ -18,9 +19,13 @@ function renderer() {
     if (failure) throw failure;
     if (!root) return [];
     rendered.push(root.id);
-    const elements = root.children.map(({ id, style }) => {
+    const elements = root.children.map((layer) => {
+      const { id, name, kind, style } = layer;
       const rect = { x: Number(style?.x ?? 0), y: 0, width: 10, height: 10 };
-      return { layerId: id, rect, styles: STYLES } as unknown as RenderedElement;
+      const rawText = layer.kind === 'text' ? layer.content : '';
+      const element = { layerId: id, layerName: name, kind, rawText, rect, styles: STYLES };
+      const shownRect = rawText === 'hidden' ? { ...rect, height: 4 } : undefined;
+      return { ...element, shownRect } as unknown as RenderedElement;
     });
     const clipped = root.children.filter((layer) => layer.kind === 'text' && layer.content === 'clipped');
     const findings = clipped.map(
@@ -56,7 +61,9 @@ test('tells of a clipped text, and in the next answer that it is mended', async 
   const first = await write(setText('a_t', 'clipped'));
   expect(first).toMatchObject({ status: 'checked', observations: 1, changed_ids: ['a_t'] });
   expect(first.roots).toMatchObject([{ id: 'a', comparison: 'measured', introduced: ['text-clip:a_t'], resolved: [] }]);
-  expect(reviewWarnings(first)).toEqual(['[text-clip] Clipped.']);
+  expect(summarizeAgentRenderWarnings(first.roots.flatMap(({ warnings = [] }) => warnings))).toEqual([
+    '[text-clip] Clipped.',
+  ]);
   expect(rendered).toEqual(['a', 'a']);
 
   const second = await write(setText('a_t', 'fits'));
@@ -64,6 +71,16 @@ test('tells of a clipped text, and in the next answer that it is mended', async 
   expect(rendered).toHaveLength(3);
   expect(reviews.latest).toBe(second);
   expect(heads.map(({ status }) => status)).toEqual(['checking', 'checked', 'checking', 'checked']);
+});
+
+test('tells of a text that a change has pushed out of sight, and not of one that was there before', async () => {
+  const { write, setText, engine } = canvas(documentWith([screen('a')]), renderer().audit);
+  const { roots } = await write(setText('a_t', 'hidden'));
+  expect(roots).toMatchObject([
+    { introduced: ['text-clip:a_t'], warnings: [expect.stringContaining('cut off since')] },
+  ]);
+  const next = await write(() => engine.editLayers([{ layerId: 'a_s', move: { x: 1 } }], { actor: 'agent' }));
+  expect(next.roots).toMatchObject([{ introduced: [], warnings: [] }]);
 });
 
 test('tells what moved, also without being named by the write', async () => {

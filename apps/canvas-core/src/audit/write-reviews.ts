@@ -1,8 +1,8 @@
 import { getPageItems, type PageItem } from '../document/page-items';
-import type { CanvasDocument } from '../document/types';
+import type { Box, CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { SourceStylesById } from '../render/render-records';
-import { compareRoots, lostProperties, type RootComparison } from './compare-roots';
+import { compareRoots, lostProperties, newlyCutTexts, type RootComparison } from './compare-roots';
 import { type AuditFrame, MeasuredRoots, recordOf, usedTokens } from './measured-roots';
 import { CritiqueTracker } from './stalled-defects';
 import { formatRenderWarnings, type RenderWarning, summarizeAgentRenderWarnings } from './warning-texts';
@@ -136,6 +136,13 @@ export class CanvasReviews {
     return journal.review.status === 'pending' ? this.#run(journal) : journal.review;
   }
 
+  /** Where the layers of a frame or loose layer are drawn; nothing when nobody can tell. */
+  async boxesIn(doc: CanvasDocument, id: string): Promise<ReadonlyMap<string, Box>> {
+    const item = itemsOf(doc).get(id);
+    const root = item && (await this.#measured?.measure(doc, item).catch(() => undefined));
+    return root?.boxes ?? new Map<string, Box>();
+  }
+
   #forget(id: string): void {
     this.#unfinished.delete(id);
     this.#tracker.reset(id);
@@ -198,12 +205,13 @@ export class CanvasReviews {
     // Asked first: the next measurement takes its place.
     const known = old && measured.known(before, old);
     const root = await measured.measureNewest(after, item);
-    const lost = lostProperties(root, source);
-    const issues = [...root.findings, ...lost];
-    const warnings = summarizeAgentRenderWarnings([...root.warnings, ...formatRenderWarnings(lost)]);
+    const isCompared = old !== undefined && recordOf(old).visible !== false;
+    const earlier = isCompared ? (known ?? (await measured.measure(before, old))) : undefined;
+    const changed = [...lostProperties(root, source), ...(earlier ? newlyCutTexts(earlier, root) : [])];
+    const issues = [...root.findings, ...changed];
+    const warnings = summarizeAgentRenderWarnings([...root.warnings, ...formatRenderWarnings(changed)]);
     let row: ReviewRoot = { id, status: 'checked', warnings, comparison: 'new' };
-    if (old && recordOf(old).visible !== false) {
-      const earlier = known ?? (await measured.measure(before, old));
+    if (earlier) {
       const isMeasured = earlier.boxes.size > 0 && root.boxes.size > 0;
       row = isMeasured
         ? { ...row, comparison: 'measured', ...compareRoots(earlier, root, issues, review.changed_ids) }
@@ -220,11 +228,6 @@ export class CanvasReviews {
     if (stalledDefectSignature === null) return {};
     return { stalled: { observations: consecutiveNoImprovement, evidence: stalledDefectSignature } };
   }
-}
-
-/** All warnings of a review, the few first of each kind. */
-export function reviewWarnings(review: CanvasReview | undefined): string[] {
-  return summarizeAgentRenderWarnings(review?.roots.flatMap(({ warnings = [] }) => warnings) ?? []);
 }
 
 function itemsOf(doc: CanvasDocument): Map<string, PageItem> {

@@ -34,8 +34,17 @@ test.each<[string, LayerNode, unknown]>([
 });
 
 test('a section lends its name to a layer without one', () => {
-  expect(prepareAgentLayer(box('b', [words('Buy')], unnamed), false, undefined, 'Pricing').name).toBe('Pricing');
+  expect(prepareAgentLayer(box('b', [words('Buy')], unnamed), false, undefined, 'Header').name).toBe('Header');
   expect(prepareAgentLayer(box('b', [], { name: 'Own', tag: 'div' }), false, undefined, 'Pricing').name).toBe('Own');
+});
+
+test('a portrait beside a text that grows stays round', () => {
+  const portrait = (style: FieldMap) => shape('s', { shape: 'ellipse', style: { width: '44px', ...style } });
+  const row = box('b', [words('Hi'), portrait({ height: '44px' }), portrait({ height: '9px' })], {
+    layout: { display: 'flex' },
+  });
+  const { children } = prepareAgentLayer(row, false) as typeof row;
+  expect(children.map(({ style }) => style?.flexShrink)).toEqual([undefined, 0, undefined]);
 });
 
 const button = (style: FieldMap, layout: FieldMap = {}) =>

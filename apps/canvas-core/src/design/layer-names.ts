@@ -49,7 +49,7 @@ interface Named {
 
 /** The layer with names that a person finds again; names that mean something stay. */
 function nameTree(node: LayerNode, section?: string, context?: string): Named {
-  const explicit = (node.name === node.tag ? undefined : label(node.name)) ?? label(section);
+  const explicit = (node.name === node.tag ? undefined : label(node.name)) ?? (collapsed(section ?? '') || undefined);
   const around = explicit ?? context;
   const inside = node.kind === 'frame' ? node.children.map((child) => nameTree(child, undefined, around)) : [];
   const own = node.kind === 'text' && node.content.trim() !== '' ? visualName(node) : undefined;
@@ -96,6 +96,23 @@ export function compactControl(node: LayerNode): boolean {
   );
 }
 
+/** Pixels up to which a square is a portrait, a dot or the box of an icon. */
+const LARGEST_FIRM = 96;
+
+/** Beside a text that becomes longer, a row would squeeze portraits and round buttons to ovals. */
+function withFirmSquares(layer: LayerNode): LayerNode {
+  if (layer.kind !== 'frame') return layer;
+  const squeezes = String(layer.layout?.display).includes('flex');
+  const children = layer.children.map(withFirmSquares).map((child) => {
+    const { width, height, flex, flexShrink } = child.style ?? {};
+    const side = pixelLength(width);
+    const isFirm = side !== undefined && side === pixelLength(height) && Number.parseFloat(side) <= LARGEST_FIRM;
+    if (!squeezes || !isFirm || isSet(flex) || isSet(flexShrink)) return child;
+    return { ...child, style: { ...child.style, flexShrink: 0 } };
+  });
+  return { ...layer, children };
+}
+
 /** "content" lets a layer grow with what it holds, "authored" keeps its written size; without either a rule decides. */
 export type LayerSizing = 'content' | 'authored';
 
@@ -106,7 +123,7 @@ export function prepareAgentLayer(
   sizing?: LayerSizing,
   section?: string,
 ): LayerNode {
-  const { node } = nameTree(given, section);
+  const node = withFirmSquares(nameTree(given, section).node);
   if (!pageRoot || sizing === 'authored' || (node.kind !== 'frame' && node.kind !== 'text')) return node;
   const { style = {} } = node;
   if (sizing !== 'content' && !(compactControl(node) && isFreelySized(style))) return node;

@@ -1,4 +1,4 @@
-import { variantExamples } from '../tools/arguments/contract-checks';
+import { variantExamples } from './contract-checks';
 
 /** What an agent can be doing on a canvas. */
 export const CANVAS_TASKS = ['compose', 'explore-variants', 'edit-by-id', 'review-and-fix'] as const;

@@ -43,7 +43,8 @@ export function planFrame(draft: Draft, input: CreateFrameInput, actor: Actor): 
     y,
     width: Math.max(1, width),
     height: Math.max(1, height),
-    background: background || undefined,
+    // In its pictures an agent sees a bare frame on white; on a dark stage its black words would vanish.
+    background: background || (actor === 'agent' ? '#ffffff' : undefined),
     direction: direction || undefined,
     layout,
     style,

@@ -132,6 +132,18 @@ test('a badge that is moved from the right side keeps its size; a bar between tw
   expect(style).toEqual({ position: 'absolute', x: 10, y: 20, top: 0, bottom: 0 });
 });
 
+test('what lies freely in a layer stays in it when the layer goes elsewhere', () => {
+  const badge = shape('badge', { style: { position: 'absolute', x: 4 } });
+  const card = box('card', [box('head', [badge])], { style: { position: 'absolute', x: 20 } });
+  const moved = (patch: Partial<LayerPatch>, actor: Actor) => {
+    const engine = new CanvasSessionEngine(documentWith([frame('a', [card]), frame('b')]));
+    engine.editLayers([{ layerId: 'card', reorder: { index: 0, frameId: 'b' }, ...patch }], { actor });
+    return findLayerInDoc(engine.snapshot(), 'card')?.layer.style;
+  };
+  expect(moved({}, 'agent')).toEqual({ position: 'relative' });
+  expect(moved({ setStyle: { position: null, x: null } }, 'user')).toEqual({ position: 'relative' });
+});
+
 test('layers move between frames, containers and the page', () => {
   const engine = start();
   const move = (layerId: string, reorder: LayerPatch['reorder']) =>

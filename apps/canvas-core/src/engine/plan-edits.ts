@@ -149,6 +149,15 @@ function setCommon(set: SetField, target: CanvasFrame | LayerNode, patch: LayerP
 /** Where a layer lay says nothing in another container. */
 const OLD_PLACE = ['x', 'y', 'left', 'top', 'right', 'bottom', 'inset', 'position'];
 
+/** Whether layers lie freely in it: they would fall out of a container without a position. */
+function holdsPlaced(layer: LayerNode): boolean {
+  if (layer.kind !== 'frame') return false;
+  return layer.children.some((child) => {
+    const position = child.style?.position;
+    return position ? position === 'absolute' : holdsPlaced(child);
+  });
+}
+
 const SIDES = [
   ['x', 'left', 'right'],
   ['y', 'top', 'bottom'],
@@ -160,10 +169,14 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   const set = fieldSetter(draft, layer.id);
   draft.touch(location);
   setCommon(set, layer, patch, actor);
-  if (actor === 'agent' && patch.reorder && !isSamePlace(location, patch.reorder)) {
-    for (const field of OLD_PLACE) if (patch.setStyle?.[field] === undefined) set(`style.${field}`, undefined);
+  let { setStyle } = patch;
+  if (patch.reorder && !isSamePlace(location, patch.reorder)) {
+    const position = holdsPlaced(layer) ? 'relative' : null;
+    if (actor === 'agent') {
+      setStyle = { ...Object.fromEntries(OLD_PLACE.map((field) => [field, null])), position, ...setStyle };
+    } else if (setStyle?.position === null) setStyle = { ...setStyle, position };
   }
-  setFields(set, 'style', patch.setStyle);
+  setFields(set, 'style', setStyle);
   const { style = {} } = layer;
   for (const [side, start, end] of SIDES) {
     if (patch.move?.[side] === undefined) continue;

@@ -5,10 +5,13 @@ import { cssString, isSafeCssValue, isSafeDeclaration, isTokenName, PSEUDO_ELEME
 /** Stands in the place of pictures, which have no assets. */
 const IMAGE_SIGN = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="#888888" stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round"><rect x="3" y="3" width="18" height="18" rx="3"/><circle cx="9" cy="9" r="2"/><path d="m21 15-3.1-3.1a2 2 0 0 0-2.8 0L6 21"/></svg>`;
 
-/** Base rules of every page and shadow root in which frames and layers are drawn. */
+/**
+ * Base rules of every page and shadow root in which frames and layers are drawn. A picture that has
+ * a description but no address would be a mere word in its line, without its size.
+ */
 export const CANVAS_BASE_RESET_CSS = `*, *::before, *::after { box-sizing: border-box; }
 html, body { margin: 0; padding: 0; background: transparent; }
-img[data-layer-kind] { background: #1e1e20; object-fit: none !important; -webkit-user-drag: none; content: url("data:image/svg+xml,${encodeURIComponent(IMAGE_SIGN)}"); }`;
+img[data-layer-kind] { display: inline-block; background: #1e1e20; object-fit: none !important; -webkit-user-drag: none; content: url("data:image/svg+xml,${encodeURIComponent(IMAGE_SIGN)}"); }`;
 
 const VARIABLE_PART: Readonly<Record<TokenBucket, string>> = {
   colors: 'color',

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import type { CanvasDocument, FieldMap, LayerNode } from '../document/types';
 import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
 import { createRandom, type Random } from '../testing/random';
+import { CANVAS_BASE_RESET_CSS } from './document-css';
 import { serializeFrameToHtmlCss, serializePageLayerToHtmlCss } from './layer-html';
 import { FORBIDDEN_ELEMENTS } from './safe-markup';
 import { SVG_PRIMITIVE_TAGS } from './svg-shapes';
@@ -258,4 +259,22 @@ test('variables may have names in every script', () => {
   const outer = box('outer', [inner], { style: { extraCss: { '--_ширина': 'var(--cv-space-größe)' } } });
   const drawn = draw(serializePageLayerToHtmlCss({ ...doc, tokens }, outer)).querySelector('[data-layer-id=inner]');
   expect(drawn && getComputedStyle(drawn)).toMatchObject({ backgroundColor: 'rgb(1, 2, 3)', width: '30px' });
+});
+
+test('a described picture has its size also between words', () => {
+  const picture = {
+    id: 'i',
+    name: 'Lake',
+    kind: 'image',
+    tag: 'img',
+    assetId: '',
+    alt: 'A lake',
+    fit: 'cover',
+  } as const;
+  const { html, css } = serializeFrameToHtmlCss(
+    documentWith([]),
+    frame('f', [{ ...picture, style: { width: '50%', height: '60px' } }], { width: 400 }),
+  );
+  const drawn = draw({ html, css: `${CANVAS_BASE_RESET_CSS}${css}` }).querySelector('img');
+  expect(drawn?.getBoundingClientRect()).toMatchObject({ width: 200, height: 60 });
 });

@@ -14,15 +14,15 @@ import type { CanvasRuntime } from '../render/render-records';
 import { CanvasStore } from '../storage/canvas-store';
 import type { CanvasPreferences } from '../storage/records';
 import { CANVAS_MCP_TOOLS } from '../tools/arguments/catalogue';
+import { preparePreferenceChange, referenceTo } from '../tools/change-preferences';
+import type { CanvasToolResult } from '../tools/tool-result';
 import { type AnnouncementOptions, Announcements, type Change } from './announcements';
 import { CallsInFlight } from './calls';
-import { preparePreferenceChange, referenceTo } from './change-preferences';
 import { CanvasEndpoint, type ProjectEndpoint, type ReceivedCall } from './endpoint';
 import { CANVAS_MCP_INSTRUCTIONS } from './instructions';
 import { OpenCanvases } from './open-canvases';
 import { executeTool } from './run-tool';
 import { CanvasSaves } from './saves';
-import type { CanvasToolResult } from './tool-result';
 
 export interface CanvasServerOptions extends AnnouncementOptions {
   store?: CanvasStore;

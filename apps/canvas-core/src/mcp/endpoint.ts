@@ -4,7 +4,7 @@ import { type JsonRpcServer, openJsonRpcServer } from '@varnok/common/json-rpc-h
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { isRecord } from '../document/fields';
 import { projectHash } from '../storage/project-folders';
-import type { CanvasToolResult } from './tool-result';
+import type { CanvasToolResult } from '../tools/tool-result';
 
 /** A folder whose canvases agents may reach with its token. Tokens are never written down, so each run has its own. */
 interface Registration {

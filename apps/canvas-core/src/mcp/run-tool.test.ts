@@ -1,6 +1,7 @@
 import { testFolder } from '@varnok/common/test-folder';
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { beforeEach, expect, test } from 'vitest';
+import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
 import { box, text } from '../testing/documents';
 import { CANVAS_MCP_TOOLS } from '../tools/arguments/catalogue';
@@ -17,6 +18,7 @@ let settled: CanvasWriteSettledEvent[];
 /** Runs while a page is measured. */
 let measure: () => Promise<unknown>;
 let compile: (request: CompileRequest) => Promise<CompileResult>;
+let audit: CanvasRuntime['auditFrame'];
 
 /** Sections become a box of 100 by 50 that holds their HTML as a text. */
 const plainCompile = async ({ sections }: CompileRequest): Promise<CompileResult> => ({
@@ -34,13 +36,14 @@ beforeEach(async () => {
   settled = [];
   compile = plainCompile;
   measure = async () => {};
+  audit = async () => ['[text-clip] "Title" is cut off.'];
   const runtime: CanvasRuntime = {
     compileSections: (request) => compile(request),
     measureRoots: async () => {
       await measure();
       return {};
     },
-    auditFrame: async () => ['[text-clip] "Title" is cut off.'],
+    auditFrame: (request) => audit(request),
     captureFrame: async ({ scale = 1 }) => ({ pngBase64: 'iVBO', width: 10, height: 10, scale, warnings: [] }),
     prepare() {},
     close: async () => {},
@@ -109,7 +112,7 @@ test('an agent creates a frame, fills it, and edits one layer; each write is sav
 test('new things find a place right of what is there', async () => {
   const first = await createFrame({ canvas_name: 'Plan' });
   const { canvas_id } = first;
-  expect((await createFrame({ canvas_id })).frame).toMatchObject({ x: 432, y: 0 });
+  expect((await createFrame({ canvas_id })).frame).toMatchObject({ x: 432, y: 0, background: '#ffffff' });
   server.announcements.setSelection(project, { canvasId: canvas_id, selectedIds: [] });
   const layer = await ask('canvas_create_layer', { layer: { kind: 'shape', width: 68, height: 10, y: 7 } });
   expect(layer).toMatchObject({ canvas_name: 'Plan', layer: { style: { x: 864, y: 7 } } });
@@ -203,6 +206,20 @@ test('a stopped session writes nothing more', async () => {
   const stopped = await ask('canvas_write_sections', { canvas_id, frame_id, sections: [{ id: 'a', html: 'a' }] });
   expect(stopped).toMatchObject({ error: 'INTERNAL_ERROR' });
   expect((await server.getEngine(project, canvas_id)).revision).toBe(before);
+});
+
+test('what moved along with its screen is not told', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  audit = async ({ frame, onMetrics }) => {
+    const rect = { x: 0, y: 0, width: 10, height: 10 };
+    const elements = (frame?.children ?? []).map(({ id }) => ({ layerId: id, rect }) as unknown as RenderedElement);
+    onMetrics?.({ elapsedMs: 0, frameRect: rect, elements, fonts: [] }, []);
+    return [];
+  };
+  await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content: 'A' } });
+  const patches = [{ layer_id: frame_id, move: { x: 500 } }];
+  const { review } = await ask('canvas_edit_layers', { canvas_id, patches });
+  expect(review.roots).toMatchObject([{ change_count: 1, changes: [{ id: frame_id, dx: 500 }] }]);
 });
 
 test('a large canvas is told as deep as it has room, and says where more is', async () => {

@@ -14,10 +14,10 @@ import { references } from '../tools/references';
 import { suggestImprovements } from '../tools/suggestions';
 import { team } from '../tools/team';
 import type { CanvasTool } from '../tools/tool';
+import { type CanvasToolResult, errJson } from '../tools/tool-result';
 import { writeSections } from '../tools/write-sections';
 import type { CanvasCall } from './calls';
 import type { CanvasMcpServer } from './canvas-server';
-import { type CanvasToolResult, errJson } from './tool-result';
 
 const TOOLS: Readonly<Record<CanvasToolName, CanvasTool>> = {
   canvas_list: listCanvases,
@@ -63,7 +63,8 @@ function failureOf(error: unknown): Pick<CanvasError, 'code' | 'message' | 'deta
 /** Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own. */
 function withReread({ canvas_id, frame_id: target, patches, sections }: Fields, details: Fields = {}): Fields {
   if (details.target_id !== undefined) return details;
-  if (Array.isArray(sections)) return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
+  if (Array.isArray(sections) && sections.length > 0)
+    return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
   if (!Array.isArray(patches)) return details;
   const layer_ids = patches.flatMap((patch) =>
     isRecord(patch) && typeof patch.layer_id === 'string' ? [patch.layer_id] : [],

@@ -1,8 +1,8 @@
 import { invalidInput } from '../design/checked-arguments';
 import { renderSketches } from '../design/sketches';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
+import { confirmWrite } from './confirm-write';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okJson } from './tool-result';
 
 export const sketches: CanvasTool = async (server, { projectDir }, args) => {
   const runtime = server.mustRender();

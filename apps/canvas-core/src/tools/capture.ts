@@ -3,9 +3,9 @@ import { invalidInput } from '../design/checked-arguments';
 import { CANVAS_TASKS } from '../design/task-guides';
 import { HIDDEN_TARGET, resolveCaptureTarget, withVisibleTarget } from '../design/visual-references';
 import { getCanvasVisualReview } from '../design/visual-review';
-import { okJson } from '../mcp/tool-result';
-import { numberOf, trimmed } from '../mcp/write-rules';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okJson } from './tool-result';
+import { numberOf, trimmed } from './write-rules';
 
 const DEFAULT_SCALE = 2;
 const MAX_PADDING = 512;

@@ -1,21 +1,16 @@
 import { invalidInput } from '../design/checked-arguments';
-import { PAGE_GAP, pageGeometry } from '../design/page-placement';
+import { readScope } from '../design/contract-checks';
 import { checkVariantEdit } from '../design/variant-targets';
 import { isRecord } from '../document/fields';
-import { findItemInDoc, findLayerInDoc, isFrameLocation } from '../document/find-layer';
-import { isPageRoot } from '../document/revise';
-import type { CanvasDocument } from '../document/types';
-import { destinationOf, type LayerPatch } from '../engine/plan-edits';
-import type { CanvasCall } from '../mcp/calls';
-import type { CanvasMcpServer } from '../mcp/canvas-server';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { numberOf, textArgument, trimmed, writeMeta } from '../mcp/write-rules';
-import { readScope } from './arguments/contract-checks';
+import { findItemInDoc, isFrameLocation } from '../document/find-layer';
 import { checkOperations } from './arguments/layer-operations';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { mapRawPatch } from './arguments/patches';
+import { confirmWrite } from './confirm-write';
+import { placedOnPage } from './onto-page';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okJson } from './tool-result';
+import { numberOf, textArgument, trimmed, writeMeta } from './write-rules';
 
 export const editLayers: CanvasTool = async (server, call, args) => {
   const missing = 'canvas_id and patches[] are required.';
@@ -35,7 +30,7 @@ export const editLayers: CanvasTool = async (server, call, args) => {
   const scope = readScope('target', args.frame_revision_scope);
   const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call));
   checkVariantEdit(before, args, mapped);
-  const patches = await placedOnPage(server, call, before, mapped);
+  const patches = await placedOnPage(server, call, engine, before, mapped);
   call.signal?.throwIfAborted();
   // A repeated call is the same request, wherever its layers would be placed now.
   const result = engine.editLayers(patches, { ...meta, creationIntent: { patches: args.patches } });
@@ -51,32 +46,6 @@ export const editLayers: CanvasTool = async (server, call, args) => {
     replayed: result.replayed,
   });
 };
-
-/** Layers that leave their container for the page take the next free places, unless they were given some. */
-async function placedOnPage(
-  { runtime }: CanvasMcpServer,
-  { projectDir }: CanvasCall,
-  doc: CanvasDocument,
-  patches: readonly LayerPatch[],
-): Promise<readonly LayerPatch[]> {
-  const leaving = patches.flatMap((patch) => {
-    const from = patch.reorder && findLayerInDoc(doc, patch.layerId);
-    if (!from || isPageRoot(from) || patch.move || typeof patch.setStyle?.x === 'number') return [];
-    const { frameId, parentId } = destinationOf(from, patch.reorder ?? {});
-    return frameId === null && parentId === null ? [{ patch, from }] : [];
-  });
-  const [first] = leaving;
-  if (!first) return patches;
-  const layers = leaving.map(({ from }) => from.layer);
-  const geometry = await pageGeometry(runtime, projectDir, doc, first.from.page, layers);
-  const placed = new Map<LayerPatch, LayerPatch>();
-  let x = geometry.nextX();
-  for (const { patch, from } of leaving) {
-    placed.set(patch, { ...patch, setStyle: { y: 0, ...patch.setStyle, x } });
-    if (placed.size < leaving.length) x += geometry.placementWidth(from.layer) + PAGE_GAP;
-  }
-  return patches.map((patch) => placed.get(patch) ?? patch);
-}
 
 export const duplicateFrame: CanvasTool = async (server, call, args) => {
   const missing = 'canvas_id and frame_id are required.';

@@ -1,9 +1,9 @@
 import { invalidInput } from '../design/checked-arguments';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { canvasOfWrite, findFreeX, numberOf, targetPage, textArgument, writeMeta } from '../mcp/write-rules';
 import { readTokens } from './arguments/tokens';
+import { confirmWrite } from './confirm-write';
 import type { CanvasTool } from './tool';
+import { okJson } from './tool-result';
+import { canvasOfWrite, findFreeX, numberOf, targetPage, textArgument, writeMeta } from './write-rules';
 
 export const createFrame: CanvasTool = async (server, call, args) => {
   const { name, width, height } = args;

@@ -1,13 +1,13 @@
 import { invalidInput } from '../design/checked-arguments';
+import { readScope } from '../design/contract-checks';
 import { prepareAgentLayer } from '../design/layer-names';
 import { findFrameInDoc } from '../document/find-layer';
 import type { LayerNode } from '../document/types';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { canvasOfWrite, findFreeX, numberOf, pageOfWrite, trimmed, writeMeta } from '../mcp/write-rules';
-import { readScope } from './arguments/contract-checks';
 import { normalizeRawLayer, readSizing } from './arguments/layers';
+import { confirmWrite } from './confirm-write';
 import type { CanvasTool } from './tool';
+import { okJson } from './tool-result';
+import { canvasOfWrite, findFreeX, numberOf, pageOfWrite, trimmed, writeMeta } from './write-rules';
 
 export const createLayer: CanvasTool = async (server, call, args) => {
   if (typeof args.layer !== 'object' || args.layer === null) throw invalidInput('layer object is required.');

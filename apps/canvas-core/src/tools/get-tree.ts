@@ -10,10 +10,10 @@ import {
 } from '../document/find-layer';
 import { pageOrder } from '../document/page-items';
 import type { CanvasDocument, CanvasFrame } from '../document/types';
-import { okText } from '../mcp/tool-result';
-import { textArgument } from '../mcp/write-rules';
 import { pruneLayers } from './arguments/layer-tree';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okText } from './tool-result';
+import { textArgument } from './write-rules';
 
 const DEFAULT_DEPTH = 16;
 const MAX_DEPTH = 24;

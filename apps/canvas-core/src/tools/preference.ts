@@ -1,5 +1,5 @@
-import { okJson } from '../mcp/tool-result';
 import type { CanvasTool } from './tool';
+import { okJson } from './tool-result';
 
 export const preference: CanvasTool = async (server, call, args) => {
   const preferences = await server.changePreference(call.projectDir, args);

@@ -3,9 +3,9 @@ import { isRecord } from '../document/fields';
 import { makeId } from '../document/ids';
 import { nowIso } from '../document/new-document';
 import type { CanvasSuggestion } from '../mcp/records';
-import { okJson } from '../mcp/tool-result';
-import { trimmed } from '../mcp/write-rules';
 import { type CanvasTool, canvasIdOf } from './tool';
+import { okJson } from './tool-result';
+import { trimmed } from './write-rules';
 
 /** The newest suggestions take the place of earlier ones. */
 export const suggestImprovements: CanvasTool = async (server, { projectDir }, args) => {

@@ -3,8 +3,8 @@ import { readVisualReferences } from '../design/visual-references';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { CanvasCall } from '../mcp/calls';
 import type { CanvasMcpServer } from '../mcp/canvas-server';
-import { type CanvasToolResult, okJson } from '../mcp/tool-result';
 import type { CanvasTool } from './tool';
+import { type CanvasToolResult, okJson } from './tool-result';
 
 export const team: CanvasTool = async (server, call, args) => {
   const { projectDir, agentId, signal } = call;

@@ -2,7 +2,7 @@ import { invalidInput } from '../design/checked-arguments';
 import type { Fields } from '../document/fields';
 import type { CanvasCall } from '../mcp/calls';
 import type { CanvasMcpServer } from '../mcp/canvas-server';
-import type { CanvasToolResult } from '../mcp/tool-result';
+import type { CanvasToolResult } from './tool-result';
 
 /** One of the tools. It reads its arguments itself; what it throws becomes a refusal that the agent can act on. */
 export type CanvasTool = (server: CanvasMcpServer, call: CanvasCall, args: Fields) => Promise<CanvasToolResult>;

@@ -1,4 +1,5 @@
 import { invalidInput } from '../design/checked-arguments';
+import { readFrameChanges, readScope } from '../design/contract-checks';
 import { prepareAgentLayer } from '../design/layer-names';
 import { pageGeometry } from '../design/page-placement';
 import { CanvasError } from '../document/canvas-error';
@@ -8,15 +9,15 @@ import { getLayerNumericBounds } from '../document/layer-box';
 import { mergeCanvasTokens } from '../document/new-document';
 import type { CanvasDocument, CanvasPage, FieldMap, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
-import { confirmWrite } from '../mcp/confirm-write';
-import { okJson } from '../mcp/tool-result';
-import { canvasOfWrite, findPlace, numberOf, pageOfWrite, targetPage, trimmed, writeMeta } from '../mcp/write-rules';
 import type { SectionInput } from '../render/render-records';
-import { readFrameChanges, readScope } from './arguments/contract-checks';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { readSizing, type Sizing } from './arguments/layers';
 import { readTokens } from './arguments/tokens';
+import { confirmWrite } from './confirm-write';
+import { keepIds } from './kept-ids';
 import type { CanvasTool } from './tool';
+import { okJson } from './tool-result';
+import { canvasOfWrite, findPlace, numberOf, pageOfWrite, targetPage, trimmed, writeMeta } from './write-rules';
 
 /** Between the roots that one write puts onto a page. */
 const ROOT_GAP = 24;
@@ -57,7 +58,12 @@ export const writeSections: CanvasTool = async (server, call, args) => {
     viewportHeight: numberOf(height),
     sections,
   });
-  let prepared = compiled.sections.map((section, index) => prepareSection(section, sections[index], !frame));
+  const old = frame ? frame.children : (targetPage(start, pageId).layers ?? []);
+  const kept = keepIds(
+    compiled.sections.map((section, index) => prepareSection(section, sections[index], !frame)),
+    old,
+  );
+  let prepared = kept.sections;
   let before = start;
   if (!frame) {
     const roots = prepared.flatMap(({ layers }) => layers);
@@ -107,7 +113,8 @@ export const writeSections: CanvasTool = async (server, call, args) => {
     before,
     result,
     writtenFrameId: frame?.id,
-    source: compiled.sourceStyles,
+    source: Object.fromEntries(Object.entries(compiled.sourceStyles).map(([id, styles]) => [kept.idOf(id), styles])),
+    rewrittenIds: result.data.layerIds,
     compileWarnings: compiled.renderWarnings,
   });
   const written = frame && findFrameInDoc(doc, frame.id)?.frame;

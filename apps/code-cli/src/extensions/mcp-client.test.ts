@@ -87,10 +87,11 @@ test('pictures in resources are shown, and tools that no agent can use left out'
     { name: 'task-only', execution: { taskSupport: 'required' } },
   ];
   const resource = { uri: 'chart://1', mimeType: 'image/png', blob: 'AAAA' };
+  const words = { uri: 'note://1', mimeType: 'text/plain', blob: Buffer.from('Ebbe um fünf').toString('base64') };
   const answers: Record<string, unknown> = {
     ...results,
     'tools/list': { tools },
-    'tools/call': { content: [{ type: 'resource', resource }] },
+    'tools/call': { content: [resource, words].map((each) => ({ type: 'resource', resource: each })) },
   };
   const client = await connectMcp(() => ({
     request: async (method) => answers[method],
@@ -101,6 +102,7 @@ test('pictures in resources are shown, and tools that no agent can use left out'
   const { signal } = new AbortController();
   expect((await client.call('show', {}, { signal })).content).toEqual([
     { type: 'file', uri: 'data:image/png;base64,AAAA' },
+    { type: 'text', text: 'Ebbe um fünf' },
   ]);
 });
 

@@ -168,7 +168,10 @@ function readContent(item: unknown): ToolContent[] {
     if (typeof blob === 'string' && typeof mimeType === 'string' && mimeType.startsWith('image/')) {
       return [picture(mimeType, blob)];
     }
-    return [text(typeof content === 'string' ? content : `(The resource ${String(uri)} is no text.)`)];
+    if (typeof content === 'string') return [text(content)];
+    const isText = typeof mimeType === 'string' && /^text\/|\bjson\b/.test(mimeType);
+    if (typeof blob === 'string' && isText) return [text(Buffer.from(blob, 'base64').toString())];
+    return [text(`(The resource ${String(uri)} is no text.)`)];
   }
   return [text(`(Content of the kind “${String(item.type)}” can’t be shown.)`)];
 }

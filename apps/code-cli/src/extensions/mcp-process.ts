@@ -86,7 +86,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     end(new McpError(missing ? `The program “${program}” was not found.` : `It can’t be started: ${error.message}`));
   });
   child.on('close', (code) => {
-    const said = causeOf(errors);
+    const said = causeOf(errors)?.replace(/\w$/, '$&.');
     end(new McpError(`The program has ended${said ? `: ${said}` : code ? ` with code ${code}.` : '.'}`));
   });
 

@@ -10,7 +10,7 @@ interface Counter {
 }
 
 /** Of every counter around a place its values, outermost first. */
-export type CounterValues = Readonly<Record<string, readonly number[]>>;
+export type CounterValues = ReadonlyMap<string, readonly number[]>;
 
 export interface Counters {
   /** The values before or after the content of an element. */
@@ -60,8 +60,9 @@ export function countIn(frame: Element): Counters {
       const own = getComputedStyle(element, pseudo);
       if (/^(?:none|normal)$/.test(own.content) || own.display === 'none') return;
       apply(own, element);
-      const values = [...counters].map(([name, list]) => [name, list.map(({ value }) => value)]);
-      if (own.content.includes('counter')) seen.get(pseudo)?.set(element, Object.fromEntries(values));
+      if (!own.content.includes('counter')) return;
+      const values = new Map([...counters].map(([name, list]) => [name, list.map(({ value }) => value)]));
+      seen.get(pseudo)?.set(element, values);
     };
     look('::before');
     for (const child of element.children) visit(child, element);
@@ -70,7 +71,7 @@ export function countIn(frame: Element): Counters {
   };
   visit(frame, frame);
   return {
-    at: (host, pseudo) => seen.get(pseudo)?.get(host) ?? {},
+    at: (host, pseudo) => seen.get(pseudo)?.get(host) ?? new Map(),
     ofItem: (item) => items.get(item),
   };
 }

@@ -165,6 +165,12 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'lines that grow with their letters',
+    '<div><b>x</b></div>',
+    'div { font: 20px/1.3 serif } b { line-height: 32px }',
+    { typography: { lineHeight: '1.3' }, children: [{ typography: { lineHeight: '32px' } }] },
+  ],
+  [
     'heights of the window as pixels, and margins that centre',
     '<div style="min-height: 100vh; margin: 0 auto; display: none">x</div>',
     '',
@@ -264,9 +270,30 @@ test.each<[string, string, object]>([
     'input { appearance: none } input::before { content: ""; position: absolute; box-shadow: 4px 4px 0 2px red }',
     { kind: 'frame', children: [{ kind: 'shape', style: { shadow: 'rgb(255, 0, 0) 4px 4px 0px 2px' } }] },
   ],
+  [
+    '<progress value="1" max="4"></progress>',
+    `progress { appearance: none; --bar: red } progress::-webkit-progress-bar { background: blue }
+      progress::-webkit-progress-value { background: var(--bar) }`,
+    {
+      kind: 'frame',
+      children: [
+        {
+          style: { fill: 'rgb(0, 0, 255)', width: '100%' },
+          children: [{ kind: 'shape', style: { fill: 'rgb(255, 0, 0)', width: '25%' } }],
+        },
+      ],
+    },
+  ],
   ['<input type="checkbox" checked>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
 ])('the field %s shows its words', (html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
+});
+
+test('a field keeps the width that a box around it relies on', () => {
+  const widthIn = (display: string) =>
+    innerOf(`<div style="display: ${display}"><input value="a" style="width: 100%"></div>`).style?.width;
+  expect(widthIn('block')).toBe('100%');
+  expect(widthIn('inline-block')).toMatch(/^1\d\d(?:\.\d+)?px$/);
 });
 
 test.each<[string, object]>([
@@ -315,14 +342,24 @@ test('a table with tall cells becomes one grid, in which cells show what their r
   });
 });
 
+test('a quotation has the marks of its tag, or its own', () => {
+  const tree = (css: string) => treeOf(rootOf('<p><q>a</q></p>', `${css} p::before { content: open-quote }`));
+  expect(tree('')).toEqual(['p', 'span:“', 'q:a']);
+  expect(tree('q::before { content: "»" } q::after { content: "«" }')).toEqual([
+    'p',
+    'span:“',
+    ['span', 'span:»', 'span:a', 'span:«'],
+  ]);
+});
+
 test('counted numbers become words, and those that can’t be told a warning', () => {
   const css = `ol { counter-reset: step 1 } li { counter-increment: step 2; display: block }
     li::before { content: "Nr. " counter(step, upper-roman) "\\a " } li li::before { content: counters(step, ".") }
-    p::before { content: counter(step, hebrew) }`;
-  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p>', css);
+    p::before { content: counter(step, hebrew) } h1::before { content: counter(constructor) }`;
+  const [section] = compile('<ol><li>a<ol><li>b</li></ol></li><li>c</li></ol><p>d</p><h1>e</h1>', css);
   const words = (layer: LayerNode): string[] =>
     layer.kind === 'frame' ? layer.children.flatMap(words) : layer.kind === 'text' ? [layer.content] : [];
-  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd']);
+  expect(section?.layers.flatMap(words)).toEqual(['Nr. III\n', 'a', '3.3', 'b', 'Nr. V\n', 'c', 'd', '0', 'e']);
   expect(section?.warnings).toEqual([expect.stringMatching(/“d”.*counter\(step, hebrew\)/)]);
 });
 
@@ -339,6 +376,9 @@ test('what is folded away stays hidden, and a list goes on where it began', () =
     '<ol reversed><li>a</li><li value="9">b</li><li>c</li></ol>',
     'ol { list-style: upper-alpha }',
   );
+  expect(rootOf('<ol start="3" style="list-style: none"><li>a</li></ol>')).not.toMatchObject({
+    children: [{ style: {} }],
+  });
   expect(counted).toMatchObject({ children: [signOf('"C. "'), signOf('"I. "'), signOf('"H. "')] });
 });
 
@@ -450,6 +490,16 @@ test('icons and names; ids only when others can refer to them', () => {
   const look = { size: 20, strokeWidth: 2, color: 'rgb(255, 0, 0)', style: { margin: '4px' } };
   expect(fourth).toMatchObject({ kind: 'icon', catalog: 'varnok', iconName: 'star', ...look });
   expect(fourth?.layout).toBeUndefined();
+});
+
+test('styles count for all sections, and where they differ each section has its own', () => {
+  const title = '<h2>a</h2>';
+  const sections = compile(title, 'h2 { font-size: 60px; width: 9px }', [
+    { html: title, css: 'h2 { font-size: 20px }' },
+    { html: title },
+  ]);
+  const looks = sections.map(({ layers: [layer] }) => [layer?.typography?.fontSize, layer?.style?.width]);
+  expect(looks).toEqual([60, 20, 20].map((size) => [size, '9px']));
 });
 
 test('what one section leaves open takes nothing from the next', () => {

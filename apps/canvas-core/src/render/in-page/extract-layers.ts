@@ -41,7 +41,7 @@ const LAYER_ID = /^[\w-]{2,64}$/;
 export function extractSections(frame: Element, placed: SectionWarnings): ExtractedSection[] {
   const authored = readAuthoredStyles(frame);
   const defaults = createTagDefaults(frame.querySelectorAll('[data-extract-section] *'));
-  const around = styleReader(getComputedStyle(frame));
+  const around = styleReader(getComputedStyle(frame), frame);
   let counted: Counters | undefined;
   const counters = () => {
     counted ??= countIn(frame);
@@ -84,7 +84,7 @@ class SectionWalk {
   /** One layer, or none for an element that shows nothing. */
   #layers(element: Element, parent: ReadStyle, isRoot: boolean): LayerNode[] {
     if (element.matches(NOTHING) || isLibrary(element)) return [];
-    const read = styleReader(getComputedStyle(element));
+    const read = styleReader(getComputedStyle(element), element);
     const id = this.#idOf(element, read);
     const hidden = read('display') === 'none' && { visible: false as const };
     const found = { element, read, parent, isRoot, common: { id, sectionId: this.sectionId, ...hidden } };

@@ -4,7 +4,8 @@ import { extractStyles } from './box-styles';
 import { fieldDrawing, fieldLayout, fieldText, isButtonField, isOpenList } from './form-fields';
 import { extractPseudoChild } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
-import type { Found, LayerStyles, PageStyles } from './style-source';
+import type { Fields, Found, LayerStyles, PageStyles } from './style-source';
+import { styledParts } from './styled-parts';
 import { nameOf } from './text-runs';
 import { pixels } from './values';
 
@@ -13,7 +14,8 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
   const { element, read, common } = found;
   const tag = isButtonField(element) ? 'button' : 'div';
   const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
-  const styles = extractStyles(page, { ...found, tags: [tag], needsSize: true });
+  const extracted = extractStyles(page, { ...found, tags: [tag], needsSize: true });
+  const styles = { ...extracted, style: { ...extracted.style, ...widthFor(element, extracted.style) } };
   const drawing = fieldDrawing(element, read);
   if (drawing) {
     return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, ...besideText(styles, read) };
@@ -24,15 +26,7 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
     return { ...box, kind: 'frame', children: choicesOf(page, element, read, common.sectionId) };
   }
   const text = fieldText(element);
-  if (!text) {
-    const box = { ...common, name: name || 'Field', tag: 'div', ...styles };
-    const own = { id: () => makeId('lyr'), sectionId: common.sectionId };
-    // Ticks that authors draw themselves.
-    const marks = (['::before', '::after'] as const).flatMap(
-      (pseudo) => extractPseudoChild(page, element, pseudo, read, own) ?? [],
-    );
-    return marks.length > 0 ? { ...box, kind: 'frame', children: marks } : { ...box, kind: 'shape', shape: 'rect' };
-  }
+  if (!text) return drawnByAuthor(page, { ...common, name: name || 'Field', tag: 'div', ...styles }, element, read);
   const { content, color } = text;
   const own = tag === 'button' ? undefined : fieldLayout(element, read);
   const box = tag === 'button' ? styles : withNativeLine(page, styles, read);
@@ -46,6 +40,47 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
   };
   const isList = element instanceof HTMLSelectElement && read('appearance') !== 'none';
   return isList ? listLayer(page, look, content, read) : { ...look, kind: 'text', content };
+}
+
+type FieldBox = Omit<FrameLayerNode, 'kind' | 'children'>;
+
+/** A field without words, with the ticks, knobs and bars that its author has for it. */
+function drawnByAuthor(page: PageStyles, box: FieldBox, element: HTMLElement, read: ReadStyle): LayerNode {
+  const { sectionId = '', layout, style } = box;
+  const own = { id: () => makeId('lyr'), sectionId };
+  const marks = (['::before', '::after'] as const).flatMap(
+    (pseudo) => extractPseudoChild(page, element, pseudo, read, own) ?? [],
+  );
+  if (marks.length > 0) return { ...box, kind: 'frame', children: marks };
+  const children = styledParts(page, element, sectionId);
+  if (children.length === 0) return { ...box, kind: 'shape', shape: 'rect' };
+  // Contained, it has no line of text inside that would stand on the one around it.
+  const extraCss = { ...(style?.extraCss as Fields | undefined), contain: 'layout' };
+  return {
+    ...box,
+    layout: { ...layout, ...fieldLayout(element, read).layout },
+    style: { ...style, ...placeOnLine(read), extraCss },
+    kind: 'frame',
+    children,
+  };
+}
+
+/** A field stands on a line itself, not with its margin. */
+function placeOnLine(read: ReadStyle): Fields {
+  const below = pixels(read('margin-bottom'));
+  return below > 0 && read('vertical-align') === 'baseline' ? { verticalAlign: `${-below}px` } : {};
+}
+
+/** A field is as wide as twenty letters by itself, and a box that shrinks to what it holds may rely on that. */
+function widthFor(element: HTMLElement, { width }: Fields = {}): Fields {
+  const { parentElement: parent, style } = element;
+  if (!parent || typeof width !== 'string' || !width.endsWith('%')) return {};
+  const [before, own] = [parent.offsetWidth, element.offsetWidth];
+  const [given, priority] = [style.getPropertyValue('width'), style.getPropertyPriority('width')];
+  style.setProperty('width', '0', 'important');
+  const isRelied = parent.offsetWidth < before;
+  style.setProperty('width', given, priority);
+  return isRelied ? { width: `${own}px` } : {};
 }
 
 const isNative = ({ authored }: PageStyles, read: ReadStyle) =>
@@ -92,24 +127,17 @@ function choicesOf(page: PageStyles, list: HTMLSelectElement, parent: ReadStyle,
   });
 }
 
-/** The browser paints no background behind its drawings, and puts them on the line itself, not with their margin. */
+/** The browser paints no background behind its drawings. */
 function besideText({ typography: _none, style = {}, ...others }: LayerStyles, read: ReadStyle): LayerStyles {
   const { fill: _unseen, ...box } = style;
-  const below = pixels(read('margin-bottom'));
-  const isRaised = below > 0 && read('vertical-align') === 'baseline';
-  return { ...others, style: { ...box, ...(isRaised && { verticalAlign: `${-below}px` }) } };
+  return { ...others, style: { ...box, ...placeOnLine(read) } };
 }
 
 /** Pixels that a browser keeps free on both sides of the words. */
 const INSET = 4;
 
 /** Words with the arrow that says that there are others. */
-function listLayer(
-  page: PageStyles,
-  look: Omit<FrameLayerNode, 'kind' | 'children'>,
-  content: string,
-  read: ReadStyle,
-): LayerNode {
+function listLayer(page: PageStyles, look: FieldBox, content: string, read: ReadStyle): LayerNode {
   const { sectionId } = look;
   const words: LayerNode = {
     id: makeId('lyr'),

@@ -101,7 +101,8 @@ function tick(element: HTMLInputElement, accent: string): readonly PathPrimitive
 const TRACK = 8;
 const KNOB = 16;
 
-function shareOf({ min, max }: { min: string | number; max: string | number }, value: number): number {
+/** How far a value lies between the ends. */
+export function shareOf({ min, max }: { min: string | number; max: string | number }, value: number): number {
   const [from, to] = [Number(min) || 0, max === '' ? 100 : Number(max)];
   return to > from ? Math.min(1, Math.max(0, (value - from) / (to - from))) : 0;
 }

@@ -16,8 +16,10 @@ export function generatedText(content: string, counters: CounterValues, quotes: 
     if (words !== undefined) text += unescaped(words);
     else if (quote) text += quotationMark(quote, quotes);
     else {
-      const values = (name && counters[name]) || [0];
-      const numerals = (separator === undefined ? values.slice(-1) : values).map((value) => numeral(value, style));
+      const values = counters.get(name ?? '') ?? [0];
+      const numerals = (separator === undefined ? values.slice(-1) : values).map(
+        (value) => SIGNS.get(style) ?? numeral(value, style),
+      );
       if (numerals.includes(undefined)) return undefined;
       text += numerals.join(unescaped(separator ?? ''));
     }
@@ -38,7 +40,13 @@ function quotationMark(side: string, quotes: string): string {
   return side === 'open' ? open : close;
 }
 
-const SIGNS: Readonly<Record<string, string>> = { none: '', disc: '•', circle: '◦', square: '▪' };
+/** Styles that are the same for every number. */
+const SIGNS = new Map([
+  ['none', ''],
+  ['disc', '•'],
+  ['circle', '◦'],
+  ['square', '▪'],
+]);
 const ROMAN = [
   [1000, 'm'],
   [900, 'cm'],
@@ -55,10 +63,8 @@ const ROMAN = [
   [1, 'i'],
 ] as const;
 
-/** A number as lists and counters write it; nothing for the less common alphabets. */
+/** A number as lists and counters write it; nothing for signs and the less common alphabets. */
 export function numeral(value: number, style: string): string | undefined {
-  const sign = SIGNS[style];
-  if (sign !== undefined) return sign;
   if (style === 'decimal-leading-zero') return `${value < 0 ? '-' : ''}${`${Math.abs(value)}`.padStart(2, '0')}`;
   const [, size, kind] = /^(lower|upper)-(alpha|latin|roman)$/.exec(style) ?? [];
   if (!kind) return style === 'decimal' ? `${value}` : undefined;

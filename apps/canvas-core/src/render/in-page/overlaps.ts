@@ -16,25 +16,34 @@ interface Painted {
   readonly box: DOMRect;
 }
 
+/** Pixels. In a long list, each text is only held against what lies at its height. */
+const BAND = 256;
+
 /** Finds what lies on what: cards over their neighbours, pictures and shades behind headlines. */
 export class Overlaps {
-  readonly #painted: readonly Painted[];
+  readonly #bands = new Map<number, Painted[]>();
 
   constructor(private readonly root: Element) {
-    this.#painted = [...root.querySelectorAll('*')].flatMap((element): Painted[] => {
-      if (element instanceof SVGElement && element.localName !== 'svg') return [];
-      const isDrawing = element.matches('svg, img');
-      return isDrawing || backgroundOf(getComputedStyle(element)) !== undefined
-        ? [{ element, box: element.getBoundingClientRect() }]
-        : [];
-    });
+    for (const element of root.querySelectorAll('*')) {
+      if (element instanceof SVGElement && element.localName !== 'svg') continue;
+      if (!element.matches('svg, img') && backgroundOf(getComputedStyle(element)) === undefined) continue;
+      const box = element.getBoundingClientRect();
+      for (const band of bandsOf(box.top, box.bottom)) {
+        const painted = this.#bands.get(band);
+        if (painted) painted.push({ element, box });
+        else this.#bands.set(band, [{ element, box }]);
+      }
+    }
   }
 
   /** Nothing where only what is around the text lies behind it. */
   at(text: Element, lines: readonly Box[]): Overlap | undefined {
-    const isMet = this.#painted.some(
-      ({ element, box }) =>
-        !element.contains(text) && !text.contains(element) && lines.some((line) => meets(line, box)),
+    const isMet = lines.some((line) =>
+      bandsOf(line.y, line.y + line.height).some((band) =>
+        this.#bands
+          .get(band)
+          ?.some(({ element, box }) => meets(line, box) && !element.contains(text) && !text.contains(element)),
+      ),
     );
     if (!isMet) return undefined;
     const found = lines.flatMap((line) => this.#lookAt(text, line) ?? []);
@@ -61,6 +70,13 @@ export class Overlaps {
     const bottom = this.root.matches('[data-frame-id]') ? 'rgb(255, 255, 255)' : UNKNOWN;
     return paints.reduceRight((below, paint) => seenThrough(paint, parseRgbaColor(paint), below), bottom);
   }
+}
+
+/** Only in the window can anything be looked for at a point. */
+function bandsOf(top: number, bottom: number): number[] {
+  const first = Math.floor(Math.max(0, top) / BAND);
+  const last = Math.floor(Math.min(innerHeight, bottom) / BAND);
+  return Array.from({ length: Math.max(0, last - first + 1) }, (_, at) => first + at);
 }
 
 function meets({ x, y, width, height }: Box, box: DOMRect): boolean {

@@ -1,3 +1,4 @@
+import { sectionStyles } from '../../markup/section-styles';
 import { drawReferences } from './used-shapes';
 
 export interface PlacedSection {
@@ -16,12 +17,14 @@ export type SectionWarnings = ReadonlyMap<string, ReadonlySet<string>>;
 export function placeSections(frame: Element, sections: readonly PlacedSection[]): SectionWarnings {
   const warnings = new Map(sections.map(({ id }) => [id, new Set<string>()]));
   const holder = document.createElement('div');
-  for (const { id, html, css } of sections) {
+  for (const { id, html } of sections) {
     const wrapper = document.createElement('div');
     wrapper.dataset.extractSection = id;
     wrapper.style.display = 'contents';
     wrapper.innerHTML = html;
     holder.append(wrapper);
+  }
+  for (const css of sectionStyles(sections)) {
     const style = document.createElement('style');
     style.textContent = css;
     document.head.append(style);

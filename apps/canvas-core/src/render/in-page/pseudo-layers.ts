@@ -14,12 +14,13 @@ export function extractPseudoChild(
   parent: ReadStyle,
   common: { readonly id: () => string; readonly sectionId: string },
 ): LayerNode | undefined {
-  // That of a quotation comes with its tag.
   if (!page.authored.pseudoElements.has(pseudo)) return undefined;
-  const read = styleReader(getComputedStyle(host, pseudo));
+  const read = styleReader(getComputedStyle(host, pseudo), host);
   const content = read('content');
   if (/^(?:|none|normal)$/.test(content) || read('display') === 'none') return undefined;
-  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : {};
+  // These come with the tag.
+  if (host.localName === 'q' && /^(?:open|close)-quote$/.test(content)) return undefined;
+  const numbers = content.includes('counter') ? page.counters().at(host, pseudo) : new Map();
   const generated = generatedText(content, numbers, read('quotes'));
   if (generated === undefined) {
     const name = nameOf(host.textContent) || host.localName;
@@ -90,7 +91,7 @@ export function extractTypoPseudos(
   const rules: PseudoCssRule[] = [];
   for (const [pseudo, properties] of KEPT) {
     if (!authored.pseudoElements.has(pseudo) || (pseudo === '::marker' && read('display') !== 'list-item')) continue;
-    const own = styleReader(getComputedStyle(element, pseudo));
+    const own = styleReader(getComputedStyle(element, pseudo), element);
     // Without a rule of its own it reads as an element with no box.
     if (![...authored.texts.keys()].some((property) => authored.has(own, property))) continue;
     const decls: Record<string, string> = {};

@@ -77,7 +77,7 @@ function probe(root: ShadowRoot, tag: string, fontSize?: string): ReadStyle {
     tag === 'svg' ? document.createElementNS('http://www.w3.org/2000/svg', 'svg') : document.createElement(tag);
   if (fontSize) element.style.fontSize = fontSize;
   root.append(element);
-  return styleReader(getComputedStyle(element));
+  return styleReader(getComputedStyle(element), element);
 }
 
 /** The elements as which a layer may be drawn: its own, and what the stage takes for it. */

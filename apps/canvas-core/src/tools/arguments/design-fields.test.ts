@@ -113,11 +113,18 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
   [
     'reads CSS as layout',
     'frame',
-    { set_layout: { 'align-items': 'center', flexDirection: 'column' } },
+    { set_layout: { align_items: 'center', flexDirection: 'column' } },
     { setLayout: { align: 'center', direction: 'column' } },
   ],
+  [
+    'keeps lines of larger letters apart',
+    'text',
+    { set_typography: { font_size: 32 } },
+    { setTypography: { fontSize: 32, lineHeight: '40px' } },
+  ],
 ])('a patch %s', (_, kind, raw, expected) => {
-  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => ({ kind }))).toEqual({ layerId: 'a', ...expected });
+  const typography = { fontSize: 16, lineHeight: '20px' };
+  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => ({ kind, typography }))).toEqual({ layerId: 'a', ...expected });
 });
 
 test.each<[string, unknown]>([

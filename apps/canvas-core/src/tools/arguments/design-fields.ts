@@ -50,7 +50,8 @@ export function designFields(target: Target, given: Partial<Record<MapName, unkn
   return fields;
 }
 
-function put(fields: DesignFields, target: Target, map: MapName, name: string, value: unknown): void {
+function put(fields: DesignFields, target: Target, map: MapName, given: string, value: unknown): void {
+  const name = given.startsWith('--') ? given : camelCase(given);
   if (name === 'extraCss' && isRecord(value)) {
     for (const [property, inner] of Object.entries(value)) putProperty(fields, target, property, inner);
   } else if (name.startsWith('extraCss.')) {
@@ -83,6 +84,9 @@ export function looseFields(layer: Fields): Fields {
   );
 }
 
+/** The operations of the tools are in snake case, so fields come in it too. */
+export const camelCase = (name: string) => name.replaceAll(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
+
 const propertyOf = (name: string) => name.replaceAll(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
 
 function putProperty(fields: DesignFields, target: Target, name: string, value: unknown): void {
@@ -108,6 +112,14 @@ export function keepLines(text: string | undefined, current: Fields, changes: Re
   if (text?.includes('\n') && !/^(?:pre|break-spaces)/.test(textOf(current.whiteSpace) ?? '')) {
     changes.whiteSpace = 'pre-wrap';
   }
+}
+
+/** Lines that are so many pixels high grow with their letters, or they would run into each other. */
+export function keepLineHeight(current: Fields, changes: Record<string, unknown>): void {
+  const line = /^([\d.]+)px$/.exec(textOf(current.lineHeight) ?? '')?.[1];
+  const [before, after] = [parsePx(current.fontSize), parsePx(changes.fontSize)];
+  if (line === undefined || !before || !after || changes.lineHeight !== undefined) return;
+  changes.lineHeight = `${Number(((Number(line) * after) / before).toFixed(2))}px`;
 }
 
 /** An icon by the name that HTML has for it, as in "lucide:sun", or by its own alone. */

@@ -1,4 +1,4 @@
-import { frameFields, scopeSchemas } from './contract-checks';
+import { frameFields, scopeSchemas } from '../../design/contract-checks';
 import {
   anyObject,
   canvasName,

@@ -4,7 +4,7 @@ import { parsePx } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
-import { designFields, keepLines, readIconName } from './design-fields';
+import { camelCase, designFields, keepLineHeight, keepLines, readIconName } from './design-fields';
 
 export const layoutFields: ReadonlySet<string> = new Set(DRAWING_FIELDS.layout.map(([field]) => field));
 const LAYOUT_PROPERTIES = new Set(DRAWING_FIELDS.layout.map(([, property]) => property));
@@ -60,6 +60,7 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
   const setText = textOf(raw.set_text);
   if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
+  keepLineHeight(layer?.typography ?? {}, typography);
   const place = layer?.isScreen ? placeOfScreen(style) : {};
   const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
   const size = { ...place.resize, ...operation(raw, 'resize') };
@@ -122,7 +123,8 @@ function placeOfScreen(style: Fields & Record<string, unknown>): { move?: Fields
 }
 
 function checkLayout(layout: unknown): void {
-  const unknown = Object.keys(isRecord(layout) ? layout : {}).filter((key) => {
+  const unknown = Object.keys(isRecord(layout) ? layout : {}).filter((name) => {
+    const key = camelCase(name);
     const property = key.replaceAll(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
     return !layoutFields.has(key) && !LAYOUT_PROPERTIES.has(property);
   });
@@ -137,10 +139,7 @@ function operation(raw: Fields, name: keyof typeof OPERATIONS): Fields | undefin
   const given = raw[name];
   if (!isRecord(given)) return undefined;
   const known: readonly string[] = OPERATIONS[name];
-  const entries = Object.entries(given).map(([key, value]): [string, unknown] => [
-    key.replaceAll(/_([a-z])/g, (_, letter: string) => letter.toUpperCase()),
-    value,
-  ]);
+  const entries = Object.entries(given).map(([key, value]): [string, unknown] => [camelCase(key), value]);
   const unknown = entries.filter(([key]) => !known.includes(key)).map(([key]) => key);
   if (unknown.length === 0) return Object.fromEntries(entries);
   throw new CanvasError('INVALID_INPUT', `Unknown ${name} fields: ${unknown.join(', ')}. Use ${known.join(', ')}.`);

@@ -2,8 +2,8 @@ import { documentWith, text } from '@varnok/canvas-core/testing/documents';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { type CanvasState, type CanvasViewProps, EMPTY_CANVAS } from '../state/canvas-state';
 import { followAssets } from './canvas-assets';
-import { type CanvasState, type CanvasViewProps, EMPTY_CANVAS } from './canvas-state';
 
 test('a font that is still on its way is asked for again, until it is there', async () => {
   const answer = { css: '', results: [], warnings: ['Still on its way'] };

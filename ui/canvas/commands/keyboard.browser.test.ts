@@ -25,7 +25,13 @@ test('the keys are the canvas’s again after words were selected elsewhere or a
   const list = page.getByRole('combobox', { name: 'Layout' });
   await list.selectOptions('Grid');
   await vi.waitFor(() => expect(layer('card')).toMatchObject({ layout: { display: 'grid' } }));
-  expect(document.activeElement).toBe(stage());
+  await vi.waitFor(() => expect(document.activeElement).toBe(stage()));
+  // Its keys are its own while it is open.
+  await list.click();
+  await userEvent.keyboard('{ArrowUp}{Escape}');
+  await vi.waitFor(() => expect(document.activeElement).toBe(stage()));
+  expect(layer('card')).toMatchObject({ layout: { display: 'grid' } });
+  await expect.element(row('card')).toHaveAttribute('aria-selected', 'true');
   // Who goes through the fields by keys stays there, but may take back a choice.
   (list.element() as HTMLElement).focus();
   await userEvent.keyboard('{Control>}z{/Control}');

@@ -1,7 +1,7 @@
-import { CanvasError } from '../../document/canvas-error';
-import { isRecord } from '../../document/fields';
-import type { FrameChanges } from '../../engine/section-writes';
-import type { WriteMeta } from '../../engine/write-guards';
+import { CanvasError } from '../document/canvas-error';
+import { isRecord } from '../document/fields';
+import type { FrameChanges } from '../engine/section-writes';
+import type { WriteMeta } from '../engine/write-guards';
 
 /** What a write of sections may change of its frame, as the schema that agents are sent. */
 export const frameFields = {

@@ -6,6 +6,7 @@ import {
   isSafeCssValue,
   prepareIconsInHtml,
   type ResolveIconSvg,
+  sectionStyles,
 } from '@varnok/canvas-core/interface';
 import createPurifier, { type DOMPurify } from 'dompurify';
 import type { PreviewSection } from '../state/canvas-state';
@@ -46,9 +47,8 @@ export function buildShadowFrameMarkup(input: ShadowFrameMarkupInput): string {
     return `<div data-extract-section="${escapeHtml(id)}" style="display:contents">${inner}</div>`;
   });
   // Each section's rules on their own, or one left open would take the next section's with it.
-  const styles = sections.flatMap((section) =>
-    section.css ? [`<style>${forHost(inertStyles(section.css))}</style>`] : [],
-  );
+  const inert = sections.map(({ id, css }) => ({ id, css: css && forHost(inertStyles(css)) }));
+  const styles = sectionStyles(inert).map((css) => `<style>${css}</style>`);
   const frame = `data-frame-id="${escapeHtml(frameId)}" style="${escapeHtml(style.filter(Boolean).join('; '))}"`;
   return `<style>${css}</style>${styles.join('')}<div ${frame}>${written.join('\n')}</div>`;
 }

@@ -5,8 +5,8 @@ import { findPageInDoc } from '../document/find-layer';
 import type { CanvasDocument, CanvasPage } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteMeta } from '../engine/write-guards';
-import type { CanvasCall } from './calls';
-import type { CanvasMcpServer } from './canvas-server';
+import type { CanvasCall } from '../mcp/calls';
+import type { CanvasMcpServer } from '../mcp/canvas-server';
 
 /** The text of an argument without white space around it; nothing for an empty one. */
 export function trimmed(value: unknown): string | undefined {

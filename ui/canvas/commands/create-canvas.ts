@@ -4,7 +4,13 @@ import { StageOverlay } from '../stage/overlay';
 import { RootStyles } from '../stage/shadow-roots';
 import { StageElements } from '../stage/stage-elements';
 import { stageIcons } from '../stage/stage-icons';
-import { type Canvas, type CanvasParts, type CanvasState, type CanvasViewProps, EMPTY_CANVAS } from './canvas-state';
+import {
+  type Canvas,
+  type CanvasParts,
+  type CanvasState,
+  type CanvasViewProps,
+  EMPTY_CANVAS,
+} from '../state/canvas-state';
 import { createCommands } from './commands';
 
 /** All that one canvas view consists of besides its components. */

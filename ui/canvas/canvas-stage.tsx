@@ -1,18 +1,18 @@
 import { getPageItems } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
-import { VariantStatus } from '../agents/variant-status';
-import { followPointer } from '../gestures/gestures';
-import { ZoomControls } from '../panels/zoom-controls';
-import { type Canvas, type CanvasState, useCanvas, useCanvasState } from '../state/canvas-state';
-import { DraftText } from './draft-text';
-import { FrameLabels } from './frame-labels';
-import { redrawIcons } from './layer';
-import { FrameItem, PageLayerItem } from './page-item';
-import { isEditedLayerGone } from './text-editing';
-import { ToolCursor } from './tool-cursor';
-import './overlay.css';
-import './stage.css';
+import { VariantStatus } from './agents/variant-status';
+import { followPointer } from './gestures/gestures';
+import { ZoomControls } from './panels/zoom-controls';
+import { DraftText } from './stage/draft-text';
+import { FrameLabels } from './stage/frame-labels';
+import { redrawIcons } from './stage/layer';
+import { FrameItem, PageLayerItem } from './stage/page-item';
+import { isEditedLayerGone } from './stage/text-editing';
+import { ToolCursor } from './stage/tool-cursor';
+import { type Canvas, type CanvasState, useCanvas, useCanvasState } from './state/canvas-state';
+import './stage/overlay.css';
+import './canvas-stage.css';
 
 /** The surface on which the designs lie, with what else stands among them. */
 export function Stage({ children }: { children: ReactNode }) {

@@ -6,8 +6,8 @@ import {
   iconKey,
 } from '@varnok/canvas-core/interface';
 import { desktop } from '@varnok/shell/bridge';
-import { isMissingIcon } from '../stage/stage-icons';
-import type { CanvasParts, CanvasState } from './canvas-state';
+import type { CanvasParts, CanvasState } from '../state/canvas-state';
+import { isMissingIcon } from './stage-icons';
 
 /** Asks the shell for fonts and icons that the document came to need. What doesn't come is drawn with what there is. */
 export function followAssets({ store, props }: Pick<CanvasParts, 'store' | 'props'>): () => void {

@@ -9,9 +9,10 @@ import {
   parentIdOf,
 } from '@varnok/canvas-core/interface';
 import { buildReparentPatch } from '../gestures/reparent';
+import { isInSight, wayIntoSight } from '../stage/in-sight';
 import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
-import type { CanvasParts } from './canvas-state';
+import type { CanvasParts } from '../state/canvas-state';
 
 /** What was copied. It may be gone from the page by the time it is pasted. */
 export interface Copied {
@@ -90,16 +91,6 @@ export function copiedInto(frame: CanvasFrame, copied: readonly Copied[]): Copie
 }
 
 const NO_WAY: Point = { x: 0, y: 0 };
-
-function isInSight({ x, y, width, height }: Box, frame: CanvasFrame): boolean {
-  return x < frame.width && y < frame.height && x + width > 0 && y + height > 0;
-}
-
-/** What is larger than the frame begins at its corner. */
-function wayIntoSight({ x, y, width, height }: Box, frame: CanvasFrame): Point {
-  const into = (start: number, length: number, room: number) => Math.max(0, Math.min(start, room - length)) - start;
-  return { x: Math.round(into(x, width, frame.width)), y: Math.round(into(y, height, frame.height)) };
-}
 
 /** The shell puts what is pasted beside its original. In another frame there is none. */
 export function withoutOffset({ item, free }: Copied): CopyItem {

@@ -1,7 +1,7 @@
 import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
 import { boxInContainer, movableItems } from '../stage/measured-box';
-import { isLayerLocked, isPositioned } from '../stage/tree-queries';
-import type { CanvasParts } from './canvas-state';
+import type { CanvasParts } from '../state/canvas-state';
+import { isLayerLocked, isPositioned } from '../state/tree-queries';
 
 const WAYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowLeft: [-1, 0],

@@ -6,9 +6,9 @@ import { findLayerInDoc } from '../document/find-layer';
 import type { CanvasDocument } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteResult } from '../engine/write-guards';
+import type { CanvasCall } from '../mcp/calls';
+import type { CanvasMcpServer } from '../mcp/canvas-server';
 import type { SourceStylesById } from '../render/render-records';
-import type { CanvasCall } from './calls';
-import type { CanvasMcpServer } from './canvas-server';
 
 export interface AgentWrite {
   /** What the write was planned on. */
@@ -18,6 +18,8 @@ export interface AgentWrite {
   /** What the written HTML asked for, by layer id. */
   readonly source?: SourceStylesById;
   readonly compileWarnings?: readonly string[];
+  /** Layers that were written as a whole; who wrote them knows that what is in them changed. */
+  readonly rewrittenIds?: readonly string[];
 }
 
 /** What every writing tool answers, beside what is its own. */
@@ -27,13 +29,15 @@ export interface Confirmation {
 }
 
 const MAX_CHANGES = 24;
+/** Pixels by which a layer has to lie elsewhere before anybody notices. */
+const SEEN = 0.5;
 
 /** Saves and announces an agent's write, then looks at what it did to the picture. */
 export async function confirmWrite(
   server: CanvasMcpServer,
   call: CanvasCall,
   engine: CanvasSessionEngine,
-  { before, result, writtenFrameId, source, compileWarnings = [] }: AgentWrite,
+  { before, result, writtenFrameId, source, compileWarnings = [], rewrittenIds = [] }: AgentWrite,
 ): Promise<Confirmation> {
   const { projectDir, agentId } = call;
   const { changedIds, replayed } = result;
@@ -62,7 +66,7 @@ export async function confirmWrite(
       saved: true,
       revision,
       changed_ids: changedIds,
-      review: review ? shortened(review, doc) : { status: 'unavailable', revision },
+      review: review ? shortened(review, doc, new Set(rewrittenIds)) : { status: 'unavailable', revision },
       ...(engine.revision !== revision && { current_revision: engine.revision, stale: true }),
       warnings: [...new Set([...result.warnings, ...rendered])],
       ...(rendered.length > 0 && { render_warnings: rendered }),
@@ -71,10 +75,14 @@ export async function confirmWrite(
 }
 
 /** Without what stands beside it, and without layers that only moved along with their container. */
-function shortened({ changed_ids: _ids, ...review }: CanvasReview, doc: CanvasDocument): Fields {
+function shortened(
+  { changed_ids: _ids, ...review }: CanvasReview,
+  doc: CanvasDocument,
+  rewritten: ReadonlySet<string>,
+): Fields {
   const roots = review.roots.map(({ warnings: _warnings, ...root }) => {
     if (!root.changes) return root;
-    const changes = ownChanges(root.changes, doc);
+    const changes = ownChanges(root.changes, doc, rewritten);
     return {
       ...root,
       change_count: changes.length,
@@ -85,11 +93,17 @@ function shortened({ changed_ids: _ids, ...review }: CanvasReview, doc: CanvasDo
   return { ...review, roots };
 }
 
-function ownChanges(changes: readonly BoxChange[], doc: CanvasDocument): readonly BoxChange[] {
+function ownChanges(
+  changes: readonly BoxChange[],
+  doc: CanvasDocument,
+  rewritten: ReadonlySet<string>,
+): readonly BoxChange[] {
   const known = new Map(changes.map((change) => [change.id, change]));
   return changes.filter(({ id, dx, dy, dw, dh, indirect }) => {
-    const around = indirect && dw === 0 && dh === 0 ? findLayerInDoc(doc, id)?.parent : undefined;
-    const moved = around && known.get(around.layer.id);
-    return moved?.dx !== dx || moved.dy !== dy;
+    if (!indirect) return true;
+    const { parent, frame } = findLayerInDoc(doc, id) ?? {};
+    for (let around = parent; around; around = around.parent) if (rewritten.has(around.layer.id)) return false;
+    const { dx: alongX, dy: alongY } = known.get(parent?.layer.id ?? frame?.id ?? '') ?? { dx: 0, dy: 0 };
+    return [dx - alongX, dy - alongY, dw, dh].some((difference) => Math.abs(difference) >= SEEN);
   });
 }

@@ -5,31 +5,21 @@ import {
   findItemInDoc,
   findLayerInDoc,
   getPageItems,
-  hasCanvasContent,
-  type IconToPathInput,
   isFrameLocation,
   type LayerPatch,
   makeId,
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
-import { composerOver } from '../panels/above-composer';
 import { readDraftText } from '../stage/draft-text';
 import { boxInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
-import { isLayerLocked, isParentLocked, nameOf } from '../stage/tree-queries';
-import {
-  contentBounds,
-  fitViewportToBounds,
-  selectionBounds,
-  unionBounds,
-  type Viewport,
-  zoomAtPoint,
-} from '../stage/viewport';
-import { parsePathSvg } from '../vector-path/path-svg';
-import type { CanvasCommands, CanvasParts, CanvasState } from './canvas-state';
+import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
+import { createDocumentSync, type DocumentSync } from '../state/document-sync';
+import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
 import { copiedInto, copiedItems, withoutOffset } from './clipboard';
-import { createDocumentSync, type DocumentSync } from './document-sync';
+import { createFitView } from './fit-view';
+import { iconPath } from './icon-path';
 
 /** Milliseconds a notice stays. */
 const NOTICE_TIME = 4500;
@@ -38,7 +28,7 @@ const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", san
 
 /** Everything that can be done with a canvas, for keys, menus, gestures and panels alike. */
 export function createCommands(parts: CanvasParts): CanvasCommands & { readonly sync: DocumentSync } {
-  const { store, props, live, elements } = parts;
+  const { store, props, live } = parts;
   const state = () => store.getState();
 
   let noticeTimer: number | undefined;
@@ -48,42 +38,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     noticeTimer = window.setTimeout(() => store.setState({ notice: undefined }), NOTICE_TIME);
   };
 
-  /** The last view of everything, or the one that is to become it when there is room. */
-  let wholeView: Viewport | undefined;
-  /** Items that are to be shown when there is room. */
-  let waiting: readonly string[] | undefined;
-  const fitView = (ids?: readonly string[]) => {
-    live.forgetPlace();
-    const { width = 0, height = 0 } = live.stageRect() ?? {};
-    const { doc } = state();
-    if (!ids) wholeView = live.current;
-    waiting = ids;
-    if (!doc || width < 20 || height < 20) return;
-    waiting = undefined;
-    const drawn = unionBounds((ids ?? []).flatMap((id) => elements.boxOf(id) ?? []));
-    const bounds = drawn
-      ? { ...drawn, width: Math.max(16, drawn.width), height: Math.max(16, drawn.height) }
-      : ids
-        ? selectionBounds(doc, ids)
-        : contentBounds(doc);
-    const view = fitViewportToBounds(bounds, width, height - heightUnderComposer(parts));
-    live.set(view);
-    live.settleZoom(view.zoom);
-    wholeView = ids ? undefined : view;
-  };
-  live.resized = () => {
-    const { doc } = state();
-    if (waiting) fitView(waiting);
-    else if (live.current === wholeView && !parts.isBusy()) fitView();
-    else if (doc && hasCanvasContent(doc)) live.keepMiddle();
-  };
-  const zoomBy = (factor: number) => {
-    const { width = 0, height = 0 } = live.stageRect() ?? {};
-    const view = zoomAtPoint(live.current, live.current.zoom * factor, width / 2, height / 2);
-    live.set(view);
-    live.settleZoom(view.zoom);
-  };
-
+  const { fitView, zoomBy } = createFitView(parts);
   const sync = createDocumentSync(parts, { showNotice, fitView });
 
   const isAnyLocked = (ids: readonly string[]) => {
@@ -163,6 +118,20 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     );
   };
 
+  const deleteItems = (ids: readonly string[]) => {
+    if (ids.length === 0 || isAnyLocked(ids)) return;
+    const { folder, canvasId } = props();
+    sync.queue()?.enqueue({
+      apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
+      commit: async (revision) => {
+        const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
+        sync.noteHistory(answer);
+        return answer;
+      },
+      refused: failure,
+    });
+  };
+
   const selectionRecord = (ids: readonly string[]): CanvasSelection | undefined => {
     const { doc } = state();
     return doc && { canvasId: doc.id, canvasName: doc.name, ids: [...ids], labels: ids.map((id) => nameOf(doc, id)) };
@@ -202,22 +171,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     select,
     selectTool,
     copyItems,
+    deleteItems,
     undoEdit: () => step('undo'),
     redoEdit: () => step('redo'),
 
-    deleteItems: (ids) => {
-      if (ids.length === 0 || isAnyLocked(ids)) return;
-      const { folder, canvasId } = props();
-      sync.queue()?.enqueue({
-        apply: (engine) => engine.deleteLayers(ids, { actor: 'user' }),
-        commit: async (revision) => {
-          const answer = await desktop.canvas.deleteLayers(folder, canvasId, ids, revision);
-          sync.noteHistory(answer);
-          return answer;
-        },
-        refused: failure,
-      });
-    },
     duplicateItems: async (ids, offset, drops) => {
       if (ids.length === 0 || isAnyLocked(ids)) return;
       const answer = await ask((folder, canvasId, revision) =>
@@ -300,7 +257,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         layer: {
           id: '',
           kind: 'text',
-          name: content.trim().slice(0, 32),
+          name: content.trim().replace(/\s+/g, ' ').slice(0, 32),
           tag: 'p',
           content,
           style: {
@@ -322,8 +279,10 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       });
     },
     commitTextEdit: () => {
-      const patch = endTextEdit(parts);
-      if (patch) applyEdits([patch]);
+      const change = endTextEdit(parts);
+      // Without words there would be nothing to find it by.
+      if (change?.isGone) deleteItems([change.patch.layerId]);
+      else if (change) applyEdits([change.patch]);
     },
     toggleSelection: (id, additive) => {
       const { selection } = state();
@@ -357,34 +316,6 @@ function placesSet(patches: readonly LayerPatch[]): string | undefined {
     return Object.keys(others).length === 0 && [layerId, Object.keys({ ...move }), Object.keys({ ...setStyle })];
   });
   return sets.every(Boolean) ? JSON.stringify(sets) : undefined;
-}
-
-/** Of an expanded canvas the composer covers the lower edge. */
-function heightUnderComposer({ live: { stage }, props }: CanvasParts): number {
-  const composer = props().expanded ? composerOver(stage) : undefined;
-  if (!stage || !composer) return 0;
-  return Math.max(0, stage.getBoundingClientRect().bottom - composer.getBoundingClientRect().top);
-}
-
-/** What an icon draws, in its own colour: as a path it has none to take it from. */
-function iconPath({ store, elements }: CanvasParts, layerId: string): IconToPathInput | undefined {
-  const { doc } = store.getState();
-  const layer = doc && findLayerInDoc(doc, layerId)?.layer;
-  const drawing = elements.layerElement(layerId)?.querySelector('svg');
-  if (layer?.kind !== 'icon' || !drawing) return undefined;
-  const { color = 'currentColor' } = layer;
-  const colored = (paint: string | undefined) => (/^currentcolor$/i.test(paint ?? '') ? color : paint);
-  const { primitives, fill, stroke, ...path } = parsePathSvg(new XMLSerializer().serializeToString(drawing));
-  return {
-    ...path,
-    layerId,
-    fill: colored(fill),
-    stroke: colored(stroke),
-    primitives: primitives.map((shape) => ({
-      ...shape,
-      attrs: Object.fromEntries(Object.entries(shape.attrs).map(([name, value]) => [name, colored(value) ?? value])),
-    })),
-  };
 }
 
 /** Where layers lie in their container; the shell can only estimate it. */

@@ -3,8 +3,8 @@ import { shortcut } from '@varnok/desktop/shared/shortcuts';
 import { desktop } from '@varnok/shell/bridge';
 import { openLayer } from '../gestures/gestures';
 import { parentSelectionTarget } from '../stage/click-targets';
-import { isLayerHidden, isLayerLocked, nameOf } from '../stage/tree-queries';
-import type { Canvas, CanvasTool } from './canvas-state';
+import type { Canvas, CanvasTool } from '../state/canvas-state';
+import { isLayerHidden, isLayerLocked, nameOf } from '../state/tree-queries';
 import { nudge } from './nudge';
 
 const TOOL_KEYS: Readonly<Record<string, CanvasTool>> = {
@@ -43,12 +43,15 @@ export function followKeys(canvas: Canvas): () => void {
   };
 }
 
-const CHOICES = 'select, input[type="color"]';
+/** An open list has the focus in one of its options. */
+const CHOICES = 'select, option, input[type="color"]';
 
 /** Whether the keys belong to what is typed in. A list of choices has no use for chords. */
 function isEditable(element: Element | undefined, command: boolean): boolean {
   if (!element || (command && element.matches(CHOICES))) return false;
-  return (element instanceof HTMLElement && element.isContentEditable) || element.matches('input, textarea, select');
+  return (
+    (element instanceof HTMLElement && element.isContentEditable) || element.matches('input, textarea, select, option')
+  );
 }
 
 /** Does what a key asks for; answers whether its own effect is to be left out. */
