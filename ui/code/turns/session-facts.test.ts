@@ -117,6 +117,7 @@ it.each([
   [1, 2401, '2s'],
   [undefined, 5, undefined],
   [9, 5, undefined],
+  [1, 400, undefined],
 ])('writes the time from %s to %s as %s', (start, end, text) => {
   expect(workDuration(start, end)).toBe(text);
 });
