@@ -1,4 +1,4 @@
-import type { CreateNode, CreateRun } from '@varnok/desktop/shared/service-records';
+import type { CreateNode, CreateReference, CreateRun } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { memo, type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
@@ -11,6 +11,7 @@ import { GenerationSurface } from './generation-surface';
 import { InstructionBubble } from './instruction-bubble';
 import { MembraneBubble } from './membrane-bubble';
 import { PhotoBubble } from './photo-bubble';
+import { useControl } from './use-control';
 import { posterUrl, VideoCard } from './video-card';
 import './bubble.css';
 
@@ -35,10 +36,12 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   const result = run?.result ?? node.attachment;
   const isPending = useStudioState((state) => isBeingMade(state, node));
   const [hasMist, setHasMist] = useState(false);
-  // It stays until what comes out of it can be seen.
-  if (isPending ? !hasMist : hasMist && !result) setHasMist(isPending);
+  if (isPending && !hasMist) setHasMist(true);
   const clearMist = useCallback(() => setHasMist(false), []);
   const hasPicture = isPicture(result) && !isPending;
+  /** The picture that can be seen; one that is to be replaced stays until the mist covers it. */
+  const [painted, setPainted] = useState<CreateReference>();
+  const picture = hasPicture ? result : hasMist ? painted : undefined;
   const hasVideo = isVideo(result) && !isPending && !hasMist;
   useEffect(() => {
     if (!hasMist || isPending || !result || !isVideo(result)) return;
@@ -100,19 +103,22 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
     >
       {!hasVideo && body && <Outline body={body} />}
       {isEmpty && !hasGlass && body && <MembraneBubble body={body} />}
+      {body && picture && (
+        <PhotoBubble body={body} session={session} reference={picture} open={openActions(false)} settled={setPainted} />
+      )}
       {body && hasMist && (
         <GenerationSurface
           body={body}
           aspectRatio={aspectRatioOf(node)}
           label={kind === 'video' ? 'Creating video' : 'Creating image'}
+          visible={isPending || isVideo(result) || (hasPicture && !painted)}
+          entered={() => setPainted(undefined)}
+          exited={clearMist}
         />
       )}
-      {body && hasPicture && result && (
-        <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} settled={clearMist} />
-      )}
       {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
-      {hasVideo && result && (
-        <VideoCard node={node} session={session} reference={result} openActions={openActions(false)} />
+      {body && hasVideo && result && (
+        <VideoCard body={body} node={node} session={session} reference={result} openActions={openActions(false)} />
       )}
       {body && !result && !isPending && kind !== 'instruction' && (
         <EmptyFace body={body} node={node} open={openActions(!kind)} />
@@ -137,8 +143,8 @@ interface EmptyFaceProps {
 
 /** What a bubble is to become; all of it can be pressed but its rim. */
 function EmptyFace({ body, node: { id, kind }, open }: EmptyFaceProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body]);
+  const button = useControl(body);
+  useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body, button]);
   const isAttaching = useStudioState(({ attaching }) => attaching === id);
   const name = kind === 'video' ? 'Video' : 'Image';
   return (
