@@ -1,7 +1,7 @@
 import type { CreateNode, CreateReference, CreateRun } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { memo, type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isPicture, isVideo, runOf } from '../graph/graph-records';
 import { isBeingMade, openActionsOf } from '../graph/node-actions';
 import { aspectRatioOf } from '../graph/settings';
@@ -37,17 +37,17 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   const isPending = useStudioState((state) => isBeingMade(state, node));
   const [hasMist, setHasMist] = useState(false);
   if (isPending && !hasMist) setHasMist(true);
-  const clearMist = useCallback(() => setHasMist(false), []);
   const hasPicture = isPicture(result) && !isPending;
-  /** The picture that can be seen; one that is to be replaced stays until the mist covers it. */
+  /** What can be seen. If it is to be replaced, it stays until the mist has come. */
   const [painted, setPainted] = useState<CreateReference>();
-  const picture = hasPicture ? result : hasMist ? painted : undefined;
-  const hasVideo = isVideo(result) && !isPending && !hasMist;
+  const hasVideo = isVideo(result) && !isPending && (!hasMist || painted === result);
+  const shown = hasPicture || hasVideo ? result : hasMist ? painted : undefined;
   useEffect(() => {
     if (!hasMist || isPending || !result || !isVideo(result)) return;
     const poster = Object.assign(new Image(), { src: posterUrl(session, result) });
-    void poster.decode().then(clearMist, clearMist);
-  }, [hasMist, isPending, session, result, clearMist]);
+    const show = () => setPainted(result);
+    void poster.decode().then(show, show);
+  }, [hasMist, isPending, session, result]);
 
   const element = useRef<HTMLElement>(null);
   const [body, setBody] = useState<BubbleBody>();
@@ -103,22 +103,33 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
     >
       {!hasVideo && body && <Outline body={body} />}
       {isEmpty && !hasGlass && body && <MembraneBubble body={body} />}
-      {body && picture && (
-        <PhotoBubble body={body} session={session} reference={picture} open={openActions(false)} settled={setPainted} />
+      {body && shown && isPicture(shown) && (
+        <PhotoBubble body={body} session={session} reference={shown} open={openActions(false)} settled={setPainted} />
       )}
       {body && hasMist && (
         <GenerationSurface
           body={body}
           aspectRatio={aspectRatioOf(node)}
           label={kind === 'video' ? 'Creating video' : 'Creating image'}
-          visible={isPending || isVideo(result) || (hasPicture && !painted)}
+          visible={isPending || isVideo(result) || (hasPicture && painted !== result)}
           entered={() => setPainted(undefined)}
-          exited={clearMist}
+          exited={() => setHasMist(false)}
         />
       )}
       {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
-      {body && hasVideo && result && (
-        <VideoCard body={body} node={node} session={session} reference={result} openActions={openActions(false)} />
+      {body && shown && isVideo(shown) && (
+        <VideoCard
+          body={body}
+          node={node}
+          session={session}
+          reference={shown}
+          openActions={openActions(false)}
+          visible={hasVideo}
+          entered={() => {
+            setPainted(shown);
+            setHasMist(false);
+          }}
+        />
       )}
       {body && !result && !isPending && kind !== 'instruction' && (
         <EmptyFace body={body} node={node} open={openActions(!kind)} />

@@ -1,8 +1,8 @@
 import { ImageWaitAnimation } from '@varnok/shell/activity/image-wait';
-import { useNewest } from '@varnok/shell/lib/newest';
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import type { BubbleBody } from './bubble-body';
 import { paintBubbleSurface } from './paint-surface';
+import { useFade } from './use-fade';
 import './generation-surface.css';
 
 interface GenerationSurfaceProps {
@@ -19,12 +19,7 @@ interface GenerationSurfaceProps {
 
 /** Mist in the glass while something is being made. It comes and goes softly, over the old picture and the new one. */
 export function GenerationSurface({ body, aspectRatio, label, visible, entered, exited }: GenerationSurfaceProps) {
-  const mist = useRef<HTMLDivElement>(null);
-  const done = useNewest(visible ? entered : exited);
-  useLayoutEffect(
-    () => (mist.current ? body.fade(mist.current, visible, () => done()()) : undefined),
-    [body, visible, done],
-  );
+  const mist = useFade(body, { visible, entered, exited });
   const surface = useRef<HTMLCanvasElement>(null);
   const field = useRef<HTMLCanvasElement>(undefined);
   const paint = useCallback(() => {
