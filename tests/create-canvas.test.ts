@@ -272,6 +272,13 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
 
+  // What can't be made anew is still there.
+  await generate();
+  await expect.poll(() => asked.length).toBe(3);
+  asked[2]?.finish('The prompt was refused.');
+  await page.locator('.create-node-state').waitFor();
+  expect(await states()).toEqual(['instruction', 'photo']);
+
   // The keyboard stays at a bubble, whatever becomes of it.
   await connect(0, { x: 700, y: 600 });
   await choose('Image');

@@ -2,7 +2,7 @@ import type { CreateNode, CreateReference, CreateRun } from '@varnok/desktop/sha
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { memo, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { isPicture, isVideo, runOf } from '../graph/graph-records';
+import { isPicture, isVideo, resultOf, runOf } from '../graph/graph-records';
 import { isBeingMade, openActionsOf } from '../graph/node-actions';
 import { aspectRatioOf } from '../graph/settings';
 import { useStudio, useStudioState } from '../studio';
@@ -33,7 +33,7 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   const session = useStudioState((state) => state.session?.id) ?? '';
   const run = useStudioState((state) => state.session && runOf(state.session, node));
   const isInspected = useStudioState(({ inspected }) => inspected === id);
-  const result = run?.result ?? node.attachment;
+  const result = useStudioState((state) => state.session && resultOf(state.session, node));
   const isPending = useStudioState((state) => isBeingMade(state, node));
   const [hasMist, setHasMist] = useState(false);
   if (isPending && !hasMist) setHasMist(true);
