@@ -166,6 +166,17 @@ test('nothing moves when files on their way are there', async () => {
   expect(height()).toBe(waiting);
 });
 
+test('nothing moves when it comes back into sight', async () => {
+  const place = await show(<Frame />);
+  const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  await expect.poll(() => place.querySelector('.composer-line')?.getAttribute('data-multiline')).toBe('false');
+  place.style.display = 'none';
+  await frame();
+  place.style.display = '';
+  await frame();
+  expect(place.getAnimations({ subtree: true })).toEqual([]);
+});
+
 test('the mode of a video follows the number of its pictures', async () => {
   await show(<Frame />);
   await choose('Create video');

@@ -169,7 +169,11 @@ export function ChatComposer(props: ChatComposerProps) {
             setOpen={(isOpen) => setMenu(isOpen ? 'button' : undefined)}
             disabled={isLocked || uploading || busy}
             items={addItems(props, {
-              pick: () => chooser.current?.click(),
+              pick: () => {
+                // Whatever is chosen, or nothing: one goes on writing.
+                editor?.focus();
+                chooser.current?.click();
+              },
               create: (part) => editor && insertCreation(editor, part),
             })}
             typeOn={() => leaveMenu(() => editor?.focus())}

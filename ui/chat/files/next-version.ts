@@ -7,7 +7,7 @@ import { withNextVersion } from '../conversation/drafts';
 /** What the newest answer has made so far, unless somebody speaks about the file as it is. */
 function made({ snapshot, dictating }: ChatState) {
   const { files, generated } = snapshot?.messages.at(-1) ?? {};
-  return dictating ? [] : [files?.length, generated?.id];
+  return dictating ? [] : [files?.at(-1)?.id, generated?.id];
 }
 
 /** When an answer writes the next version of the open file, that one shows. Answers the function that ends it. */

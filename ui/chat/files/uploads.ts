@@ -42,7 +42,7 @@ export function createUploads(chat: Chat) {
         problems.push(error.message);
       }
     }
-    if (problems.length > 0) chat.showError(problems.join(' '));
+    if (problems.length > 0) chat.showError(problems.join('\n'));
     return uploads;
   };
 

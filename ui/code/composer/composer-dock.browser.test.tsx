@@ -406,6 +406,12 @@ test('a question leaves the keyboard to the message that is being written, until
   await pause(450);
   await userEvent.keyboard('2');
   await expect.poll(replies).toEqual(['reject']);
+  await show({ live: asks('p1b') });
+  await expect.element(field).toHaveFocus();
+  await pause(450);
+  // Tab itself writes nothing.
+  await userEvent.keyboard('{Tab}1');
+  await expect.poll(replies).toEqual(['reject', 'once']);
   await show({ live: live({}) });
   await expect.element(field).toHaveFocus();
 

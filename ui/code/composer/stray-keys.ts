@@ -21,7 +21,9 @@ export function useTypingWatch(write: (card: Element) => void) {
   const newest = useNewest(write);
   useEffect(() => {
     const typed = (event: KeyboardEvent) => {
-      const { target, timeStamp } = event;
+      const { key, target, timeStamp } = event;
+      // It writes nothing, and leads into the card that is to be answered next.
+      if (key === 'Tab') return;
       const card = target instanceof Element ? target.closest('.card-ask') : null;
       if (card && !isForMessage(event)) return;
       lastTyped = timeStamp;

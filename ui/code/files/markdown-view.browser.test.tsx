@@ -1,3 +1,4 @@
+import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { settled, show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
@@ -18,4 +19,14 @@ test('a picture that changes while the text is shown is loaded anew', async () =
   await new Promise((resolve) => setTimeout(resolve, 5));
   await settled(() => changes.get('/shop/images/plan.png')?.());
   expect(address()).not.toBe(before);
+});
+
+test('a link to a line of another file leads to that line', async () => {
+  bridge.files.readText = async () => ({ text: '[The total](../src/cart.ts#L12)', modified: 1 });
+  const opened: unknown[] = [];
+  const stop = onWindowEvent('varnok:open-file', (file) => void opened.push(file));
+  await show(<MarkdownFileView file="/shop/docs/notes.md" modified={1} openURL={() => undefined} />);
+  await page.getByRole('link', { name: 'The total' }).click();
+  stop();
+  expect(opened).toEqual([{ path: '/shop/src/cart.ts', line: 12 }]);
 });

@@ -4,6 +4,7 @@ import { Skeleton } from '@varnok/shell/kit/loading';
 import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { linkedPlace } from '../thread/link-path';
 import { isWebLink, linkedElement, linkedFile } from './document-links';
 
 interface MarkdownFileViewProps {
@@ -72,7 +73,7 @@ function componentsFor(file: string, openURL: (url: string) => void): MarkdownCo
     }
     const path = isWeb ? undefined : linkedFile(file, link);
     if (isWeb) openURL(link);
-    else if (path) sendWindowEvent('varnok:open-file', path);
+    else if (path) sendWindowEvent('varnok:open-file', linkedPlace(path, link));
   };
   return {
     a: ({ node: _, href = '', ...props }) => <a {...props} href={href} onClick={(event) => follow(event, href)} />,

@@ -25,6 +25,17 @@ export interface PollAnswer {
 /** From one answer to the next question. */
 const PAUSE = 1600;
 
+/** The newest answers by key: what is shown again begins with what it showed last, and doesn't jump. */
+const known = new Map<string, PollAnswer>();
+const MOST_KNOWN = 30;
+
+function remember(answer: PollAnswer) {
+  known.delete(answer.key);
+  known.set(answer.key, answer);
+  const [oldest] = known.keys();
+  if (known.size > MOST_KNOWN && oldest !== undefined) known.delete(oldest);
+}
+
 /** Asks the Code host for a session's side data, once or as long as the component shows. */
 export function useCodePoll(
   method: PollMethod,
@@ -48,7 +59,9 @@ export function useCodePoll(
         (error: unknown) => ({ error: failure(error) }),
       );
       if (!live) return;
-      setAnswer((last) => nextAnswer(last?.key === key ? last : undefined, key, reply));
+      const next = nextAnswer(known.get(key), key, reply);
+      remember(next);
+      setAnswer(next);
       if (refresh) timer = setTimeout(() => void ask(), PAUSE);
     };
     void ask();
@@ -58,7 +71,7 @@ export function useCodePoll(
     };
   }, [key, method, folder, session, from, to, child, refresh, revision, enabled]);
 
-  return answer?.key === key ? answer : undefined;
+  return answer?.key === key ? answer : known.get(key);
 }
 
 /** Unchanged answers stay the same objects; a failure keeps the last good one. */

@@ -50,4 +50,8 @@ test('keeps the last changes in sight while newer ones are asked for', async () 
   await settled(() => answers[1]?.([file('late.ts')]));
   await settled(() => answers[2]?.([file('b.ts')]));
   await expect.element(page.getByText('b.ts')).toBeVisible();
+
+  // Whoever comes back to the session finds them at once.
+  const again = await show(<Diff from="m2" />);
+  expect(again.textContent).toBe('b.ts');
 });

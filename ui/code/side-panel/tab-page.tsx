@@ -37,7 +37,7 @@ const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 /** What a tab shows. Kinds that aren't built have no tabs. */
 export function TabPage({ tab, folder, session, active, open, change, restart }: TabPageProps): ReactNode {
   const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
-  const { store, panels, currentDraft } = useWorkspace();
+  const { store, panels, terminals, currentDraft } = useWorkspace();
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
   const isExpanded = useWorkspaceState((state) => expandedCanvas(state) !== undefined);
   const openFile = (uri: string) => {
@@ -60,10 +60,11 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
       return (
         <Suspense fallback={<p className="panel-note">Starting the terminal…</p>}>
           <TerminalTab
-            folder={folder}
+            id={tab.pty}
             visible={active}
             toggle={panels.toggleTerminal}
-            started={(pty) => change({ pty })}
+            start={() => terminals.start(folder, tab.id)}
+            isOpen={() => terminals.isOpen(tab.id)}
             hasEnded={tab.exited}
             restart={restart}
           />

@@ -1,15 +1,43 @@
-import { show } from '@varnok/shell/testing/show';
+import { bytesToBase64 } from '@varnok/shell/lib/base64';
+import { persistent } from '@varnok/shell/lib/storage';
+import { settled, show } from '@varnok/shell/testing/show';
+import { useState } from 'react';
 import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
 import { stubHost } from '../testing/stub-host';
-import { TerminalTab } from './terminal-tab';
+import { WorkspaceScreen } from '../workspace/code-app';
+import { createWorkspace } from '../workspace/workspace';
 
-test('a terminal ends when the user signs out or the page is loaded anew', async () => {
-  const host = stubHost();
+test('a terminal runs on while another product is shown, and ends with its tab or the page', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   host.answers['terminal.open'] = { id: 'term_1' };
-  const nothing = () => undefined;
-  await show(<TerminalTab folder="/shop" visible toggle={nothing} started={nothing} restart={nothing} />);
-  expect(host.asked('terminal.close')).toEqual([]);
-  // Nothing is taken down then: the page is simply gone.
+  persistent.writeJson('varnok-code-active', { folder: '/shop', session: 'a' });
+  const workspace = createWorkspace();
+  let turn: (product: 'code' | 'chat') => void = () => undefined;
+  function Application() {
+    const [product, setProduct] = useState('code');
+    turn = setProduct;
+    return product === 'code' && <WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />;
+  }
+  const write = (text: string) =>
+    host.event('terminal.data', { id: 'term_1', data: bytesToBase64(new TextEncoder().encode(text)) });
+
+  const place = await show(<Application />);
+  place.style.height = '100vh';
+  await expect.poll(() => workspace.store.getState().starting).toBe(false);
+  await settled(() => workspace.panels.openTab({ kind: 'terminal' }));
+  const screen = page.getByRole('tabpanel', { name: 'Terminal' });
+  await expect.poll(() => place.querySelector('.xterm-rows')).not.toBeNull();
+  write('listening ');
+  await settled(() => turn('chat'));
+  write('on 3000');
+  await settled(() => turn('code'));
+  await expect.element(screen).toHaveTextContent('listening on 3000');
+  expect([host.asked('terminal.open').length, host.asked('terminal.close')]).toEqual([1, []]);
+
+  // Nothing is taken down when the page is loaded anew: it is simply gone.
   window.dispatchEvent(new Event('pagehide'));
-  await expect.poll(() => host.asked('terminal.close')).toEqual([{ id: 'term_1' }]);
+  expect(host.asked('terminal.close')).toEqual([{ id: 'term_1' }]);
+  await settled(workspace.panels.closeActiveTab);
+  expect(host.asked('terminal.close')).toHaveLength(2);
 });

@@ -1,56 +1,33 @@
-import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
-import { code, failure } from '@varnok/shell/bridge';
+import { failure } from '@varnok/shell/bridge';
 import { TerminalView } from '@varnok/shell/kit/terminal-view';
 import { useEffect, useRef, useState } from 'react';
 
 interface TerminalTabProps {
-  folder: string;
+  /** Of the shell, once it has started. */
+  id: string | undefined;
   visible: boolean;
   /** What the terminal's key does everywhere. */
   toggle: () => void;
-  started: (id: string) => void;
+  start: () => Promise<void>;
+  /** False once the tab has been closed. */
+  isOpen: () => boolean;
   hasEnded?: boolean;
   restart: () => void;
 }
 
-/** A shell in the project's folder; it lives as long as its tab. */
-export function TerminalTab({ folder, visible, toggle, started, hasEnded = false, restart }: TerminalTabProps) {
-  const [id, setId] = useState<string>();
+/** A shell in the project's folder. */
+export function TerminalTab({ id, visible, toggle, start, isOpen, hasEnded = false, restart }: TerminalTabProps) {
   const [problem, setProblem] = useState<string>();
-
   useEffect(() => {
-    let isOver = false;
-    const opened = code.call('terminal.open', { directory: folder, cols: 80, rows: 20 }).then((answer: unknown) => {
-      const opening = isPlainObject(answer) ? optionalString(answer.id) : undefined;
-      if (opening === undefined) throw new Error('The terminal did not start.');
-      return opening;
-    });
-    opened.then(
-      (opening) => {
-        if (isOver) return;
-        setId(opening);
-        started(opening);
-      },
-      (error: unknown) => !isOver && setProblem(failure(error)),
-    );
-    // Also one that starts only now.
-    const close = () =>
-      void opened.then((opening) => code.call('terminal.close', { id: opening })).catch(() => undefined);
-    // A page that is left, as at signing out, takes nothing down; what runs would go on out of reach.
-    window.addEventListener('pagehide', close);
-    return () => {
-      isOver = true;
-      window.removeEventListener('pagehide', close);
-      close();
-    };
+    if (id === undefined) start().catch((error: unknown) => setProblem(failure(error)));
     // oxlint-disable-next-line react/exhaustive-deps -- a new callback starts no new terminal
-  }, [folder]);
+  }, [id]);
 
   if (id === undefined) return <p className="panel-note">{problem ?? 'Starting the terminal…'}</p>;
   return (
     <>
       {hasEnded && <Ended restart={restart} />}
-      <TerminalView id={id} visible={visible} toggle={toggle} />
+      <TerminalView id={id} visible={visible} toggle={toggle} isKept={isOpen} />
     </>
   );
 }

@@ -33,6 +33,12 @@ export function linkLine(target: string): number | undefined {
   return line === undefined ? undefined : Number(line);
 }
 
+/** What `varnok:open-file` takes for a link to this file. */
+export function linkedPlace(path: string, target: string): string | { path: string; line: number } {
+  const line = linkLine(target);
+  return line === undefined ? path : { path, line };
+}
+
 /** Opening such a path would sign in to another computer. */
 function isNetworkPath(path: string): boolean {
   return /^[\\/]{2}/.test(path);

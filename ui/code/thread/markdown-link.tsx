@@ -1,7 +1,7 @@
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import type { ComponentProps, MouseEvent } from 'react';
-import { linkLine, resolveLinkPath } from './link-path';
+import { linkedPlace, resolveLinkPath } from './link-path';
 
 /** A link never leaves the page: web addresses and files open in the side panel, anything else does nothing. */
 export function MarkdownLink({ directory, href, ...props }: ComponentProps<'a'> & { directory: string | undefined }) {
@@ -15,8 +15,7 @@ export function MarkdownLink({ directory, href, ...props }: ComponentProps<'a'> 
       return;
     }
     const path = resolveLinkPath(href, directory);
-    const line = linkLine(href);
-    if (path) sendWindowEvent('varnok:open-file', line === undefined ? path : { path, line });
+    if (path) sendWindowEvent('varnok:open-file', linkedPlace(path, href));
   };
   return <a {...props} href={href} onClick={open} />;
 }

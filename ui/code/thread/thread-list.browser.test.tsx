@@ -102,6 +102,19 @@ test('folds the way to an answer once that is there', async () => {
   await expect.element(page.getByText('one.ts')).toBeVisible();
 });
 
+test('says of a command that it runs only once it may', async () => {
+  const state = { status: 'running', input: { command: 'npm test' } };
+  const content = [{ type: 'tool', id: 'call', name: 'shell', state }];
+  const work = [asked('1', 'Check it'), { type: 'assistant', id: 'a', content, time: { created: 60_000 } }];
+  const permission = { id: 'p', action: 'shell', source: { type: 'tool', messageID: 'a', id: 'call' } };
+  await show(<Session first={work} />);
+  update(work, true, { permissions: [permission] });
+  await expect.element(page.getByRole('status', { name: 'Waiting for approval…' })).toBeVisible();
+  await expect.element(page.getByText('npm test')).not.toBeInTheDocument();
+  update(work, true);
+  await expect.element(page.getByText('npm test').first()).toBeVisible();
+});
+
 test('leaves open what the user reads when the answer comes', async () => {
   const work = [asked('1', 'Why?'), wrote('a', lines(60)), read('b', 'one.ts', 'two.ts')];
   await show(<Session first={work} />);

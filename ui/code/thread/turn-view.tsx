@@ -6,6 +6,7 @@ import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import type { Following } from '@varnok/shell/thread/following';
 import { memo, type RefObject, useMemo, useRef } from 'react';
 import type { ToolStep } from '../steps/tool-step';
+import { askingStep, isAskedCommand } from '../turns/permission-prompt';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
 import { stepsOf, type TextBlock, type Turn, type TurnBlock } from '../turns/turn';
@@ -103,12 +104,6 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   );
 });
 
-/** Key of the step that the first question is about. */
-function askingStep(view: SessionView | undefined): string | undefined {
-  const source = view?.permissions[0]?.source;
-  return source && `${source.messageID}:${source.id}`;
-}
-
 /**
  * The status line tells what runs. Steps that open keep their rows: subagents, commands
  * with their output, and what the user is asked about.
@@ -117,6 +112,7 @@ function shownWork(blocks: readonly TurnBlock[], asks: string | undefined): read
   return blocks.flatMap((block): TurnBlock[] => {
     if (block.kind !== 'steps') return [block];
     const steps = block.steps.flatMap((step): ToolStep[] => {
+      if (isAskedCommand(step, asks)) return [];
       if (step.id === asks) return [{ ...step, waits: true }];
       return !step.running || step.child || (step.shape === 'shell' && !step.streaming) ? [step] : [];
     });

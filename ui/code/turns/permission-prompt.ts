@@ -4,6 +4,7 @@ import { cutText } from '@varnok/shell/lib/cut-text';
 import { describeAppTool, type ToolApp, toolAppOf } from '../apps/app-tool-calls';
 import { readMessagePart } from '../records/messages';
 import { folderRelative } from '../steps/step-shape';
+import type { ToolStep } from '../steps/tool-step';
 
 export interface PermissionPrompt {
   id: string;
@@ -51,6 +52,17 @@ export function permissionPrompt(
   }
   const detail = resourcesText(permission, folder) || concern(input, folder);
   return { id, action, title: PERMISSION_TITLES.get(action) ?? `Allow ${action}?`, detail, message };
+}
+
+/** Key of the step that the first question is about. */
+export function askingStep(view: Pick<SessionView, 'permissions'> | undefined): string | undefined {
+  const source = view?.permissions[0]?.source;
+  return source && `${source.messageID}:${source.id}`;
+}
+
+/** A command stands in the question itself; among the steps it would seem to run already. */
+export function isAskedCommand({ id, shape }: ToolStep, asks: string | undefined): boolean {
+  return id === asks && shape === 'shell';
 }
 
 /** The input of the tool call that asks. */

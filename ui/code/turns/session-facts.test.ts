@@ -79,6 +79,7 @@ it.each([
   [{ retrying: true }, undefined, 'Retrying the model step…'],
   [{}, step({ child: 's2', subject: '' }), 'Waiting for subagent…'],
   [{}, step({ streaming: true }), 'Writing command…'],
+  [{}, step({ shape: 'shell' }), 'Running…'],
   [{}, step({}), `Running ${'x'.repeat(200)}…`],
   [{ liveText: { t: 'Hel' } }, undefined, 'Writing a response…'],
   [{ liveReasoning: { r: ' hm' } }, undefined, 'Thinking…'],
@@ -116,6 +117,7 @@ it.each([
   [1, 2401, '2s'],
   [undefined, 5, undefined],
   [9, 5, undefined],
+  [1, 400, undefined],
 ])('writes the time from %s to %s as %s', (start, end, text) => {
   expect(workDuration(start, end)).toBe(text);
 });

@@ -25,9 +25,11 @@ export function statusLine(
   return thinks ? 'Thinking…' : 'Working…';
 }
 
-function stepStatus({ child, subject, streaming, tool, verb }: ToolStep): string {
+function stepStatus({ child, shape, subject, streaming, tool, verb }: ToolStep): string {
   if (child) return `Waiting for ${subject || 'subagent'}…`;
   if (streaming && (tool === 'shell' || tool === 'bash')) return 'Writing command…';
+  // The command itself has a row above, which opens to its output.
+  if (shape === 'shell') return `${verb}…`;
   return `${[verb, cutText(subject, MAX_SUBJECT)].filter(Boolean).join(' ')}…`;
 }
 

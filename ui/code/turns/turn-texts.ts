@@ -5,9 +5,11 @@ import { modelName } from '@varnok/shell/models/model-name';
 import type { SentPicture } from '../records/sent-images';
 import type { Turn } from './turn';
 
-/** Nothing without a start, an end, or time between them. */
+/** Nothing without a start, an end, or time between them: the built-in guide answers at once. */
 export function workDuration(start: number | undefined, end: number | undefined): string | undefined {
-  return !start || !end || end < start ? undefined : durationText(end - start);
+  if (!start || !end) return undefined;
+  const text = durationText(end - start);
+  return end < start || text === '0s' ? undefined : text;
 }
 
 export function durationText(milliseconds: number): string {

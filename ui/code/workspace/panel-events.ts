@@ -1,17 +1,10 @@
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
-import { isPlainObject } from '@varnok/desktop/shared/values';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import {
-  newTabId,
-  openSidePanelTab,
-  restartTerminals,
-  type SidePanelState,
-  type SidePanelTab,
-} from '../side-panel/panel-tabs';
+import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from '../side-panel/panel-tabs';
 import { rememberBrowserPage } from '../side-panel/web-addresses';
 import { buildTurns } from '../turns/build-turns';
 import { stepsOf } from '../turns/turn';
@@ -30,9 +23,6 @@ interface PanelEventsOptions {
 export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
   const { browser, canvas, files } = desktop;
   const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
-  const startShells = () => {
-    for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
-  };
 
   const stops = [
     onWindowEvent('varnok:open-file', (file) => {
@@ -53,13 +43,6 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       if (!canvasId) return;
       const wantedIds = layerIds.length > 0 ? layerIds : undefined;
       panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
-    }),
-    code.onEvent((name, data) => {
-      if (name === 'stopped') startShells();
-      if (name !== 'terminal.exit' || !isPlainObject(data)) return;
-      panels.changeTabs((tab) =>
-        tab.kind === 'terminal' && tab.pty === data.id && !tab.exited ? { ...tab, exited: true } : tab,
-      );
     }),
     followBrowserSession(store, views),
     endClosedPages(store),
@@ -89,11 +72,7 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       });
     }),
   ];
-  return () => {
-    stops.forEach((stop) => stop());
-    // They end with the visit, and the next one shows the same tabs.
-    startShells();
-  };
+  return () => stops.forEach((stop) => stop());
 }
 
 /** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */

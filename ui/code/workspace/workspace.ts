@@ -21,6 +21,7 @@ import { createPanels, readStoredPanels } from './panels';
 import { createProjects } from './projects';
 import { reopenAtStart } from './reopen-at-start';
 import { createModelChoices } from './session-models';
+import { createTerminals } from './terminals';
 import { createWorkspaceStore, type WorkspaceState } from './workspace-state';
 import { storeActiveConversation } from './workspace-storage';
 
@@ -47,6 +48,7 @@ export function createWorkspace() {
   const projects = createProjects(store);
   const models = createModelChoices(store);
   const panels = createPanels(store);
+  const terminals = createTerminals(store, panels);
   const canvas = createExpandedCanvas(store);
   const conversations = createConversations({
     store,
@@ -113,6 +115,7 @@ export function createWorkspace() {
   watch(store, ({ active }) => active, storeActiveConversation);
   models.follow();
   panels.follow();
+  terminals.follow();
 
   /** Goes on where the user left off. */
   const comeBack = () => {
@@ -178,6 +181,7 @@ export function createWorkspace() {
     currentDraft,
     prepared,
     panels,
+    terminals,
     canvas,
     reopen,
     start,

@@ -51,7 +51,11 @@ export function OrbitChoices({ node, contextual, visible, exited }: OrbitChoices
   useLayoutEffect(() => ring.current?.show(visible, visible ? undefined : exited), [visible, exited, offered]);
   useLayoutEffect(() => {
     if (visible) group.current?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });
-  }, [visible]);
+    // A text that gets the keyboard would be written in.
+    else if (kind !== 'instruction' && group.current?.contains(document.activeElement)) {
+      controlOf(id)?.focus({ preventScroll: true });
+    }
+  }, [visible, id, kind]);
 
   return (
     <div ref={group} className="create-orbit" role="group" aria-label="Creation actions" inert={!visible}>

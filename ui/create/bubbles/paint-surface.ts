@@ -10,14 +10,21 @@ export interface SurfaceOptions {
   zoom: number;
   /** From 0, the picture covers the shape, to 1, all of it is seen. */
   fit: number;
+  /** Covering the shape, it lies under a curve of glass. */
+  isMarble?: boolean;
 }
+
+/** Share by which a marble draws the picture together at its rim. */
+const DRAWN_IN = 0.2;
+/** In half the way to the middle; beyond that a marble looks flat. */
+const RINGS = 8;
 
 /** Paints a picture into a bubble, with a soft rim: it sinks into the glass instead of lying on it. */
 export function paintBubbleSurface(
   canvas: HTMLCanvasElement,
   picture: Picture,
   shape: BulgingShape,
-  { zoom, fit }: SurfaceOptions,
+  { zoom, fit, isMarble = false }: SurfaceOptions,
 ): void {
   const { width, height } = picture;
   const { halfWidth, halfHeight } = shape;
@@ -29,10 +36,22 @@ export function paintBubbleSurface(
   const feather = Math.min(14, Math.min(halfWidth, halfHeight) * 0.15);
   const scale = pictureScale(picture, shape, feather, fit);
   context.imageSmoothingQuality = 'high';
-  context.save();
-  context.clip(outline);
-  context.drawImage(picture, (-width * scale) / 2, (-height * scale) / 2, width * scale, height * scale);
-  context.restore();
+  const curve = isMarble ? 1 - fit : 0;
+  // A bulge needs the picture to reach further out.
+  const drawnIn = DRAWN_IN * curve * (1 - Math.min(1, shape.strength / 20));
+  const draw = (size: number) =>
+    context.drawImage(picture, (-width * size) / 2, (-height * size) / 2, width * size, height * size);
+  // From the rim inward, each ring less drawn together than the one around it.
+  for (let ring = 0; ring < (drawnIn > 0 ? RINGS : 1); ring += 1) {
+    const reach = 1 - ring / (2 * RINGS);
+    context.save();
+    context.scale(reach, reach);
+    context.clip(outline);
+    context.scale(1 / reach, 1 / reach);
+    draw(scale * (1 - drawnIn * (2 * reach - 1) ** 5));
+    context.restore();
+  }
+  if (curve > 0) shade(context, shape, curve);
 
   context.globalCompositeOperation = 'destination-out';
   context.filter = `blur(${(feather / 4) * ratio}px)`;
@@ -41,14 +60,46 @@ export function paintBubbleSurface(
   context.stroke(outline);
   context.filter = 'none';
 
-  if (fit > 0) {
-    context.globalCompositeOperation = 'destination-over';
-    context.save();
-    context.clip(outline);
-    glow(context, picture, shape, fit);
-    context.restore();
+  context.globalCompositeOperation = 'destination-over';
+  context.save();
+  context.clip(outline);
+  // The glass around it takes on its colours: clearly at the rim of a marble, as a glow around a whole picture.
+  if (curve > 0) {
+    context.globalAlpha = 0.82 * curve;
+    draw(scale * (1 - drawnIn));
   }
+  if (fit > 0) glow(context, picture, shape, fit);
+  context.restore();
   context.globalCompositeOperation = 'source-over';
+  if (curve > 0) reflect(context, shape, curve);
+}
+
+const reachOf = ({ halfWidth, halfHeight }: BulgingShape) => Math.max(halfWidth, halfHeight);
+
+/** A marble is lit from the upper right. */
+function shade(context: CanvasRenderingContext2D, shape: BulgingShape, curve: number): void {
+  const reach = reachOf(shape);
+  const light = context.createRadialGradient(reach * 0.22, -reach * 0.3, reach * 0.2, 0, 0, reach * 1.02);
+  light.addColorStop(0, `rgb(255 255 255 / ${0.12 * curve})`);
+  light.addColorStop(0.5, 'rgb(255 255 255 / 0)');
+  light.addColorStop(0.72, 'rgb(0 0 0 / 0)');
+  light.addColorStop(1, `rgb(0 0 0 / ${0.22 * curve})`);
+  context.globalCompositeOperation = 'source-atop';
+  context.fillStyle = light;
+  context.fillRect(-reach - MARGIN, -reach - MARGIN, 2 * (reach + MARGIN), 2 * (reach + MARGIN));
+}
+
+/** The one reflection, on the glass: the picture lies under it. */
+function reflect(context: CanvasRenderingContext2D, shape: BulgingShape, curve: number): void {
+  const reach = reachOf(shape);
+  const glint = context.createLinearGradient(-reach * 0.58, reach * 0.81, reach * 0.58, -reach * 0.81);
+  glint.addColorStop(0, `rgb(255 255 255 / ${0.25 * curve})`);
+  glint.addColorStop(0.14, 'rgb(255 255 255 / 0)');
+  glint.addColorStop(0.8, 'rgb(255 255 255 / 0)');
+  glint.addColorStop(1, `rgb(255 255 255 / ${0.6 * curve})`);
+  context.strokeStyle = glint;
+  context.lineWidth = 1.6;
+  context.stroke(bubbleOutline(shape, 5.5));
 }
 
 /** Sizes the canvas for what will be seen of it and puts its origin into the middle. Answers pixels for each unit. */

@@ -18,74 +18,53 @@ interface TerminalViewProps {
   visible: boolean;
   /** Shows or hides the panel the terminal stands in. */
   toggle: () => void;
+  /** Asked when the view goes: whether the same terminal will be shown again. */
+  isKept?: () => boolean;
 }
 
+interface Screen {
+  terminal: Terminal;
+  fit: FitAddon;
+  toggle: () => void;
+  recolour: () => void;
+  dispose: () => void;
+}
+
+/** Screens go on taking output while nothing shows them: no program would write it again. */
+const kept = new Map<string, Screen>();
+
 /** Screen and keyboard of a terminal that runs in the Code host. */
-export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
-  const screen = useRef<HTMLDivElement>(null);
-  const shown = useRef<{ terminal: Terminal; fit: FitAddon }>(null);
-  const newestToggle = useRef(toggle);
+export function TerminalView({ id, visible, toggle, isKept }: TerminalViewProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const shown = useRef<Screen>(null);
+  const newest = useRef({ toggle, isKept });
   useLayoutEffect(() => {
-    newestToggle.current = toggle;
+    newest.current = { toggle, isKept };
   });
 
   useEffect(() => {
-    const box = screen.current;
+    const box = place.current;
     if (!box) return;
-    const isMac = desktop.platform === 'darwin';
-    const terminal = new Terminal({
-      fontFamily: '"Cascadia Mono", "SF Mono", Consolas, monospace',
-      fontSize: 12.5,
-      lineHeight: 1.2,
-      // Programs choose colours for a dark ground or a light one, seldom for both.
-      minimumContrastRatio: 4.5,
-      cursorBlink: !prefersReducedMotion(),
-      theme: readTheme(),
-    });
-    const fit = new FitAddon();
-    terminal.loadAddon(fit);
-    terminal.open(box);
-    terminal.attachCustomKeyEventHandler((event) => {
-      const action = shortcut(event, isMac);
-      if (action === 'toggleTerminal' && event.type === 'keydown') {
-        event.preventDefault();
-        newestToggle.current();
-        return false;
-      }
-      const own = isMac ? undefined : clipboardKey(event);
-      if (own) {
-        event.preventDefault();
-        if (event.type === 'keydown') own(terminal);
-        return false;
-      }
-      // The workspace closes the tab.
-      return action !== 'closeTab';
-    });
-    // What is sent to a terminal that has ended is lost; its tab says that it has.
-    terminal.onData((data) => void code.call('terminal.write', { id, data }).catch(() => {}));
-    terminal.onResize((size) => void code.call('terminal.resize', { id, ...size }).catch(() => {}));
-    const feed = new TerminalFeed((bytes, read) => terminal.write(bytes, read));
-    const stop = code.onEvent((name, event) => {
-      if (name !== 'terminal.data' || !isRecord(event) || event.id !== id) return;
-      if (typeof event.data === 'string' && event.data) feed.push(base64ToBytes(event.data));
-    });
+    const known = kept.get(id);
+    const screen = known ?? createScreen(id, box);
+    kept.delete(id);
+    if (known?.terminal.element) {
+      box.append(known.terminal.element);
+      known.recolour();
+    }
+    screen.toggle = () => newest.current.toggle();
     const sizes = new ResizeObserver(() => {
-      if (box.offsetParent) fit.fit();
+      if (box.offsetParent) screen.fit.fit();
     });
     sizes.observe(box);
-    // At dusk the system may turn dark while the terminal is open.
-    const scheme = matchMedia('(prefers-color-scheme: dark)');
-    const recolour = () => {
-      terminal.options.theme = readTheme();
-    };
-    scheme.addEventListener('change', recolour);
-    shown.current = { terminal, fit };
+    shown.current = screen;
     return () => {
-      scheme.removeEventListener('change', recolour);
       sizes.disconnect();
-      stop();
-      terminal.dispose();
       shown.current = null;
+      if (newest.current.isKept?.()) {
+        screen.terminal.element?.remove();
+        kept.set(id, screen);
+      } else screen.dispose();
     };
   }, [id]);
 
@@ -109,7 +88,67 @@ export function TerminalView({ id, visible, toggle }: TerminalViewProps) {
       }
     );
   });
-  return <div ref={screen} className="term-screen" hidden={!visible} onContextMenu={menu} />;
+  return <div ref={place} className="term-screen" hidden={!visible} onContextMenu={menu} />;
+}
+
+function createScreen(id: string, box: HTMLElement): Screen {
+  const isMac = desktop.platform === 'darwin';
+  const terminal = new Terminal({
+    fontFamily: '"Cascadia Mono", "SF Mono", Consolas, monospace',
+    fontSize: 12.5,
+    lineHeight: 1.2,
+    // Programs choose colours for a dark ground or a light one, seldom for both.
+    minimumContrastRatio: 4.5,
+    cursorBlink: !prefersReducedMotion(),
+    theme: readTheme(),
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.open(box);
+  terminal.attachCustomKeyEventHandler((event) => {
+    const action = shortcut(event, isMac);
+    if (action === 'toggleTerminal' && event.type === 'keydown') {
+      event.preventDefault();
+      screen.toggle();
+      return false;
+    }
+    const own = isMac ? undefined : clipboardKey(event);
+    if (own) {
+      event.preventDefault();
+      if (event.type === 'keydown') own(terminal);
+      return false;
+    }
+    // The workspace closes the tab.
+    return action !== 'closeTab';
+  });
+  // What is sent to a terminal that has ended is lost; its tab says that it has.
+  terminal.onData((data) => void code.call('terminal.write', { id, data }).catch(() => {}));
+  terminal.onResize((size) => void code.call('terminal.resize', { id, ...size }).catch(() => {}));
+  const feed = new TerminalFeed((bytes, read) => terminal.write(bytes, read));
+  const stop = code.onEvent((name, event) => {
+    // Its tab begins anew when the host has ended.
+    if (name === 'stopped' && kept.delete(id)) screen.dispose();
+    if (name !== 'terminal.data' || !isRecord(event) || event.id !== id) return;
+    if (typeof event.data === 'string' && event.data) feed.push(base64ToBytes(event.data));
+  });
+  // At dusk the system may turn dark while the terminal is open.
+  const scheme = matchMedia('(prefers-color-scheme: dark)');
+  const recolour = () => {
+    terminal.options.theme = readTheme();
+  };
+  scheme.addEventListener('change', recolour);
+  const screen: Screen = {
+    terminal,
+    fit,
+    toggle: () => undefined,
+    recolour,
+    dispose() {
+      scheme.removeEventListener('change', recolour);
+      stop();
+      terminal.dispose();
+    },
+  };
+  return screen;
 }
 
 function copy(terminal: Terminal) {

@@ -1,5 +1,6 @@
 import '@varnok/shell/testing/set-up';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -69,14 +70,18 @@ test('a question takes the keyboard from the composer alone', async () => {
 
 test('a proposed connection says what it does before it is added', async () => {
   const connection = { name: 'Docs', type: 'local', target: 'npx docs', variables: [{ name: 'KEY', set: false }] };
-  root.render(<ConnectionProposalCard folder="/work" session="ses" id="varnok-connection:1" connection={connection} />);
+  flushSync(() =>
+    root.render(
+      <ConnectionProposalCard folder="/work" session="ses" id="varnok-connection:1" connection={connection} />,
+    ),
+  );
+  const add = page.getByRole('button', { name: 'Add connection' });
+  add.element().dispatchEvent(new MouseEvent('click', { bubbles: true }));
   const card = page.getByRole('alertdialog', { name: 'Add connection Docs' });
   await expect.element(card).toHaveTextContent(/Command.*npx docs.*Environment variable.*KEY is not set/);
   await expect
     .element(card)
     .toHaveTextContent(/Runs a program on this computer\. It is added turned off: set the missing variables,/);
-  const add = page.getByRole('button', { name: 'Add connection' });
-  await userEvent.click(add);
   expect(call).not.toHaveBeenCalled();
   await settled();
   await userEvent.click(add);

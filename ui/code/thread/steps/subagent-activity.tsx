@@ -7,6 +7,7 @@ import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
 import { buildTurns } from '../../turns/build-turns';
+import { askingStep, isAskedCommand } from '../../turns/permission-prompt';
 import { stepsOf, type Turn } from '../../turns/turn';
 import { workDuration } from '../../turns/turn-texts';
 import { MarkdownText } from '../markdown-text';
@@ -88,7 +89,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
         <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />
       )}
       {turns.map((turn) => (
-        <SubagentTurn key={turn.id} turn={turn} directory={directory} />
+        <SubagentTurn key={turn.id} turn={turn} directory={directory} asks={prompt && askingStep(view)} />
       ))}
       {!inline && (
         <footer className="subagent-pill">
@@ -122,7 +123,9 @@ function InlineStatus(props: { state: SubagentState; last: Turn | undefined; chi
       <p>
         <span role="status">{state.status}</span>
         {updated !== undefined && <span>Last update · {clockTime().format(updated)}</span>}
-        {step && <span className="cut">Latest action · {[step.verb, step.subject].filter(Boolean).join(' ')}</span>}
+        {step && !state.prompt && (
+          <span className="cut">Latest action · {[step.verb, step.subject].filter(Boolean).join(' ')}</span>
+        )}
       </p>
       {children}
     </header>
@@ -143,7 +146,14 @@ function Duration({ times, busy }: { times: SessionTimes | undefined; busy: bool
 
 const SPAWNED = 'You are a subagent spawned by another session.\n';
 
-function SubagentTurn({ turn, directory }: { turn: Turn; directory: string | undefined }) {
+interface SubagentTurnProps {
+  turn: Turn;
+  directory: string | undefined;
+  /** Key of the step that the user is asked about. */
+  asks: string | undefined;
+}
+
+function SubagentTurn({ turn, directory, asks }: SubagentTurnProps) {
   const images = useMemo(() => stepsOf(turn.blocks).flatMap((step) => step.images ?? []), [turn]);
   const task = turn.text.startsWith(SPAWNED) ? turn.text.slice(SPAWNED.length) : turn.text;
   return (
@@ -152,7 +162,10 @@ function SubagentTurn({ turn, directory }: { turn: Turn; directory: string | und
       <ImageViewerScope images={images}>
         {turn.blocks.map((block) =>
           block.kind === 'steps' ? (
-            <Steps key={block.id} steps={block.steps} />
+            <Steps
+              key={block.id}
+              steps={asks ? block.steps.filter((step) => !isAskedCommand(step, asks)) : block.steps}
+            />
           ) : (
             <div key={block.id} className="markdown">
               <MarkdownText text={block.text} directory={directory} />

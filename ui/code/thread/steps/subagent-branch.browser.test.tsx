@@ -19,8 +19,10 @@ const request = {
   text: 'You are a subagent spawned by another session.\nLook for more',
   time: {},
 };
-const permission = { id: 'p1', action: 'bash', resources: ['make'] };
-const child = { status: 'ready', session: summary, messages: [request], permissions: [permission] };
+const make = { type: 'tool', id: 't', name: 'bash', state: { status: 'running', input: { command: 'make' } } };
+const permission = { id: 'p1', action: 'bash', resources: ['make'], source: { type: 'tool', messageID: 'a', id: 't' } };
+const messages = [{ type: 'assistant', id: 'a', content: [make], time: {} }, request];
+const child = { status: 'ready', session: summary, messages, permissions: [permission] };
 
 const call = vi.fn(async (method: string): Promise<unknown> => (method === 'session.childView' ? child : undefined));
 beforeEach(async () => {
@@ -40,6 +42,7 @@ test('a subagent opens into its own work, where its questions are answered', asy
   await page.getByText('Find other forms').click();
   await expect.element(page.getByText('Look for more', { exact: true })).toBeVisible();
   await expect.element(page.getByRole('status').getByText('Waiting for approval')).toBeVisible();
+  await expect.element(page.getByText('make')).toBeVisible();
 
   // Sooner, a click was meant for something else.
   await new Promise((resolve) => setTimeout(resolve, 400));
