@@ -152,8 +152,9 @@ test('a service with an MCP server is an app: signed in to once, used, asked bef
   expect(await host.call<AppCapabilities>('apps.capabilities', at)).toMatchObject({ canWrite: true });
 
   const session = await host.send(folder, 'How high is the tide?');
-  await allow(host, session, write);
-  await host.until(session, ({ view }) => view.permissions.length === 0);
+  const first = await allow(host, session, write);
+  // The next question may come at once.
+  await host.until(session, ({ view }) => view.permissions[0]?.id !== first?.id);
   await allow(host, session, write);
   // It breaks off in the middle of something.
   await expect.poll(() => server.working()).toBe(1);
