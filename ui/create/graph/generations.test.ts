@@ -16,7 +16,9 @@ test.each([
   ['A wilder sea', undefined],
 ])('after a failed try the picture stays, and is made anew only for other words: %s', (asked, kept) => {
   const before = { key: 'first', prompt: 'Sea', settings, refs: [], madeWith: settings };
-  const node: CreateNode = { ...before, id: 'node', x: 0, y: 0, kind: 'image', key: 'again', prompt: asked, before };
+  // Also one that was made of a picture attached to the bubble.
+  const own: CreateNode = { id: 'node', x: 0, y: 0, kind: 'image', attachment: { kind: 'attachment', id: 'own' } };
+  const node: CreateNode = { ...own, ...before, key: 'again', prompt: asked, before };
   expect(resultOf({ runs }, node)).toBe(photo);
   expect(unchangedResult({ runs }, node, { prompt: asked, settings, refs: [] })).toBe(kept);
 });
