@@ -63,7 +63,7 @@ export class Packet {
     this.#arrived = arrived;
     this.#items = itemsOf(route.payload).map((item) => ({
       key: crypto.randomUUID(),
-      face: new PacketFace(item, look),
+      face: new PacketFace(item, look, scene.view.scale),
       spring: undefined,
     }));
     layer.append(...this.#items.map(({ face }) => face.element));
