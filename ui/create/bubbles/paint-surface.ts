@@ -1,4 +1,4 @@
-import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from './bubble-shape';
+import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from '../scene/bubble-shape';
 
 /** Room around the shape in which its rim fades. */
 const MARGIN = 25;

@@ -1,8 +1,8 @@
 import type { CreateReference } from '@varnok/desktop/shared/service-records';
-import { bubbleOutline, type GlassBody } from '../bubbles/bubble-shape';
 import { instructionInk, measuredWidths, type Widths, wrapLines } from '../bubbles/instruction-text';
 import { loadPicture, smallPictureUrl } from '../bubbles/small-picture';
 import type { CreatePayload } from '../graph/payloads';
+import { bubbleOutline, type GlassBody } from '../scene/bubble-shape';
 import { frameUrl } from '../session/create-requests';
 
 /** Units; the edge of the disc fades out. */
