@@ -50,13 +50,14 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     const chat = await measureStartUp('chat');
     const { ratio, steps, emptyWindow } = await measureStartUp('code');
     return [
-      atMost('Start of Chat until it takes a click, by an empty window', chat.ratio, 1.7, '×'),
-      atMost('Start of Code, the same', ratio, 1.85, '×'),
+      atMost('From the interface’s first byte until Chat takes a click', chat.steps.interfaceShown, 300, 'ms'),
+      atMost('The same of Code', steps.interfaceShown, 300, 'ms'),
+      note('  the whole start of Chat, by an empty window', chat.ratio, '×'),
+      note('  the whole start of Code, the same', ratio, '×'),
       note('  an empty window', emptyWindow, 'ms'),
       note('  the shell, until it starts the browser', steps.browserStarted, 'ms'),
       note('  the browser, until it takes commands', steps.browserReady, 'ms'),
       note('  until the interface begins to load', steps.pageLoading, 'ms'),
-      note('  until it takes a click', steps.interfaceShown, 'ms'),
     ];
   },
   async 'entry-bundle'() {

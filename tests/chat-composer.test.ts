@@ -125,12 +125,16 @@ test('a file beside the chat stays with every question, and its next version tak
   await page.getByRole('button', { name: 'Send' }).waitFor();
   await page.keyboard.type('tea');
   await expect.poll(written).toBe('And now tea');
+  // Whoever comes back finds it where it was, not over the conversation.
+  await page.reload();
+  await viewer.getByText('9.50').waitFor();
+  await expect.poll(written).toBe('And now tea');
   // The name of the file that it is about
   expect(await page.locator('.chat-dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
 });
 
-test('what one types after Stop, Escape and the switch of a temporary chat arrives', async () => {
+test('what one types after Stop, Escape, the choice of files or of a chat arrives', async () => {
   await write('One');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' two');
@@ -147,6 +151,21 @@ test('what one types after Stop, Escape and the switch of a temporary chat arriv
   await page.getByRole('button', { name: 'Send' }).waitFor();
   await page.keyboard.type('Rather five');
   await expect.poll(written).toBe('Rather five');
+  await page.getByRole('button', { name: 'New chat' }).press('Enter');
+  await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
+  await page.keyboard.type('Six');
+  // Nothing is chosen.
+  const chooser = page.waitForEvent('filechooser');
+  await press('Open add menu');
+  await page.keyboard.press('Enter');
+  await chooser;
+  await page.keyboard.type(' files');
+  await expect.poll(written).toBe('Six files');
+  await page.getByRole('button', { name: 'One two three four', exact: true }).press('Enter');
+  // Nobody types before the chat is there.
+  await page.locator('.composer-editor:focus').waitFor();
+  await page.keyboard.type(' or seven');
+  await expect.poll(written).toBe('Rather five or seven');
 });
 
 /** Made in the page, which gets large files from here far too slowly. One drop for each list. */

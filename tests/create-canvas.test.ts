@@ -271,6 +271,25 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   await expect.poll(() => asked.length).toBe(2);
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
+
+  // What can't be made anew is still there.
+  await generate();
+  await expect.poll(() => asked.length).toBe(3);
+  asked[2]?.finish('The prompt was refused.');
+  await page.locator('.create-node-state').waitFor();
+  expect(await states()).toEqual(['instruction', 'photo']);
+
+  // The keyboard stays at a bubble, whatever becomes of it.
+  await connect(0, { x: 700, y: 600 });
+  await choose('Image');
+  const focused = () => bubbles().nth(2).locator('button:focus').getAttribute('aria-label');
+  const next = page.waitForEvent('filechooser');
+  await choose('Attach');
+  const content = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer();
+  await (await next).setFiles({ name: 'harbour.png', mimeType: 'image/png', buffer: content });
+  await expect.poll(focused).toBe('Image actions');
 });
 
 test('a temporary canvas asks before it is left, and stays when it is saved', async () => {

@@ -4,7 +4,9 @@ import { type Environment, readEnvironment, SCHEME } from './environment';
 import type { ApplicationHost } from './host/application-host';
 import { startHost } from './host/start-host';
 import { createLog } from './log-file';
+import { settingsFile, storedSettings } from './settings/settings-file';
 import { createShellState, type ShellState } from './shell-state';
+import { startGround } from './window/window-frame';
 
 /**
  * The process that starts this one also starts the local service, and tells its address once it
@@ -27,7 +29,17 @@ async function start(environment: Environment): Promise<void> {
   trace(`pid ${process.pid} argv ${JSON.stringify(process.argv.slice(1))}`);
   const { packaged, platform, version, folder, resources } = environment;
   const { userData, headless, devToolsPort } = environment.development;
-  const host = startHost({ packaged, platform, version, folder, resources, userData, headless, devToolsPort });
+  const host = startHost({
+    packaged,
+    platform,
+    version,
+    folder,
+    resources,
+    userData,
+    headless,
+    devToolsPort,
+    ground: (kept) => startGround(storedSettings(settingsFile(kept))),
+  });
   host.updates.start(() => void host.app.setDefaultHandler(SCHEME, false));
   trace(`pid ${process.pid} updates are ready`);
 

@@ -31,9 +31,9 @@ export function createQuit({ app, shell, question, saved, update, log }: QuitOpt
   let deciding = false;
   let releasing = false;
 
-  const decide = async () => {
+  const decide = async (bySignal: boolean) => {
     deciding = true;
-    const allowed = await question.mayClose('Quit', restart);
+    const allowed = await question.mayClose('Quit', restart || bySignal);
     deciding = false;
     if (!allowed) {
       restart = false;
@@ -56,7 +56,8 @@ export function createQuit({ app, shell, question, saved, update, log }: QuitOpt
   app.onBeforeQuit((attempt) => {
     if (!shell.quitting) {
       attempt.cancel();
-      if (!deciding) void decide();
+      if (!deciding) void decide(attempt.bySignal);
+      else if (attempt.bySignal) void question.mayClose('Quit', true);
     } else if (update.ready() && !releasing) {
       attempt.cancel();
       void handOver();

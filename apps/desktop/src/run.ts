@@ -16,7 +16,7 @@ import { reloadWhenBuilt } from './pages/live-reload';
 import { createQuit } from './quit';
 import { createServices, type Services } from './services';
 import { changePreferences } from './settings/preference-changes';
-import { loadSettings, type Settings } from './settings/settings-file';
+import { loadSettings, type Settings, settingsFile } from './settings/settings-file';
 import type { RequestChannel } from './shared/channels';
 import type { ShellState } from './shell-state';
 import { startUpdates } from './updates/start-updates';
@@ -36,7 +36,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
   const { updater, schedule } = startUpdates({ host, environment, log: updateLog, toWindow: shell.toWindow });
   shell.offerRoute(deepLink(process.argv.slice(1)));
   windowsOnly?.setApplicationId(app.packaged ? 'velopack.Varnok' : 'Varnok.Development');
-  const settings = loadSettings(join(app.userData, 'desktop-settings.json'), (theme) => desktop.setTheme(theme));
+  const settings = loadSettings(settingsFile(app.userData), (theme) => desktop.setTheme(theme));
   const openBrowser = async (address: string) => {
     if (development.browserLog) await appendFile(development.browserLog, `${address}\n`);
     else await desktop.openAddress(address);
@@ -50,7 +50,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
 
   const question = createCloseQuestion({
     shell,
-    ask: (window, asked) => dialogs.ask(window, asked),
+    ask: dialogs.ask,
     shouldConfirmClose: () => settings.preferences().confirmClose && notifier.working(),
   });
   let tray: ReturnType<typeof createTray>;
@@ -133,7 +133,7 @@ export async function run(host: ApplicationHost, environment: Environment, shell
 function serveInterface(
   { app, pages }: ApplicationHost,
   { apiOrigin, logoOrigin, page, previewOrigin }: Environment,
-  { preferences, theme }: Settings,
+  { preferences, theme, signedIn }: Settings,
   { account, backgroundFiles, files, logos, media }: Services,
   latest: (version: string) => void,
 ): void {
@@ -160,6 +160,7 @@ function serveInterface(
           'data-app-logos': logos.knownIDs().join(' '),
           'data-logo-origin': logoOrigin,
           'data-varnok-theme': theme() === 'system' ? undefined : theme(),
+          'data-signed-in': signedIn() ? '' : undefined,
           'data-preview-origin': previewOrigin,
         }),
         frames: previewOrigin,

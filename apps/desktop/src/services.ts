@@ -10,6 +10,7 @@ import { createCodeGate } from './code/code-gate';
 import { codeHostCommand } from './code/code-host';
 import { createCodeHosts } from './code/code-hosts';
 import { createFolders, folderKey } from './code/folders';
+import { createMessageCounter } from './code/message-counter';
 import type { Environment } from './environment';
 import { createAttachments } from './files/attachments';
 import { createCodeBackgroundFiles } from './files/background-files';
@@ -70,6 +71,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     fixedToken: development.token,
     openBrowser,
     changed: () => shell.toWindow('account:changed'),
+    known: settings.setSignedIn,
   });
 
   const showNotice = createShowNotice({
@@ -110,6 +112,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     host,
     created: agentBrowser.created,
     closed: agentBrowser.closed,
+    shown: agentBrowser.shown,
   });
   const callCode = createCodeGate({
     code,
@@ -118,6 +121,7 @@ export function createServices({ host, environment, shell, settings, openBrowser
     canvas,
     computer,
     computerAuto: () => preferences().computerAuto,
+    accepted: createMessageCounter(environment.apiOrigin, account.currentToken),
     platform: environment.platform,
   });
 

@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Libsql from 'libsql';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chatsOf, message } from '../../../tests/support/chats';
 import { startService, type TestService } from '../../../tests/support/service';
+import { openPreviewSite } from './preview/preview-site';
 
 const PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==',
@@ -106,6 +108,38 @@ test('the newest chats are kept too: after a kill they are in the log of the dat
   await writeFile(log, kept);
   await service.comeBack();
   expect(await readFile(join(await damagedFolder(), 'chats.db-wal'))).toEqual(kept);
+});
+
+test('a chat that can’t be read says so, and the others are there', async () => {
+  await write();
+  const canvas = { id: randomUUID(), title: 'Quay', node: { id: randomUUID(), x: 0, y: 0 }, temporary: false };
+  await service.ask('POST /api/chat/create', { body: canvas });
+  await service.goAway();
+  edit('update sessions set graph = substr(graph, 1, 5)');
+  await service.comeBack();
+  expect(await chats().read(`GET /api/chat/create/${canvas.id}`)).toEqual({
+    status: 500,
+    error: 'Some of your chats are damaged and can’t be read any more.',
+  });
+  expect(await listed()).toBe(1);
+});
+
+test('without a folder for files there are no chats, but everything else', async () => {
+  await service.goAway();
+  const folder = join(service.folder, 'files');
+  await rm(folder, { recursive: true });
+  await writeFile(folder, '');
+  await service.comeBack();
+  expect((await service.ask('GET /api/chat/conversations')).status).toBe(500);
+  expect((await service.ask('GET /api/auth/get-session')).status).toBe(200);
+});
+
+test.each(['banana', '99999999', ''])('a port noted as “%s” is chosen anew', async (text) => {
+  const noted = join(service.folder, 'preview-port');
+  await writeFile(noted, text);
+  const { origin, server } = await openPreviewSite(noted);
+  server?.close();
+  expect(origin).toBe(`http://127.0.0.1:${await readFile(noted, 'utf8')}`);
 });
 
 test('chats of a newer version stay as they are, and can be used once they can be read', async () => {

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { Socket } from 'node:net';
 
@@ -18,6 +19,12 @@ const kept: Record<string, string> | undefined =
 
 /** Where the starter listens for this site already. */
 export const keptOrigin = (name: string) => kept?.[name];
+
+/** The port that a file remembers, if there is one to be read. */
+export async function notedPort(file: string): Promise<number | undefined> {
+  const port = Number(await readFile(file, 'utf8').catch(() => ''));
+  return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+}
 
 export function keepPort(name: string, { origin, listener, server }: Site): void {
   if (!kept || !process.send) return;

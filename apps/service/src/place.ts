@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
-import type { Site } from './kept-ports';
+import { notedPort, type Site } from './kept-ports';
 
 const HOST = '127.0.0.1';
 /** Below the ports that systems hand out to outgoing connections. */
@@ -42,8 +42,8 @@ export async function takePlace(
     return { origin: kept, listener };
   }
   const noted = join(folder, 'port');
-  const last = Number(await readFile(noted, 'utf8').catch(() => ''));
-  let port = last || FIRST_PORT + (Number.parseInt(sign('port').slice(0, 8), 16) % PORTS);
+  const last = await notedPort(noted);
+  let port = last ?? FIRST_PORT + (Number.parseInt(sign('port').slice(0, 8), 16) % PORTS);
   let told = false;
   let silences = 0;
   for (;;) {

@@ -128,6 +128,16 @@ test('the auth client of the interface finds its operations', async () => {
   expect(await client.revokeSession({ token: 'gone already' })).toMatchObject({ error: null });
 });
 
+test('messages of Code lower what is left of the week, and none is refused', async () => {
+  await start({ weeklyRequests: 2 });
+  for (const left of [50, 0, 0]) {
+    expect((await service.ask('POST /api/quota/code')).status).toBe(200);
+    expect(await read('GET /api/quota')).toMatchObject({ remaining: left });
+  }
+  const { days } = await read('GET /api/quota/activity?timeZone=UTC');
+  expect(days.at(-1)).toMatchObject({ code: 3, chat: 0 });
+});
+
 test('nobody reaches what belongs to another account', async () => {
   await start();
   const token = await signInAsEva();

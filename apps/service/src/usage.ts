@@ -33,8 +33,21 @@ export async function openUsage(store: Store, weekly: number | undefined, now: (
   const usage = await store.open('usage', (stored) => v.parse(v.object({ slots: listOf(slot) }), stored ?? {}));
   const ofAccount = (account: string) => usage.value.slots.filter((entry) => entry.account === account);
   const state = (account: string) => weeklyUsage(ofAccount(account), weekly, now());
+  const count = (account: string, kind: UsageSlot['kind']) =>
+    usage.change((draft) => {
+      const at = Math.floor(now() / SLOT_MS) * SLOT_MS;
+      draft.slots = draft.slots.filter((entry) => isWithin(KEPT_MS, entry.at, now()));
+      const same = draft.slots.find((entry) => entry.account === account && entry.kind === kind && entry.at === at);
+      if (same) same.requests++;
+      else draft.slots.push({ account, at, kind, requests: 1 });
+    });
   return {
     routes: {
+      // The application tells of each message in Code, where nothing is refused.
+      'POST /api/quota/code': async ({ account }) => {
+        await count(account, 'code');
+        return json();
+      },
       'GET /api/quota': ({ account }) => json(state(account)),
       'GET /api/quota/activity': ({ account, url }) => {
         const zone = url.searchParams.get('timeZone') ?? '';
@@ -46,14 +59,7 @@ export async function openUsage(store: Store, weekly: number | undefined, now: (
     async take(account) {
       const { exhausted, resetsAt } = state(account);
       if (exhausted) return resetsAt;
-      const counted = usage.change((draft) => {
-        const at = Math.floor(now() / SLOT_MS) * SLOT_MS;
-        draft.slots = draft.slots.filter((entry) => isWithin(KEPT_MS, entry.at, now()));
-        const same = draft.slots.find((entry) => entry.account === account && entry.kind === 'chat' && entry.at === at);
-        if (same) same.requests++;
-        else draft.slots.push({ account, at, kind: 'chat', requests: 1 });
-      });
-      await counted.catch((error: unknown) => {
+      await count(account, 'chat').catch((error: unknown) => {
         console.error(error);
         // Without a limit it is only a number for the user to look at.
         if (weekly) throw new Error('Couldn’t verify your usage. Try again shortly.');

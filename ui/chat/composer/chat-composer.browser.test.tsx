@@ -3,8 +3,8 @@ import { settled, show } from '@varnok/shell/testing/show';
 import { useRef, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { imageReferenceLimitText } from '../conversation/creation-options';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
-import { imageReferenceLimitText } from './creation-options';
 
 const calls = { send: vi.fn(), stop: vi.fn(), onError: vi.fn(), preview: vi.fn() };
 const settings: ChatSelection = { model: 'auto', effort: 'default', profile: 'balanced', search: true };
@@ -164,6 +164,17 @@ test('nothing moves when files on their way are there', async () => {
   arrive();
   await expect.poll(told).toEqual(files.map((name) => `<${name}>`));
   expect(height()).toBe(waiting);
+});
+
+test('nothing moves when it comes back into sight', async () => {
+  const place = await show(<Frame />);
+  const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  await expect.poll(() => place.querySelector('.composer-line')?.getAttribute('data-multiline')).toBe('false');
+  place.style.display = 'none';
+  await frame();
+  place.style.display = '';
+  await frame();
+  expect(place.getAnimations({ subtree: true })).toEqual([]);
 });
 
 test('the mode of a video follows the number of its pictures', async () => {

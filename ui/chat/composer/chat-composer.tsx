@@ -9,12 +9,12 @@ import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import type { LexicalEditor } from 'lexical';
 import { type RefObject, type SyntheticEvent, useRef, useState } from 'react';
+import { isCreation } from '../conversation/creation-options';
 import { AddMenu, addItems } from './add-menu';
 import { ChatAttachmentCards } from './attachment-cards';
 import { ChatEditor } from './chat-editor';
 import { ComposerActions } from './composer-actions';
 import { ComposerNotices } from './composer-notices';
-import { isCreation } from './creation-options';
 import { insertCreation, insertText, removeComposerAttachment } from './editor-parts';
 import { useAddedFiles } from './use-added-files';
 import '@varnok/shell/composer/composer.css';
@@ -169,7 +169,11 @@ export function ChatComposer(props: ChatComposerProps) {
             setOpen={(isOpen) => setMenu(isOpen ? 'button' : undefined)}
             disabled={isLocked || uploading || busy}
             items={addItems(props, {
-              pick: () => chooser.current?.click(),
+              pick: () => {
+                // Whatever is chosen, or nothing: one goes on writing.
+                editor?.focus();
+                chooser.current?.click();
+              },
               create: (part) => editor && insertCreation(editor, part),
             })}
             typeOn={() => leaveMenu(() => editor?.focus())}

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Chat } from './chat';
 import { createDelivery } from './deliver-dictation';
 import { emptyDraft, partsOfText } from './drafts';
+import { followNextVersion } from './next-version';
 
 /** Answers requests as the service would, when the test lets it. */
 const service = {
@@ -30,6 +31,7 @@ function add(id: string, more?: Partial<ChatConversation>) {
   return chat.conversation;
 }
 
+const version = (id: string) => ({ id, kind: 'md', reference: { id, kind: 'file' as const } });
 function answer(request: string, body: string | null): unknown {
   const [, id = '', step] = /conversations\/([^/]+)\/?(.*)$/.exec(request) ?? [];
   const chat = service.chats.get(id);
@@ -39,6 +41,7 @@ function answer(request: string, body: string | null): unknown {
     return add(chosen ?? `made-${service.chats.size}`, { temporary, expires_at });
   }
   if (request.startsWith('GET /api/chat/conversations?')) return [];
+  if (request.startsWith('GET /api/chat/files/')) return { id: 'new', history: [version('old'), version('new')] };
   if (!chat) return undefined;
   if (step === 'messages') {
     const { key, text }: ChatSendRequest = JSON.parse(body ?? '');
@@ -215,6 +218,28 @@ test('what was said goes into the chat it was said for, and only once', async ()
   const long = deliver({ ...recording, id: 's' }, 'word '.repeat(7000), false);
   await expect(long).rejects.toThrow('The combined draft is too long.');
   expect(typed()).toBe('Dear Ms Falk,\nthank you.');
+});
+
+test('an open file shows its next version, also when its answer comes all at once', async () => {
+  const conversation = add('menu');
+  const made = (id: string): ChatMessage => ({
+    id,
+    role: 'assistant',
+    parent_id: null,
+    text: '',
+    attachments: [],
+    sources: [],
+    state: 'completed',
+    files: [{ ...version(id), name: 'menu.md', bytes: 9 }],
+  });
+  service.chats.get('menu')?.messages.push(made('old'));
+  await open('menu');
+  const { kind, reference } = version('old');
+  chat.store.setState({ file: { reference, wantsDock: true, record: { id: 'old', name: 'menu.md', mime: '', kind } } });
+  const stop = followNextVersion(chat);
+  chat.conversations.showSnapshot({ conversation, messages: [made('old'), made('new')] });
+  await vi.waitFor(() => expect(chat.store.getState().file?.reference.id).toBe('new'));
+  stop();
 });
 
 test('a chat that was deleted elsewhere gives way to a new one', async () => {

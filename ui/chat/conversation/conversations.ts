@@ -84,29 +84,29 @@ export function createConversations(chat: Chat) {
       connection: '',
       error: '',
       sources: undefined,
-      file: context && { reference: context, wantsDock: false },
+      file: context && { reference: context, wantsDock: record.isDocked === true },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
     chat.following.current = true;
     writeAddress(target, mode);
     if (!target) {
       store.setState({ selection: defaultChatSelection });
-      goOnWriting();
+      goOnWriting(mode);
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (!read) return;
       show(read);
-      goOnWriting();
+      goOnWriting(mode);
     } catch (error) {
       if (isHere()) refused(target, error);
     }
   };
 
-  /** Whoever opens a conversation wants to write in it, unless the keyboard is still used elsewhere. */
-  const goOnWriting = () => {
-    if (isFocusFree()) chat.focusComposer();
+  /** Whoever opens a conversation wants to write in it, and may have a hundred rows of the list between there and here. */
+  const goOnWriting = (mode: OpenMode) => {
+    if (mode === 'push' || isFocusFree()) chat.focusComposer();
   };
 
   /** The service doesn't give the open conversation. */

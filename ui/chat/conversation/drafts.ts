@@ -82,6 +82,7 @@ const draftRecord = v.object({
   ...draftMembers,
   fileDrafts: v.fallback(v.optional(v.record(v.string(), storedDraft), {}), {}),
   activeFile: v.fallback(v.optional(fileReference), undefined),
+  isDocked: v.fallback(v.optional(v.boolean()), undefined),
   /** Older records held a single draft, of this file. */
   fileContext: v.fallback(v.optional(fileReference), undefined),
 });
@@ -94,6 +95,8 @@ export interface DraftRecord extends ChatDraft {
   fileDrafts: Readonly<Record<string, ChatDraft>>;
   /** The file in the viewer. */
   activeFile?: FileReference | undefined;
+  /** The user wants it beside the conversation. */
+  isDocked?: boolean | undefined;
 }
 
 function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
@@ -104,13 +107,13 @@ function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
 export function readDraftRecord(stored: unknown): DraftRecord {
   const read = v.safeParse(draftRecord, stored);
   if (!read.success) return { ...emptyDraft, fileDrafts: {} };
-  const { fileDrafts, activeFile, fileContext, ...main } = read.output;
+  const { fileDrafts, activeFile, isDocked, fileContext, ...main } = read.output;
   if (fileContext) {
     const only = { [fileContextKey(fileContext)]: withParts(main) };
     return { ...emptyDraft, send: main.send, fileDrafts: only, activeFile: fileContext };
   }
   const files = Object.entries(fileDrafts).map(([key, draft]) => [key, withParts(draft)] as const);
-  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile };
+  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile, isDocked };
 }
 
 export const draftOf = (record: DraftRecord, context: FileReference | undefined): ChatDraft =>

@@ -7,7 +7,7 @@ import './file-panel.css';
 
 /** The open file, beside the conversation or over it. */
 export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> }) {
-  const { store, files, focusComposer } = useChat();
+  const { store, files } = useChat();
   const conversation = useChatState((state) => state.id);
   const file = useChatState((state) => state.file);
   const locked = useChatState(({ composer, busy }) => composer.pending !== null || busy);
@@ -35,10 +35,7 @@ export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> 
         docked={docked}
         canDock={canDock}
         locked={locked}
-        onDock={() => {
-          store.setState({ file: { ...file, wantsDock: !docked } });
-          if (!docked) focusComposer();
-        }}
+        onDock={() => files.dockFile(!docked)}
         onSelect={files.selectFileContext}
         onClose={files.closeFileViewer}
         onMetadata={(record) =>

@@ -1,11 +1,5 @@
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { centreOf, type Point } from '../graph/graph-records';
-import { curveExitAngle } from '../stage/connection-curve';
-import { easeOut } from '../stage/frame-loop';
-import type { Painting } from '../stage/painting';
-import { Presence } from '../stage/presence';
-import type { Scene } from '../stage/scene';
-import type { Studio } from '../studio';
 import {
   type BodyShape,
   BUBBLE_RADIUS,
@@ -14,10 +8,17 @@ import {
   circle,
   type GlassBody,
   type Size,
-} from './bubble-shape';
+} from '../scene/bubble-shape';
+import { curveExitAngle } from '../scene/connection-curve';
+import { easeOut } from '../scene/frame-loop';
+import type { Painting } from '../scene/painting';
+import { Presence } from '../scene/presence';
+import type { Scene } from '../scene/scene';
+import type { Studio } from '../studio';
 
 const GROW_MS = 240;
 const RESIZE_MS = 180;
+const FADE_MS = 180;
 /** Units that a bubble without a picture or text grows under the pointer. */
 const GROWN_BY = 17;
 /** Units between the outline and what can be pressed: the rim draws out connections. */
@@ -48,6 +49,7 @@ export class BubbleBody {
   /** Of its text, when grown. */
   #size: Size | undefined;
   #isFlat = false;
+  #hadFocus = false;
   #target = 0;
   #stopGrowing = () => {};
   #stopResizing = () => {};
@@ -138,6 +140,29 @@ export class BubbleBody {
 
   isFocused(): boolean {
     return this.#element.matches(':has(:focus-visible)');
+  }
+
+  /** Leads an element to full sight, or out of it, from wherever it is. */
+  fade({ style }: HTMLElement, visible: boolean, done: () => void): () => void {
+    const target = visible ? 1 : 0;
+    const from = Number(style.opacity || 0);
+    style.opacity = String(from);
+    return this.#animate(FADE_MS, (share) => {
+      style.opacity = String(from + (target - from) * share);
+      if (share === 1) done();
+    });
+  }
+
+  /**
+   * Keeps the keyboard's place at the bubble when its control makes room for another one, also after
+   * a while without any. Whoever has gone elsewhere meanwhile stays there.
+   */
+  keepFocus(control: HTMLElement): () => void {
+    if (this.#hadFocus && document.activeElement === document.body) control.focus({ preventScroll: true });
+    this.#hadFocus = false;
+    return () => {
+      this.#hadFocus = document.activeElement === control;
+    };
   }
 
   /** Paints its face now and whenever it has to be painted anew. */

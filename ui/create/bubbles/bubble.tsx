@@ -1,9 +1,9 @@
-import type { CreateNode, CreateRun } from '@varnok/desktop/shared/service-records';
+import type { CreateNode, CreateReference, CreateRun } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { memo, type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { isPicture, isVideo, runOf } from '../graph/graph-records';
-import { isBeingMade, openActionsOf } from '../graph/node-actions';
+import { memo, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isBeingMade, openActionsOf } from '../actions/node-actions';
+import { isPicture, isVideo, resultOf, runOf } from '../graph/graph-records';
 import { aspectRatioOf } from '../graph/settings';
 import { useStudio, useStudioState } from '../studio';
 import { BubbleBody, RIM } from './bubble-body';
@@ -11,6 +11,7 @@ import { GenerationSurface } from './generation-surface';
 import { InstructionBubble } from './instruction-bubble';
 import { MembraneBubble } from './membrane-bubble';
 import { PhotoBubble } from './photo-bubble';
+import { useControl } from './use-control';
 import { posterUrl, VideoCard } from './video-card';
 import './bubble.css';
 
@@ -32,19 +33,21 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
   const session = useStudioState((state) => state.session?.id) ?? '';
   const run = useStudioState((state) => state.session && runOf(state.session, node));
   const isInspected = useStudioState(({ inspected }) => inspected === id);
-  const result = run?.result ?? node.attachment;
+  const result = useStudioState((state) => state.session && resultOf(state.session, node));
   const isPending = useStudioState((state) => isBeingMade(state, node));
   const [hasMist, setHasMist] = useState(false);
-  // It stays until what comes out of it can be seen.
-  if (isPending ? !hasMist : hasMist && !result) setHasMist(isPending);
-  const clearMist = useCallback(() => setHasMist(false), []);
+  if (isPending && !hasMist) setHasMist(true);
   const hasPicture = isPicture(result) && !isPending;
-  const hasVideo = isVideo(result) && !isPending && !hasMist;
+  /** What can be seen. If it is to be replaced, it stays until the mist has come. */
+  const [painted, setPainted] = useState<CreateReference>();
+  const hasVideo = isVideo(result) && !isPending && (!hasMist || painted === result);
+  const shown = hasPicture || hasVideo ? result : hasMist ? painted : undefined;
   useEffect(() => {
     if (!hasMist || isPending || !result || !isVideo(result)) return;
     const poster = Object.assign(new Image(), { src: posterUrl(session, result) });
-    void poster.decode().then(clearMist, clearMist);
-  }, [hasMist, isPending, session, result, clearMist]);
+    const show = () => setPainted(result);
+    void poster.decode().then(show, show);
+  }, [hasMist, isPending, session, result]);
 
   const element = useRef<HTMLElement>(null);
   const [body, setBody] = useState<BubbleBody>();
@@ -100,19 +103,33 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
     >
       {!hasVideo && body && <Outline body={body} />}
       {isEmpty && !hasGlass && body && <MembraneBubble body={body} />}
+      {body && shown && isPicture(shown) && (
+        <PhotoBubble body={body} session={session} reference={shown} open={openActions(false)} settled={setPainted} />
+      )}
       {body && hasMist && (
         <GenerationSurface
           body={body}
           aspectRatio={aspectRatioOf(node)}
           label={kind === 'video' ? 'Creating video' : 'Creating image'}
+          visible={isPending || isVideo(result) || (hasPicture && painted !== result)}
+          entered={() => setPainted(undefined)}
+          exited={() => setHasMist(false)}
         />
       )}
-      {body && hasPicture && result && (
-        <PhotoBubble body={body} session={session} reference={result} open={openActions(false)} settled={clearMist} />
-      )}
       {body && kind === 'instruction' && <InstructionBubble node={node} body={body} light={light} />}
-      {hasVideo && result && (
-        <VideoCard node={node} session={session} reference={result} openActions={openActions(false)} />
+      {body && shown && isVideo(shown) && (
+        <VideoCard
+          body={body}
+          node={node}
+          session={session}
+          reference={shown}
+          openActions={openActions(false)}
+          visible={hasVideo}
+          entered={() => {
+            setPainted(shown);
+            setHasMist(false);
+          }}
+        />
       )}
       {body && !result && !isPending && kind !== 'instruction' && (
         <EmptyFace body={body} node={node} open={openActions(!kind)} />
@@ -137,8 +154,8 @@ interface EmptyFaceProps {
 
 /** What a bubble is to become; all of it can be pressed but its rim. */
 function EmptyFace({ body, node: { id, kind }, open }: EmptyFaceProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body]);
+  const button = useControl(body);
+  useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body, button]);
   const isAttaching = useStudioState(({ attaching }) => attaching === id);
   const name = kind === 'video' ? 'Video' : 'Image';
   return (

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bubbleBodyMetrics, bubbleOutline } from './bubble-shape';
+import { bubbleBodyMetrics, bubbleOutline } from '../scene/bubble-shape';
 import { paintBubbleSurface } from './paint-surface';
 
 const still = { angle: 0, strength: 0 };
@@ -23,6 +23,17 @@ test('a transparent picture glows in no other’s colours', () => {
       .data.some((value) => value > 0);
   };
   expect([painted('crimson'), painted('transparent')]).toEqual([true, false]);
+});
+
+test('a marble shows its picture up to the rim', () => {
+  const shape = { ...bubbleBodyMetrics(0, 1.5), ...still };
+  const canvas = document.createElement('canvas');
+  paintBubbleSurface(canvas, pictureOf('crimson'), shape, { zoom: 1, fit: 0, isMarble: true });
+  const left = canvas.width / 2 - (shape.halfWidth - 3) * devicePixelRatio;
+  const [red = 0, green = 0, , alpha = 0] =
+    canvas.getContext('2d')?.getImageData(left, canvas.height / 2, 1, 1).data ?? [];
+  expect(red - green).toBeGreaterThan(100);
+  expect(alpha).toBeGreaterThan(200);
 });
 
 test('the corners of a panorama are round', () => {

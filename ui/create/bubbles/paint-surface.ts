@@ -1,4 +1,4 @@
-import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from './bubble-shape';
+import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from '../scene/bubble-shape';
 
 /** Room around the shape in which its rim fades. */
 const MARGIN = 25;
@@ -10,14 +10,22 @@ export interface SurfaceOptions {
   zoom: number;
   /** From 0, the picture covers the shape, to 1, all of it is seen. */
   fit: number;
+  /** Covering the shape, it lies under a curve of glass. */
+  isMarble?: boolean;
 }
+
+/** Share by which a marble draws the picture together at its rim. */
+const DRAWN_IN = 0.2;
+/** In which it does so. Without an overlap, a share of the way to the middle, one would see them. */
+const RINGS = 8;
+const OVERLAP = 0.015;
 
 /** Paints a picture into a bubble, with a soft rim: it sinks into the glass instead of lying on it. */
 export function paintBubbleSurface(
   canvas: HTMLCanvasElement,
   picture: Picture,
   shape: BulgingShape,
-  { zoom, fit }: SurfaceOptions,
+  { zoom, fit, isMarble = false }: SurfaceOptions,
 ): void {
   const { width, height } = picture;
   const { halfWidth, halfHeight } = shape;
@@ -28,11 +36,22 @@ export function paintBubbleSurface(
   const outline = bubbleOutline(shape);
   const feather = Math.min(14, Math.min(halfWidth, halfHeight) * 0.15);
   const scale = pictureScale(picture, shape, feather, fit);
-  context.imageSmoothingQuality = 'high';
-  context.save();
-  context.clip(outline);
-  context.drawImage(picture, (-width * scale) / 2, (-height * scale) / 2, width * scale, height * scale);
-  context.restore();
+  const curve = isMarble ? 1 - fit : 0;
+  // A bulge needs the picture to reach further out.
+  const drawnIn = DRAWN_IN * curve * (1 - Math.min(1, shape.strength / 20));
+  const draw = (share: number) => {
+    const size = scale * share;
+    context.drawImage(picture, (-width * size) / 2, (-height * size) / 2, width * size, height * size);
+  };
+  // The finest costs twice as much, which can't be seen in rings.
+  context.imageSmoothingQuality = drawnIn > 0 ? 'medium' : 'high';
+  for (const { ring, share } of drawnIn > 0 ? ringsOf(outline, drawnIn) : [{ ring: outline, share: 1 }]) {
+    context.save();
+    context.clip(ring, 'evenodd');
+    draw(share);
+    context.restore();
+  }
+  if (curve > 0) shade(context, shape, curve);
 
   context.globalCompositeOperation = 'destination-out';
   context.filter = `blur(${(feather / 4) * ratio}px)`;
@@ -41,14 +60,57 @@ export function paintBubbleSurface(
   context.stroke(outline);
   context.filter = 'none';
 
-  if (fit > 0) {
-    context.globalCompositeOperation = 'destination-over';
-    context.save();
-    context.clip(outline);
-    glow(context, picture, shape, fit);
-    context.restore();
+  context.globalCompositeOperation = 'destination-over';
+  context.save();
+  context.clip(outline);
+  // The glass around it takes on its colours: clearly at the rim of a marble, as a glow around a whole picture.
+  if (curve > 0) {
+    context.globalAlpha = 0.82 * curve;
+    draw(1 - drawnIn);
   }
+  if (fit > 0) glow(context, picture, shape, fit);
+  context.restore();
   context.globalCompositeOperation = 'source-over';
+  if (curve > 0) reflect(context, shape, curve);
+}
+
+/** From the rim inward, each ring less drawn together than the one around it: in even steps, most of them at the rim. */
+function ringsOf(outline: Path2D, drawnIn: number): { ring: Path2D; share: number }[] {
+  const reach = (at: number) => (1 + (1 - at / RINGS) ** 0.2) / 2;
+  return Array.from({ length: RINGS + 1 }, (_, at) => {
+    const ring = new Path2D();
+    ring.addPath(outline, new DOMMatrix().scale(reach(at)));
+    if (at < RINGS) ring.addPath(outline, new DOMMatrix().scale(reach(at + 1) - OVERLAP));
+    return { ring, share: 1 - drawnIn * (1 - at / RINGS) };
+  });
+}
+
+const reachOf = ({ halfWidth, halfHeight }: BulgingShape) => Math.max(halfWidth, halfHeight);
+
+/** A marble is lit from the upper right. */
+function shade(context: CanvasRenderingContext2D, shape: BulgingShape, curve: number): void {
+  const reach = reachOf(shape);
+  const light = context.createRadialGradient(reach * 0.22, -reach * 0.3, reach * 0.2, 0, 0, reach * 1.02);
+  light.addColorStop(0, `rgb(255 255 255 / ${0.12 * curve})`);
+  light.addColorStop(0.5, 'rgb(255 255 255 / 0)');
+  light.addColorStop(0.72, 'rgb(0 0 0 / 0)');
+  light.addColorStop(1, `rgb(0 0 0 / ${0.22 * curve})`);
+  context.globalCompositeOperation = 'source-atop';
+  context.fillStyle = light;
+  context.fillRect(-reach - MARGIN, -reach - MARGIN, 2 * (reach + MARGIN), 2 * (reach + MARGIN));
+}
+
+/** The one reflection, on the glass: the picture lies under it. */
+function reflect(context: CanvasRenderingContext2D, shape: BulgingShape, curve: number): void {
+  const reach = reachOf(shape);
+  const glint = context.createLinearGradient(-reach * 0.58, reach * 0.81, reach * 0.58, -reach * 0.81);
+  glint.addColorStop(0, `rgb(255 255 255 / ${0.25 * curve})`);
+  glint.addColorStop(0.14, 'rgb(255 255 255 / 0)');
+  glint.addColorStop(0.8, 'rgb(255 255 255 / 0)');
+  glint.addColorStop(1, `rgb(255 255 255 / ${0.6 * curve})`);
+  context.strokeStyle = glint;
+  context.lineWidth = 1.6;
+  context.stroke(bubbleOutline(shape, 5.5));
 }
 
 /** Sizes the canvas for what will be seen of it and puts its origin into the middle. Answers pixels for each unit. */

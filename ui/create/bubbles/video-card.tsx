@@ -1,27 +1,37 @@
 import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
-import { connectResult } from '../graph/node-actions';
+import { connectResult } from '../actions/node-actions';
 import { frameUrl } from '../session/create-requests';
 import { useStudio } from '../studio';
+import type { BubbleBody } from './bubble-body';
+import { useControl } from './use-control';
+import { useFade } from './use-fade';
 import './video-card.css';
 
 /** What a clip shows at rest. */
 export const posterUrl = (session: string, { id }: CreateReference) => frameUrl(session, id, 1);
 
 interface VideoCardProps {
+  body: BubbleBody;
   node: CreateNode;
   session: string;
   reference: CreateReference;
   openActions: () => void;
+  /** False while it makes room for the mist. */
+  visible: boolean;
+  entered: () => void;
 }
 
 /** A clip keeps its shape and its name; its result is drawn out at the right. */
-export function VideoCard({ node, session, reference, openActions }: VideoCardProps) {
+export function VideoCard({ body, node, session, reference, openActions, visible, entered }: VideoCardProps) {
   const studio = useStudio();
+  const preview = useControl(body);
+  const card = useFade(body, { visible, entered });
   return (
-    <div className="create-film">
+    <div ref={card} className="create-film">
       <button
+        ref={preview}
         type="button"
         className="create-preview"
         aria-label="Preview video"

@@ -4,9 +4,8 @@ import type {
   CreateReference,
   CreateSession,
 } from '@varnok/desktop/shared/service-records';
-import { isPendingState } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
-import { runOf } from './graph-records';
+import { earlierResult, hasFailed, runOf } from './graph-records';
 
 type Runs = Pick<CreateSession, 'runs'>;
 
@@ -44,10 +43,8 @@ export function takeBackLost(session: Runs, node: CreateNode): CreateNode {
 
 /** A run that ended without a result: what the bubble showed before shows again. */
 export function takeBackFailed(session: Runs, node: CreateNode): CreateNode {
-  const run = runOf(session, node);
-  const hasFailed = run && !run.result && run.status !== 'unknown' && !isPendingState(run.status);
-  const earlier = node.attachment ?? session.runs.find(({ key }) => key === node.before?.key)?.result;
-  return hasFailed && earlier ? withGeneration(node, node.before ?? {}) : node;
+  const hasEarlier = hasFailed(runOf(session, node)) && earlierResult(session, node);
+  return hasEarlier ? withGeneration(node, node.before ?? {}) : node;
 }
 
 /** The key under which this was asked for already, should that request have got lost. */
@@ -57,9 +54,13 @@ export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefine
   return shareEqual(asked, wanted) === asked ? key : undefined;
 }
 
-/** The node's result, if the same would be asked for again. Of older ones nobody knows the settings: they count as equal. */
+/**
+ * What the node shows, if the same would be asked for again; a run that failed has replaced nothing. Of older
+ * results nobody knows the settings: they count as equal.
+ */
 export function unchangedResult(session: Runs, node: CreateNode, wanted: Wanted): CreateReference | undefined {
-  const { prompt, refs, madeWith = wanted.settings } = node;
+  const shown = takeBackFailed(session, node);
+  const { prompt, refs, madeWith = wanted.settings } = shown;
   const made = { prompt, settings: madeWith, refs };
-  return shareEqual(made, wanted) === made ? runOf(session, node)?.result : undefined;
+  return shareEqual(made, wanted) === made ? runOf(session, shown)?.result : undefined;
 }

@@ -49,8 +49,16 @@ type Runs = Pick<CreateSession, 'runs'>;
 
 export const runOf = ({ runs }: Runs, { key }: CreateNode): CreateRun | undefined =>
   key === undefined ? undefined : runs.find((run) => run.key === key);
-export const resultOf = (session: Runs, node: CreateNode): CreateReference | undefined =>
-  runOf(session, node)?.result ?? node.attachment;
+/** What the node has; a run that failed has replaced nothing. */
+export function resultOf(session: Runs, node: CreateNode): CreateReference | undefined {
+  const run = runOf(session, node);
+  return run?.result ?? (hasFailed(run) ? earlierResult(session, node) : node.attachment);
+}
+export const hasFailed = (run: CreateRun | undefined): boolean =>
+  run !== undefined && !run.result && run.status !== 'unknown' && !isPendingState(run.status);
+/** What it had before its last run. */
+export const earlierResult = ({ runs }: Runs, { attachment, before }: CreateNode): CreateReference | undefined =>
+  runs.find(({ key }) => key === before?.key)?.result ?? attachment;
 export const isRunPending = (session: Runs, node: CreateNode) => isPendingState(runOf(session, node)?.status ?? '');
 export const isAnyRunPending = ({ runs }: Runs) => runs.some(({ status }) => isPendingState(status));
 

@@ -19,6 +19,8 @@ export interface GraphWalk {
 
 /** The content a node has already. */
 export type AssetOf = (node: CreateNode) => CreateReference | undefined;
+/** What was made in a node, if the same would be made of this again. */
+export type KeptResult = (node: CreateNode, payload: CreatePayload) => CreateReference | undefined;
 
 export interface ContractPlan {
   /** Of the nodes that something could be made in. */
@@ -60,7 +62,7 @@ const isGenerationCandidate = (walk: GraphWalk, node: CreateNode) =>
   node.kind !== 'instruction' && (!node.attachment || node.id === walk.target) && edgesInto(walk, node).length > 0;
 
 /** Who makes something out of what. Throws what has to be changed before anything can move. */
-export function planContracts(walk: GraphWalk, asset: AssetOf): ContractPlan {
+export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult): ContractPlan {
   const contracts = new Map<string, InputContract>();
   const orders = new Map<string, CreatePayload>();
   const generating = new Set<string>();
@@ -81,7 +83,11 @@ export function planContracts(walk: GraphWalk, asset: AssetOf): ContractPlan {
     contracts.set(node.id, contract);
     const { accepted, passing } = splitPayload(input, contract);
     if (!hasPayload(accepted) && hasPayload(passing)) return mergePayloads([passing, payloadOf(asset(node))]);
-    validateInputs(node, withNodeAttachment(node, accepted, contract), contract);
+    const complete = withNodeAttachment(node, accepted, contract);
+    validateInputs(node, complete, contract);
+    // Of the target the user wants another one.
+    const result = node.id === walk.target ? undefined : kept(node, complete);
+    if (result) return mergePayloads([passing, payloadOf(result)]);
     generating.add(node.id);
     return mergePayloads([passing, payloadOf(placeholderOf(node, contract))]);
   };

@@ -25,6 +25,7 @@ async function run(nodes: string, edges: string, target: string, options: Partia
   const walk = walkGraph(graphOf(nodes, edges), target);
   const given = await runSequence(walk, {
     asset: ({ attachment }) => attachment,
+    kept: () => undefined,
     signal: new AbortController().signal,
     unhandled: (_, { references }) => unhandled.push(...references.map(referenceKey)),
     travel: async () => {},
@@ -71,6 +72,7 @@ test('a clip that goes on from another takes that alone; the rest is told to hav
   const unhandled: string[] = [];
   await runSequence(walk, {
     asset: ({ id, kind }) => (id === 'next' ? undefined : { id, kind: kind === 'video' ? 'video' : 'attachment' }),
+    kept: () => undefined,
     signal: new AbortController().signal,
     unhandled: (_, { references }) => unhandled.push(...references.map(({ id }) => id)),
     travel: async () => {},
@@ -101,6 +103,20 @@ test('whatever arrives first, references keep the order of their connections', a
   const slow = (edge: CreateEdge) => new Promise<void>((resolve) => setTimeout(resolve, edge.from === 'i' ? 30 : 0));
   const { made } = await run('a:Sea, i, b:Land, j, c:Both, k', 'a>i b>j i>k j>k c>k', 'k', { travel: slow });
   expect(made.at(-1)).toBe('k(Both | made-i+made-j)');
+});
+
+test('what stays as it is gets nothing sent, and is passed on at once', async () => {
+  const travels: string[] = [];
+  const photo: CreateReference = { kind: 'generated', id: 'photo' };
+  const { made } = await run('a:Sea, i, b:Night, j, c:Day, k', 'a>i i>j b>j j>k c>k', 'k', {
+    asset: ({ id }) => (id === 'i' ? photo : undefined),
+    kept: ({ id }) => (id === 'i' ? photo : undefined),
+    travel: async ({ from, to }) => void travels.push(from + to),
+  });
+  expect({ made, travels: travels.toSorted() }).toEqual({
+    made: ['j(Night | photo)', 'k(Day | made-j)'],
+    travels: ['bj', 'ck', 'ij', 'jk'],
+  });
 });
 
 test('a failure or an end from outside stops everything at once', async () => {

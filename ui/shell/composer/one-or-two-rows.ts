@@ -25,6 +25,8 @@ export function useOneOrTwoRows(line: RefObject<HTMLElement | null>, options: Ro
     const editor = element?.querySelector<HTMLElement>('.composer-editor');
     if (!element || !editor) return;
     const update = () => {
+      // Out of sight it has no width, which says nothing about the rows.
+      if (element.clientWidth === 0) return;
       const isNarrow = element.clientWidth <= (options.stackedUpTo ?? 0);
       const wraps = isNarrow || needsOwnRow(element, editor);
       if (wraps !== undefined) arrange(element, String(wraps), options);

@@ -217,12 +217,15 @@ async function runActions(given: unknown, names: readonly string[], call: ToolCa
   const connection = await connected(call);
   const content: ToolContent[] = [];
   const toolCalls: { tool: string; status: string }[] = [];
+  /** Tab of the actions that name none: the one that this call has opened, else the one in front. */
+  let tabID: string | undefined;
   for (const { name, action } of steps) {
     const shown = { tool: name, status: 'running' };
     toolCalls.push(shown);
     call.progress({ metadata: { toolCalls: structuredClone(toolCalls) } });
     try {
-      const { value, files } = await runAction(call, connection, action);
+      const { value, files } = await runAction(call, connection, tabID === undefined ? action : { tabID, ...action });
+      if (action.type === 'tabs.open' && isRecord(value) && typeof value.id === 'string') tabID = value.id;
       shown.status = 'completed';
       content.push({ type: 'text', text: `${name}: ${describe(value)}` });
       for (const file of files)
@@ -263,8 +266,11 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   else if (type in ACTING && typeof address === 'string' && isProjectPage(address)) {
     await allowPages(call, connection, address);
   }
-  const generation = typeof key === 'string' ? Number(key.slice(key.lastIndexOf(':') + 1)) : Number.NaN;
-  return command(call, connection, { action, ...(Number.isInteger(generation) ? { generation } : {}) });
+  if (typeof key !== 'string') return command(call, connection, { action });
+  const end = key.lastIndexOf(':');
+  const generation = Number(key.slice(end + 1));
+  const pinned = { ...action, tabID: key.slice(0, end) };
+  return command(call, connection, { action: pinned, ...(Number.isInteger(generation) ? { generation } : {}) });
 }
 
 /** Asks once for each site; the user may be signed in there. */

@@ -6,7 +6,7 @@ function setUp(answers: Record<string, () => unknown>, fixedToken?: string) {
   const openBrowser = vi.fn(async () => {});
   const changed = vi.fn();
   const accountOrigin = 'https://account.test';
-  const account = createAccount({ core: { call }, accountOrigin, fixedToken, openBrowser, changed });
+  const account = createAccount({ core: { call }, accountOrigin, fixedToken, openBrowser, changed, known: () => {} });
   const asked = () => call.mock.calls.filter(([method]) => method === 'account.token').length;
   return { account, openBrowser, changed, asked };
 }

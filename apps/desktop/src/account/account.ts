@@ -11,6 +11,8 @@ export interface AccountOptions {
   openBrowser: (address: string) => Promise<void>;
   /** Tells the page that the account may have changed. */
   changed: () => void;
+  /** Told of each answer to whether somebody is signed in. */
+  known: (signedIn: boolean) => void;
 }
 export interface Account {
   /** Asks for the status ahead of the page, which needs it first of all. */
@@ -27,7 +29,8 @@ export interface Account {
   logout(): Promise<unknown>;
 }
 
-export function createAccount({ core, accountOrigin, fixedToken, openBrowser, changed }: AccountOptions): Account {
+export function createAccount(options: AccountOptions): Account {
+  const { core, accountOrigin, fixedToken, openBrowser, changed, known } = options;
   /** The core's last answer; undefined: ask again. */
   let token: string | null | undefined;
   /** Counts the moments at which the account may have changed; an answer asked for before the last one is void. */
@@ -73,7 +76,9 @@ export function createAccount({ core, accountOrigin, fixedToken, openBrowser, ch
     async status() {
       const answer = firstStatus ?? core.call('account.status');
       dropAnswers();
-      return readStatus(await answer);
+      const status = readStatus(await answer);
+      known(status.signedIn);
+      return status;
     },
     async login() {
       const start = await core.call('account.loginStart');

@@ -25,6 +25,8 @@ const UNSUPPORTED = new Set(
   ].flatMap((names) => names.split(' ')),
 );
 
+const WITHOUT_TAB = new Set<unknown>(['tabs.list', 'tabs.open', 'preview']);
+
 export interface AgentHooks {
   open(folder: string, id: string, url: string, focus: boolean): Promise<void>;
   focus(folder: string, id: string): void;
@@ -44,8 +46,9 @@ interface Result {
 /** Runs what agents ask of the browser tabs; never rejects. */
 export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
   return async function run(folder: string, command: unknown, session: string): Promise<BrowserOutcome> {
-    const tabID = isRecord(command) && isRecord(command.action) ? command.action.tabID : undefined;
-    if (typeof tabID === 'string' && tabs.page(tabID, folder)) hooks.busy(tabID, true, session);
+    const action = isRecord(command) && isRecord(command.action) ? command.action : {};
+    const used = WITHOUT_TAB.has(action.type) ? undefined : tabs.page(action.tabID, folder);
+    if (used) hooks.busy(used.id, true, session);
     try {
       return { type: 'success', result: await execute(folder, command) };
     } catch (error) {
@@ -53,7 +56,7 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
       const message = error instanceof Error ? error.message : '';
       return { type: 'failure', code: 'failed', message: short(message || 'Browser action failed') };
     } finally {
-      if (typeof tabID === 'string') hooks.busy(tabID, false, session);
+      if (used) hooks.busy(used.id, false, session);
     }
   };
 
@@ -78,7 +81,8 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
       return answer({ path: short(textOf(fields.path)) });
     }
     const page = tabs.page(tabID, folder);
-    if (!page) throw failures.unavailable();
+    // Whoever closes a tab has to name it.
+    if (!page || (type === 'tabs.close' && tabID === undefined)) throw failures.unavailable();
     if (command.inspect === true) {
       return answer({ resources: [tabInfo(page).url], key: `${page.id}:${page.generation}` });
     }
@@ -146,12 +150,14 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
       case 'click': {
         const { button, count, modifiers } = action;
         const names = Array.isArray(modifiers) ? modifiers : [];
+        page.wantsFiles = false;
         await clickAt(page, await centerOf(page, elementOf(page, action.ref)), {
           button: button === 'right' || button === 'middle' ? button : 'left',
           count: count === 2 ? 2 : 1,
           modifiers: names.reduce((bits: number, name) => bits | (MODIFIER_BITS[textOf(name)] ?? 0), 0),
         });
         await delay(80);
+        if (page.wantsFiles) throw failures.filesWanted();
         return tab();
       }
       case 'hover':
@@ -170,8 +176,10 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
         await check(page, action.ref, action.checked === true);
         return tab();
       case 'press':
+        page.wantsFiles = false;
         await pressChord(page, textOf(action.key));
         await delay(50);
+        if (page.wantsFiles) throw failures.filesWanted();
         return tab();
       case 'scroll': {
         const size = await evaluateIn(page, '({ x: innerWidth / 2, y: innerHeight / 2 })');

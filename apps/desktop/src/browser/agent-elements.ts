@@ -118,15 +118,44 @@ const SELECT_ALL = `function () {
   getSelection().removeAllRanges();
   getSelection().addRange(range);
 }`;
+/** By the browser's own setter: libraries that have put theirs on the element would see no change in the event. */
+const SET_VALUE = `(element, value) => {
+  const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement;
+  Object.getOwnPropertyDescriptor(prototype, 'value').set.call(element, value);
+}`;
 const EMPTY = `function () {
   if (this.isContentEditable) this.textContent = '';
-  else this.value = '';
+  else (${SET_VALUE})(this, '');
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+}`;
+
+/** Fields that are typed into part by part, and what their values look like. */
+const TIMES = {
+  date: 'YYYY-MM-DD',
+  'datetime-local': 'YYYY-MM-DDTHH:MM',
+  month: 'YYYY-MM',
+  week: 'YYYY-Www',
+  time: 'HH:MM',
+};
+/** Answers whether it is such a field. */
+const FILL_TIME = `function (text) {
+  const form = this instanceof HTMLInputElement && ${JSON.stringify(TIMES)}[this.type];
+  if (!form || this.disabled || this.readOnly) return false;
+  const before = this.value;
+  const set = ${SET_VALUE};
+  set(this, text);
+  if (text && !this.value) {
+    set(this, before);
+    throw new Error('Use ' + form);
+  }
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  return true;
 }`;
 
 export async function fill(page: AgentPage, ref: unknown, text: string): Promise<void> {
   const node = elementOf(page, ref);
   await centerOf(page, node);
+  if ((await callOn(page, node, FILL_TIME, text)) === true) return;
   await callOn(page, node, SELECT_ALL);
   if (text) await page.send('Input.insertText', { text });
   else await callOn(page, node, EMPTY);

@@ -56,5 +56,10 @@ export const failures = {
     ),
   noArea: () =>
     new Failure('not_visible', 'Element has no visible area. Take a fresh snapshot and choose a visible element.'),
+  filesWanted: () =>
+    new Failure(
+      'needs_user',
+      'This asks for files, and only the user can choose them. Ask the user to click it in the browser tab.',
+    ),
   refusedURL: () => new Failure('blocked_url', "Varnok's browser opens HTTP/HTTPS pages and about:blank."),
 };

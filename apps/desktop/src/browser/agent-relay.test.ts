@@ -14,6 +14,7 @@ import { createBrowser } from './tabs';
 const SITE = `<!doctype html><title>Orders</title><h1>Table 7</h1>
   <input aria-label="Name"><textarea aria-label="Note">old</textarea>
   <select aria-label="When"><option value="now">Now<option value="late">Tonight</select>
+  <input type="date" aria-label="Day"><input type="file" aria-label="Photo">
   <label><input type="checkbox"> Nuts</label><label><input type="radio" checked> One</label>
   <button onclick="document.title = confirm('Remove?')">Remove</button>
   <button onclick="console.warn('low', { left: 2 })">Log</button>
@@ -50,6 +51,7 @@ const browser = createBrowser({
   host: { dialogs: { popup: () => undefined }, desktop: { copyText: async () => undefined } },
   created: relay.created,
   closed: relay.closed,
+  shown: relay.shown,
 });
 
 let lastRequest = 0;
@@ -108,12 +110,15 @@ test('fields are filled in as a user would, and refused in words', async () => {
       { type: 'text', ref: ref('Name'), value: 'Ada' },
       { type: 'text', ref: ref('Note'), value: '' },
       { type: 'select', ref: ref('When'), values: ['late'] },
+      { type: 'text', ref: ref('Day'), value: '2027-01-05' },
       { type: 'check', ref: ref('Nuts'), checked: true },
     ],
   });
   const read =
     'Array.from(document.querySelectorAll("input,textarea,select"), (field) => field.checked || field.value)';
-  expect(await value(read)).toEqual(['Ada', '', 'late', true, true]);
+  expect(await value(read)).toEqual(['Ada', '', 'late', '2027-01-05', '', true, true]);
+  expect(await act('fill', { ref: ref('Day'), text: 'Tuesday' })).toBe('element_error: Use YYYY-MM-DD');
+  expect(await act('click', { ref: ref('Photo') })).toMatch(/^needs_user: /);
   expect(await act('fill', { ref: ref('Nuts'), text: 'x' })).toMatch(
     /^element_error: Target is not an enabled editable text field\./,
   );
@@ -134,6 +139,21 @@ test('an action that a dialog holds up tells of the dialog, which can be answere
   expect(await act('snapshot')).toMatchObject({ dialog });
   expect(await act('dialog', { action: 'accept' })).toMatchObject({ dialog: null });
   await expect.poll(() => value('document.title')).toBe('true');
+});
+
+test('an action that names no tab is for the one in front', async () => {
+  browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 400 });
+  expect(await command({ type: 'stop' })).toMatchObject({ result: { value: { id: tabID } } });
+  expect(await command({ type: 'tabs.close' })).toMatchObject({ code: 'tab_unavailable' });
+  browser.bounds(tabID, null);
+});
+
+test('pointing at an element ends with nothing when the page goes elsewhere', async () => {
+  for (let round = 0; round < 10; round++) {
+    const picked = browser.pick(tabID);
+    await value('new Promise((resolve) => setTimeout(resolve, 20))');
+    await Promise.all([expect(picked).resolves.toBeNull(), act('reload')]);
+  }
 });
 
 test('a command that was planned for another document changes nothing', async () => {

@@ -31,7 +31,7 @@ export interface AgentRelayOptions {
 }
 
 /** What the Code client asks of the built-in browser. */
-export interface AgentRelay extends Required<Pick<BrowserOptions, 'created' | 'closed'>> {
+export interface AgentRelay extends Required<Pick<BrowserOptions, 'created' | 'closed' | 'shown'>> {
   /** Takes the Code host's events whose names begin with "browser.". */
   browserEvent(name: string, data: unknown): void;
   /** The Code host is gone, and its attachments with it. */
@@ -93,6 +93,7 @@ export function createAgentRelay({ call, folders, send, browser }: AgentRelayOpt
   return {
     created: tabs.track,
     closed: tabs.untrack,
+    shown: (id, folder) => tabs.focus(folder, id),
     resetAttachments: () => attachments.clear(),
     browserEvent(name, data) {
       const { directory, connection, session, requestID, command } = isRecord(data) ? data : {};

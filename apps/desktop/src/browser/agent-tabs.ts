@@ -39,6 +39,8 @@ export interface AgentPage {
   /** Older entries that are gone. */
   dropped: number;
   dialog: PageDialog | null;
+  /** It has asked for files since the last action. */
+  wantsFiles: boolean;
   readonly dialogOpened: (listener: () => void) => () => void;
   loadError?: string;
   /** A command of the DevTools protocol. */
@@ -48,6 +50,7 @@ export interface AgentPage {
 export interface AgentTabs {
   track(id: string, view: WebView, folder: string): void;
   untrack(id: string): void;
+  /** Without an id the one that is in front. */
   page(id: unknown, folder: string): AgentPage | undefined;
   focus(folder: string, id: string): void;
   state(folder: string): AgentBrowserState;
@@ -72,7 +75,8 @@ export function agentTabs(changed: (folder: string) => void): AgentTabs {
       changed(page.folder);
     },
     page(id, folder) {
-      const page = typeof id === 'string' ? pages.get(id) : undefined;
+      const wanted = id === undefined ? focused.get(folder) : id;
+      const page = typeof wanted === 'string' ? pages.get(wanted) : undefined;
       return page?.folder === folder && !page.view.destroyed ? page : undefined;
     },
     focus: (folder, id) => void focused.set(folder, id),
@@ -111,6 +115,7 @@ function followPage(id: string, view: WebView, folder: string, changed: () => vo
     console: [],
     dropped: 0,
     dialog: null,
+    wantsFiles: false,
     dialogOpened: opened.on,
     async send(method, params) {
       if (view.destroyed) throw failures.closed();
@@ -169,6 +174,7 @@ async function connect(page: AgentPage, dialogOpened: () => void): Promise<DevTo
     if (!isRecord(params)) return;
     if (method === 'Runtime.consoleAPICalled') record(page, consoleCall(params));
     else if (method === 'Runtime.exceptionThrown') record(page, exception(params));
+    else if (method === 'Page.fileChooserOpened') page.wantsFiles = true;
     else if (method === 'Page.javascriptDialogClosed') page.dialog = null;
     else if (method === 'Page.javascriptDialogOpening') {
       page.dialog = {
@@ -179,7 +185,10 @@ async function connect(page: AgentPage, dialogOpened: () => void): Promise<DevTo
       dialogOpened();
     }
   });
-  await Promise.allSettled(['Page.enable', 'Runtime.enable', 'DOM.enable'].map((method) => session.send(method)));
+  await Promise.allSettled([
+    ...['Page.enable', 'Runtime.enable', 'DOM.enable'].map((method) => session.send(method)),
+    session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+  ]);
   return session;
 }
 

@@ -23,7 +23,8 @@ export async function pickElement(view: WebView): Promise<PickedElement | null> 
     view.focus();
     return await readPicked(view, await view.runIsolated(WORLD, 'varnokPick()'));
   } catch (error) {
-    if (left || view.destroyed) return null;
+    // The script may end before the next document is told of.
+    if (left || view.loading || view.destroyed) return null;
     throw error;
   } finally {
     for (const stop of stops) stop();

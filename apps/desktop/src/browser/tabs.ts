@@ -32,6 +32,8 @@ export interface BrowserOptions {
   /** Called once for each tab, before its first load. */
   created?: (id: string, view: WebView, folder: string) => void;
   closed?: (id: string) => void;
+  /** The user sees it now. */
+  shown?: (id: string, folder: string) => void;
 }
 
 interface Tab {
@@ -48,7 +50,7 @@ export type Browser = ReturnType<typeof createBrowser>;
 
 /** The browser tabs of the side panel. */
 export function createBrowser(options: BrowserOptions) {
-  const { window, send, allowedFolder, openBrowser, host, created, closed } = options;
+  const { window, send, allowedFolder, openBrowser, host, created, closed, shown } = options;
   const tabs = new Map<string, Tab>();
   const followed = new WeakSet<MainWindow>();
   const mac = process.platform === 'darwin';
@@ -196,6 +198,7 @@ export function createBrowser(options: BrowserOptions) {
       const tab = find(id);
       tab.bounds = readBounds(rect);
       tab.view?.place(tab.bounds);
+      if (tab.bounds) shown?.(String(id), tab.folder);
     },
     close,
     closeAll,

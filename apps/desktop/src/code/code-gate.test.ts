@@ -9,6 +9,7 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
   const registered: string[] = [];
   const requests: [string, unknown][] = [];
   const order: string[] = [];
+  const accepted = vi.fn();
   const computer = {
     status: () => null,
     stop: () => {},
@@ -41,9 +42,10 @@ function setUp(answers: Record<string, unknown> = {}, platform: NodeJS.Platform 
     },
     computer,
     computerAuto: () => true,
+    accepted,
     platform,
   });
-  return { gate, registered, requests, order, computer };
+  return { accepted, gate, registered, requests, order, computer };
 }
 
 test.each<[unknown, unknown, string]>([
@@ -90,6 +92,14 @@ test('a message waits for canvas and computer, goes on unchanged and survives wi
   expect(await gate('session.send', { directory: '/project', text: 'Hi' })).toEqual({ session: 'ses_1' });
   expect(order).toEqual(['attach /project', 'settled', 'session.send']);
   expect(requests).toEqual([['session.send', { directory: '/project', text: 'Hi' }]]);
+});
+
+test('each message that was accepted counts, and nothing else', async () => {
+  const { gate, accepted } = setUp({ 'session.queue': new Error('busy') });
+  const place = { directory: '/project', session: 'ses_1' };
+  for (const method of ['session.send', 'session.command', 'session.open']) await gate(method, place);
+  await expect(gate('session.queue', place)).rejects.toThrow('busy');
+  expect(accepted).toHaveBeenCalledTimes(2);
 });
 
 test('a message with Computer carries its session; when it can not be sent the task ends', async () => {

@@ -17,10 +17,14 @@ export interface CodeGateOptions {
   computer: Computer;
   /** The preference to let every message start computer use. */
   computerAuto: () => boolean;
+  /** Called for each message that the Code host has accepted. */
+  accepted: () => void;
   platform?: NodeJS.Platform;
 }
 
 type Params = Record<string, unknown>;
+
+const MESSAGES = new Set(['session.send', 'session.queue', 'session.command']);
 
 /** Answers `code:call`: admits a request by method, parameters and folder, then passes it on. */
 export function createCodeGate(options: CodeGateOptions): (method: unknown, params?: unknown) => Promise<unknown> {
@@ -62,7 +66,7 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
     return withComputer ? computerSends.message(params) : code.passOn('session.send', params);
   }
 
-  return async (method, given) => {
+  const call = async (method: unknown, given?: unknown): Promise<unknown> => {
     if (!isPageMethod(method)) throw new Error('Unknown Code request');
     if (given !== undefined && (!isRecord(given) || Array.isArray(given))) throw new Error('Invalid Code request');
     const params: Params = given ?? {};
@@ -94,5 +98,10 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
         break;
     }
     return code.passOn(method, params);
+  };
+  return async (method, given) => {
+    const answer = await call(method, given);
+    if (MESSAGES.has(String(method))) options.accepted();
+    return answer;
   };
 }

@@ -40,7 +40,8 @@ export interface Application {
   readonly onOpenAddress: Listen<{ address: string }>;
   /** macOS. */
   readonly onActivate: Listen;
-  readonly onBeforeQuit: Listen<Cancelable>;
+  /** `bySignal`: the system ends the process, as when the user logs out, and waits for no answer. */
+  readonly onBeforeQuit: Listen<Cancelable & { bySignal: boolean }>;
   /** The process goes once the work handed over has ended; another start needn't wait for that. */
   readonly onWillQuit: Listen<{ finish(work: Promise<unknown>): void }>;
   quit(): void;

@@ -21,7 +21,7 @@ export interface ApplicationParts {
 export function createApplication({ options, startable, start, window, end }: ApplicationParts): Application {
   const { packaged, version, folder, resources, userData, exit = (code) => process.exit(code) } = options;
   const secondInstance = signal<{ argv: readonly string[] }>();
-  const beforeQuit = signal<Cancelable>();
+  const beforeQuit = signal<Cancelable & { bySignal: boolean }>();
   const willQuit = signal<{ finish(work: Promise<unknown>): void }>();
   let lock: Lock | undefined;
   let leaving = false;
@@ -37,8 +37,8 @@ export function createApplication({ options, startable, start, window, end }: Ap
     await Promise.allSettled(last);
     exit(0);
   }
-  function quit(): void {
-    if (leaving || !permitted(beforeQuit, {})) return;
+  function quit(bySignal = false): void {
+    if (leaving || !permitted(beforeQuit, { bySignal })) return;
     if (window()?.closeUnlessRefused() === false) return;
     leaving = true;
     // The closed window has its say first.
@@ -54,7 +54,7 @@ export function createApplication({ options, startable, start, window, end }: Ap
     if (since < SAME_SIGNAL_MS) return;
     if (since < INSISTING_MS) exit(1);
     asked = performance.now();
-    quit();
+    quit(true);
   }
 
   return {
@@ -83,7 +83,7 @@ export function createApplication({ options, startable, start, window, end }: Ap
     onActivate: signal().on,
     onBeforeQuit: beforeQuit.on,
     onWillQuit: willQuit.on,
-    quit,
+    quit: () => quit(),
     setDefaultHandler: (scheme, on) => setDefaultHandler(folder, scheme, on),
     opensAtLogin: () => opensAtLogin(),
     setOpenAtLogin: (on) => setOpenAtLogin(folder, on),

@@ -34,6 +34,8 @@ export interface HostOptions {
   headless?: boolean;
   /** Opens the window's page to outside drivers on this loopback port; ignored in packaged builds. */
   devToolsPort?: number;
+  /** Colour of the window until the interface draws, by the folder of user data; by default black. */
+  ground?: (userData: string) => string;
   /** What the interface takes the system for; by default what it is. */
   platform?: NodeJS.Platform;
   /** Ends the process after the last step of quitting; tests put their own here. */
@@ -69,6 +71,7 @@ export function startHost(options: HostOptions): ApplicationHost {
       platform: options.platform ?? process.platform,
       debugging: !options.packaged,
       devToolsPort: options.packaged ? undefined : options.devToolsPort,
+      ground: () => options.ground?.(userData) ?? 'black',
     },
     {
       browser: headless,

@@ -21,6 +21,7 @@ test('wrong fields fall back one by one', () => {
   };
   expect(readSettings(stored)).toEqual({
     theme: 'system',
+    signedIn: false,
     bounds: undefined,
     projects: ['/work'],
     hiddenProjects: [],

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { defaultPreferences, type Preferences, readPreferences, type Theme } from '../shared/preferences';
@@ -15,6 +15,8 @@ export interface WindowBounds {
 }
 export interface DesktopSettings {
   theme: Theme;
+  /** Somebody was, when it was last asked. */
+  signedIn: boolean;
   bounds?: WindowBounds;
   /** Folders the user has opened, the last one first. */
   projects: string[];
@@ -26,6 +28,8 @@ export interface DesktopSettings {
 export interface Settings {
   theme: () => Theme;
   setTheme: (theme: Theme) => void;
+  signedIn: () => boolean;
+  setSignedIn: (signedIn: boolean) => void;
   bounds: () => WindowBounds | undefined;
   setBounds: (bounds: WindowBounds) => void;
   preferences: () => Preferences;
@@ -68,6 +72,12 @@ export function loadSettings(file: string, applyTheme: (theme: Theme) => void): 
       applyTheme(theme);
       saveQuietly();
     },
+    signedIn: () => settings.signedIn,
+    setSignedIn(signedIn) {
+      if (signedIn === settings.signedIn) return;
+      settings.signedIn = signedIn;
+      saveQuietly();
+    },
     bounds: () => settings.bounds,
     setBounds(bounds) {
       if (JSON.stringify(bounds) === JSON.stringify(settings.bounds)) return;
@@ -97,6 +107,11 @@ export function loadSettings(file: string, applyTheme: (theme: Theme) => void): 
   };
 }
 
+export const settingsFile = (userData: string): string => join(userData, 'desktop-settings.json');
+
+/** What a start needs before all else. */
+export const storedSettings = (file: string): DesktopSettings => readSettings(readStored(file).value);
+
 /** A file that is there but can't be understood is kept under another name before the first save. */
 function readStored(file: string): { value: unknown; unreadable: boolean } {
   try {
@@ -117,6 +132,7 @@ export function readSettings(value: unknown): DesktopSettings {
   const stored = isRecord(value) ? value : {};
   return {
     theme: oneOf(['light', 'dark'], stored.theme) ?? 'system',
+    signedIn: stored.signedIn === true,
     bounds: readBounds(stored.bounds),
     projects: readFolders(stored.projects, MOST_PROJECTS),
     hiddenProjects: readFolders(stored.hiddenProjects, MOST_HIDDEN_PROJECTS),

@@ -15,7 +15,7 @@ export interface CloseQuestionOptions {
 export interface CloseQuestion {
   /**
    * May the window go? False also when another question is still open.
-   * `confirmed` skips the question about running work.
+   * `confirmed` skips the question about running work, also one that is open.
    */
   mayClose: (action: 'Close' | 'Quit', confirmed?: boolean) => Promise<boolean>;
 }
@@ -34,15 +34,21 @@ const UNSAVED = {
 };
 
 const ASK_AGAIN_MS = 50;
+/** The work may end by itself while the user is asked. */
+const STILL_WORKS_MS = 250;
 
 export function createCloseQuestion(options: CloseQuestionOptions): CloseQuestion {
   const { shell, ask, shouldConfirmClose, saveMs = 1000 } = options;
-  let asking = false;
+  let asking: Promise<boolean> | undefined;
+  let needless = new AbortController();
 
   const mayStopWork = async (window: MainWindow, action: string) => {
     if (!shouldConfirmClose()) return true;
     shell.showWindow();
-    return (await ask(window, { ...CODE_WORKS, buttons: [action, 'Cancel'], cancel: 1 })) === 0;
+    const { signal } = needless;
+    const watch = setInterval(() => shouldConfirmClose() || needless.abort(), STILL_WORKS_MS);
+    const answer = ask(window, { ...CODE_WORKS, buttons: [action, 'Cancel'], cancel: 1 }, signal);
+    return (await answer.finally(() => clearInterval(watch))) === 0 || signal.aborted;
   };
   /** The first time it is asked, the page begins to save. */
   const isUnsaved = async (window: MainWindow) => {
@@ -59,21 +65,28 @@ export function createCloseQuestion(options: CloseQuestionOptions): CloseQuestio
     return (await ask(window, UNSAVED)) === 1;
   };
 
+  const decide = async (window: MainWindow, action: string, confirmed: boolean) => {
+    try {
+      return (confirmed || (await mayStopWork(window, action))) && (await mayDiscard(window));
+    } catch (error) {
+      if (window.destroyed) return true;
+      console.error('Could not confirm closing Varnok', error);
+      return false;
+    }
+  };
+
   return {
     async mayClose(action, confirmed = false) {
       const window = shell.window();
       if (!window) return true;
-      if (asking) return false;
-      asking = true;
-      try {
-        return (confirmed || (await mayStopWork(window, action))) && (await mayDiscard(window));
-      } catch (error) {
-        if (window.destroyed) return true;
-        console.error('Could not confirm closing Varnok', error);
-        return false;
-      } finally {
-        asking = false;
+      if (asking) {
+        if (!confirmed) return false;
+        needless.abort();
+        return await asking;
       }
+      needless = new AbortController();
+      asking = decide(window, action, confirmed);
+      return await asking.finally(() => (asking = undefined));
     },
   };
 }

@@ -12,6 +12,8 @@ interface Situation {
   unsaved?: boolean;
   /** It is saved when the page is asked for the second time. */
   savesSoon?: boolean;
+  /** Nobody answers a question before it goes by itself. */
+  hesitates?: boolean;
   tray?: boolean;
   bounds?: WindowBounds;
   workAreas?: Rect[];
@@ -28,7 +30,7 @@ async function open(situation: Situation = {}) {
     processGone: signal(),
     closeRequest: signal<Cancelable>(),
     closed: signal(),
-    beforeQuit: signal<Cancelable>(),
+    beforeQuit: signal<Cancelable & { bySignal: boolean }>(),
     other: signal<never>(),
   };
   const done: string[] = [];
@@ -74,8 +76,9 @@ async function open(situation: Situation = {}) {
   shell.onPageGone(note('page gone'));
   const question = createCloseQuestion({
     shell,
-    ask: async (_, asked) => {
+    async ask(_, asked, needless) {
       questions.push(asked);
+      if (situation.hesitates) await new Promise((resolve) => needless?.addEventListener('abort', resolve));
       return answers.shift() ?? asked.cancel;
     },
     shouldConfirmClose: () => situation.working === true,
@@ -84,8 +87,8 @@ async function open(situation: Situation = {}) {
   const stored: WindowBounds[] = [];
   let options: MainWindowOptions | undefined;
   const app = {
-    quit() {
-      if (!permitted(events.beforeQuit, {})) return;
+    quit(bySignal = false) {
+      if (!permitted(events.beforeQuit, { bySignal })) return;
       window.close();
       done.push('exit');
     },
@@ -108,7 +111,12 @@ async function open(situation: Situation = {}) {
       },
     } as never,
     shell,
-    settings: { bounds: () => situation.bounds, setBounds: (bounds) => stored.push(bounds), saved: async () => {} },
+    settings: {
+      bounds: () => situation.bounds,
+      setBounds: (bounds) => stored.push(bounds),
+      saved: async () => {},
+      signedIn: () => true,
+    },
     question,
     bridgeScript: '',
     openBrowser: async (url) => void done.push(`browser ${url}`),
@@ -177,6 +185,27 @@ test.each<[string, Situation, number[], string[]]>([
   await settled();
   expect(done.filter((entry) => entry !== 'page gone')).toEqual(outcome);
   expect(window.destroyed).toBe(outcome.length > 0);
+});
+
+test('the question about running work goes when the system ends the process, and when the work ends', async () => {
+  const loggingOut = await open({ working: true, unsaved: true });
+  loggingOut.app.quit(true);
+  await settled();
+  expect(loggingOut.questions.map((question) => question.message)).toEqual(['Discard unsaved changes?']);
+
+  const asked = await open({ working: true, hesitates: true });
+  asked.app.quit();
+  await settled();
+  expect(asked.done).toEqual([]);
+  asked.app.quit(true);
+  await expect.poll(() => asked.done).toContain('exit');
+
+  const situation = { working: true, hesitates: true };
+  const finishing = await open(situation);
+  finishing.window.close();
+  await settled();
+  situation.working = false;
+  await expect.poll(() => finishing.done).toContain('closed');
 });
 
 test('a restart to update asks for unsaved changes only, and is forgotten when the user stays', async () => {

@@ -10,7 +10,7 @@ import { INTERFACE_TITLE_BAR, INTRO_TITLE_BAR, windowFrame } from './window-fram
 export interface MainWindowSetup {
   host: Pick<ApplicationHost, 'pages' | 'desktop'>;
   shell: ShellState;
-  settings: Pick<Settings, 'bounds' | 'setBounds' | 'saved'>;
+  settings: Pick<Settings, 'bounds' | 'setBounds' | 'saved' | 'signedIn'>;
   question: CloseQuestion;
   bridgeScript: string;
   openBrowser: (address: string) => Promise<void>;
@@ -39,7 +39,7 @@ const CRASH_PAUSE_MS = 10_000;
 export function createMainWindows(setup: MainWindowSetup): MainWindows {
   const { host, shell, settings } = setup;
   let titleBar = INTRO_TITLE_BAR;
-  const frame = () => windowFrame(titleBar, host.desktop.dark);
+  const frame = () => windowFrame(titleBar, host.desktop.dark, settings.signedIn());
 
   const windows: MainWindows = {
     async open() {

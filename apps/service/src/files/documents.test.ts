@@ -50,17 +50,21 @@ test('clauses of a Word document have the numbers that are seen, also those that
 test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
   const box =
     '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
-  const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${p('Here')}`;
-  const comment = `<w:comment w:author="Ada">${p('Too dear')}</w:comment>`;
+  const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
+  const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${remarked}`;
+  const comment = `<w:comment w:id="3" w:author="Ada">${p('Too dear')}</w:comment>`;
   const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
   const document = word(body, parts, 'word/document2.xml');
   expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
-  expect(wordText(document).text).toBe('Box\n\nHere\n\nHeader:\nQuay & Co.\n\nComments:\nAda: Too dear');
+  expect(wordText(document).text).toBe(
+    'Box\n\n900 a month, paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
+  );
 });
 
 test('a workbook is read by its cells, however far apart, with formulas that nobody calculated', () => {
   const book = utils.book_new();
   const sheet = utils.aoa_to_sheet([['Rent, “cold”', 900], ['Total']]);
+  utils.cell_add_comment(sheet.B1, 'Too dear', 'Ada');
   Object.assign(sheet, { B2: { t: 'z', f: 'SUM(B1:B1)' }, Z9: { t: 's', v: 'Far' }, '!ref': 'A1:Z9' });
   utils.book_append_sheet(book, sheet, 'Costs');
   const parts = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', sheetStubs: true })));
@@ -69,7 +73,7 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
     .replace(/Z9"/g, 'Z1048576"')
     .replace('r="9"', 'r="1048576"');
   expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
-    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far`,
+    `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
   );
 });
 
@@ -97,9 +101,10 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
     `${box} /T (pets) /TU (Pets allowed) /V /Yes /AS /Yes`,
     '/Subtype /FreeText /Rect [0 0 50 20] /Contents (Paid) /DA (/F1 9 Tf)',
     '/Subtype /Text /Rect [0 0 20 20] /Contents (Too dear)',
+    '/Subtype /Highlight /Rect [10 48 40 62] /QuadPoints [10 62 40 62 10 48 40 48] /Contents (With tax?)',
   ];
   const { text } = await pdfText(pdf(annotations));
   expect(text).toBe(
-    "[Page 1]\nTotal\nPaid\nComment: Too dear\nTotal: 900\nPets allowed: Yes\n\n[Page 2]\n(This page can't be read.)",
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\n\n[Page 2]\n(This page can't be read.)",
   );
 });

@@ -17,9 +17,22 @@ interface Paragraph {
   sign: string;
 }
 
-/** Paragraphs as lines; headings, list points and the cells of tables are told apart. */
-export function wordsOf(xml: string, signOf: ParagraphSigns = () => ''): string {
+const LONGEST_SUBJECT = 200;
+
+/**
+ * Paragraphs as lines; headings, list points and the cells of tables are told apart. `subjects` gets the words that
+ * comments are about, by the ids of those, and the comments take them from there.
+ */
+export function wordsOf(
+  xml: string,
+  signOf: ParagraphSigns = () => '',
+  subjects: Map<string, string> = new Map(),
+): string {
   const out: string[] = [];
+  /** Ids of the comments whose subject is being read. */
+  const commented = new Set<string>();
+  /** An old check box that is open. */
+  let isTicked: boolean | undefined;
   const paragraphs: Paragraph[] = [];
   let isText = false;
   /** Rows and cells that are open. */
@@ -27,11 +40,20 @@ export function wordsOf(xml: string, signOf: ParagraphSigns = () => ''): string 
   let passing = 0;
   /** Within the settings of a paragraph. */
   let isSettling = false;
+  const gather = (text: string) => {
+    for (const id of commented) {
+      const subject = (subjects.get(id) ?? '') + text;
+      subjects.set(id, subject.slice(0, LONGEST_SUBJECT));
+      // Comments on a whole document would cost time with each of its words.
+      if (subject.length >= LONGEST_SUBJECT) commented.delete(id);
+    }
+  };
   const say = (text: string) => {
     const paragraph = paragraphs.at(-1);
     if (paragraph?.sign) out.push(paragraph.sign);
     if (paragraph) paragraph.sign = '';
     out.push(text);
+    gather(text);
   };
   parseMarkup(xml, (parser) => {
     parser.on('opentag', ({ name: full, attributes }) => {
@@ -47,7 +69,14 @@ export function wordsOf(xml: string, signOf: ParagraphSigns = () => ''): string 
       else if (name === 'tab' && !isSettling) say('\t');
       else if (name === 'br' || name === 'cr') out.push('\n');
       else if (name === 'tc') cells++;
-      else if (name === 'comment' && attributes['w:author']) out.push(`${attributes['w:author']}: `);
+      else if (name === 'commentRangeStart') commented.add(String(attributes['w:id']));
+      else if (name === 'commentRangeEnd') commented.delete(String(attributes['w:id']));
+      else if (name === 'comment' && attributes['w:author']) {
+        const subject = subjects.get(String(attributes['w:id']))?.trim();
+        out.push(`${attributes['w:author']}${subject ? ` on “${subject}”` : ''}: `);
+      } else if (name === 'checkBox') isTicked = false;
+      else if (isTicked !== undefined && (name === 'checked' || name === 'default'))
+        isTicked = !/^(0|false)$/.test(value);
       else if (!paragraph) return;
       else if (name === 'pStyle') paragraph.style = value;
       else if (name === 'numId') paragraph.list = value;
@@ -62,11 +91,15 @@ export function wordsOf(xml: string, signOf: ParagraphSigns = () => ''): string 
       if (passing > 0) return;
       const paragraph = paragraphs.at(-1);
       if (name === 't') isText = false;
-      else if (name === 'pPr') {
+      else if (name === 'checkBox') {
+        say(isTicked ? '☒' : '☐');
+        isTicked = undefined;
+      } else if (name === 'pPr') {
         isSettling = false;
         if (paragraph && !paragraph.isGone) paragraph.sign = signOf(paragraph);
       } else if (name === 'p') {
         paragraphs.pop();
+        gather(' ');
         // Inside a table the row is the line.
         out.push(cells > 0 ? ' ' : '\n');
       } else if (name === 'tc') {

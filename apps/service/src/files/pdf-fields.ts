@@ -12,6 +12,8 @@ interface Annotation {
   /** The lines that are seen. */
   textContent?: string[];
   contentsObj?: { str: string };
+  /** Corners of what is marked, eight numbers a line. */
+  quadPoints?: ArrayLike<number> | null;
   fieldName?: string;
   fieldValue?: string | string[] | null;
   alternativeText?: string;
@@ -38,8 +40,30 @@ export function writtenOnPage(annotations: readonly Annotation[], words: readonl
     }
     const text = each.contentsObj?.str.trim() || each.textContent?.join('\n').trim();
     if (!text || SILENT.has(each.subtype)) return [];
-    return [each.subtype === 'FreeText' ? text : `Comment: ${text}`];
+    if (each.subtype === 'FreeText') return [text];
+    const marked = markedWords(each, words);
+    return [`Comment${marked && ` on “${marked}”`}: ${text}`];
   });
+}
+
+/** What a reviewer has highlighted, underlined or struck out. */
+function markedWords({ quadPoints }: Annotation, words: readonly TextItem[]): string {
+  const corners = Array.from(quadPoints ?? []);
+  const marked: string[] = [];
+  for (let at = 0; at < corners.length; at += 8) {
+    const across = corners.slice(at, at + 8).filter((_, place) => place % 2 === 0);
+    const up = corners.slice(at, at + 8).filter((_, place) => place % 2 === 1);
+    const isWithin = (place: number, line: number[]) => Math.min(...line) <= place && place <= Math.max(...line);
+    for (const { str, width, height, transform } of words) {
+      if (!isWithin(transform[5] + height / 3, up)) continue;
+      for (const { 0: word, index } of str.matchAll(/\S+/g)) {
+        // Letters are taken to be equally wide; the middle of a word is close enough.
+        const middle = transform[4] + (width * (index + word.length / 2)) / str.length;
+        if (isWithin(middle, across)) marked.push(word);
+      }
+    }
+  }
+  return marked.join(' ');
 }
 
 function valueOf(field: Annotation): string | undefined {

@@ -11,21 +11,29 @@ export function sheetText(bytes: Uint8Array): DocumentText {
   const book = read(plainArchive(bytes), { dense: true, cellHTML: false, sheetStubs: true });
   const tables = book.SheetNames.flatMap((name) => {
     const lines: string[] = [];
+    const comments: string[] = [];
     const rows: (CellObject[] | undefined)[] = book.Sheets[name]?.['!data'] ?? [];
     // Passes over what is missing.
     rows.forEach((cells, row) => {
-      const line = rowText(cells ?? [], row);
+      const line = rowText(cells ?? [], row, comments);
       if (line) lines.push(line);
     });
+    if (comments.length > 0) lines.push('', 'Comments:', ...comments);
     return lines.length > 0 ? [`[Sheet “${name}”]\n${lines.join('\n')}`] : [];
   });
   return { text: tables.join('\n\n') };
 }
 
-function rowText(cells: readonly CellObject[], row: number): string {
+/** Adds what is remarked on the cells to `comments`. */
+function rowText(cells: readonly CellObject[], row: number, comments: string[]): string {
   let line = '';
   let next = 0;
   cells.forEach((cell, column) => {
+    for (const { a: author, t: said } of cell.c ?? []) {
+      // Some programs write the author into the text too.
+      const name = author && !said.startsWith(`${author}:`) ? `${author}: ` : '';
+      comments.push(`${utils.encode_cell({ r: row, c: column })}, ${name}${said.trim()}`);
+    }
     const text = cellText(cell);
     if (!text) return;
     const empty = column - next;

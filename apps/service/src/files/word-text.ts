@@ -20,10 +20,11 @@ export function wordText(document: Uint8Array): DocumentText {
   const parts = read([main, ...related.map(({ part }) => part).filter((part) => part.endsWith('.xml'))]);
   const textOf = (wanted: string) => named(wanted).map((part) => parts.get(part) ?? '');
   const signs = paragraphSigns(textOf('numbering').join(''), textOf('styles').join(''));
-  const words = wordsOf(parts.get(main) ?? '', signs);
+  const subjects = new Map<string, string>();
+  const words = wordsOf(parts.get(main) ?? '', signs, subjects);
   const around = AROUND.flatMap(([type, title]) => {
     // The first page, even and odd ones often have the same.
-    const texts = new Set(textOf(type).map((markup) => wordsOf(markup)));
+    const texts = new Set(textOf(type).map((markup) => wordsOf(markup, undefined, subjects)));
     return [...texts].flatMap((text) => (text ? [`${title}:\n${text}`] : []));
   });
   return { text: [words, ...around].filter(Boolean).join('\n\n'), ...(hasPictures ? PICTURES_LEFT_OUT : {}) };

@@ -2,6 +2,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { pipeline } from 'node:stream/promises';
 import { isDiskFull, sentence } from '@varnok/common/sentence';
 import type { AuthFailure, Failure } from '@varnok/desktop/shared/service-records';
+import { isDamage } from '../database';
 import { type Answer, type Asked, type Caller, json, Refusal, type Routes, type SignedInRoutes } from './answer';
 import { discardRest } from './request-body';
 
@@ -67,6 +68,10 @@ function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
   if (isDiskFull(error)) return new Refusal(507, sentence(error), 'DISK_FULL');
   console.error(error);
+  // Requests are read elsewhere: what can't be parsed here was stored.
+  if (isDamage(error) || error instanceof SyntaxError) {
+    return new Refusal(500, 'Some of your chats are damaged and can’t be read any more.', 'DAMAGED');
+  }
   return new Refusal(500, 'Something went wrong. Try again.', 'FAILED');
 }
 

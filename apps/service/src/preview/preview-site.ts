@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
-import type { Site } from '../kept-ports';
+import { notedPort, type Site } from '../kept-ports';
 import page from './page.html?raw';
 
 /*
@@ -45,8 +44,8 @@ const ATTEMPTS = 50;
 export async function openPreviewSite(noted: string, kept?: string): Promise<Site> {
   const listener = previewSite;
   if (kept) return { origin: kept, listener };
-  const last = Number(await readFile(noted, 'utf8').catch(() => ''));
-  const first = last || FIRST_PORT;
+  const last = await notedPort(noted);
+  const first = last ?? FIRST_PORT;
   for (let port = first; port < first + ATTEMPTS; port++) {
     const server = createServer(listener);
     const isOpen = await new Promise<boolean>((resolve) => {

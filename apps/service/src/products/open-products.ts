@@ -62,9 +62,10 @@ async function openKept(options: ProductOptions): Promise<Products> {
   return products;
 }
 
-/** On a database in memory, to know which requests there are. */
+/** On a database in memory and a folder that is there, to know which requests there are. */
 async function withoutChats(options: ProductOptions): Promise<Products> {
-  const products = await createProducts(openDatabase(':memory:'), options);
+  const store = { ...options.store, path: () => options.store.path() };
+  const products = await createProducts(openDatabase(':memory:'), { ...options, store });
   products.close();
   return products;
 }

@@ -71,20 +71,23 @@ export class BrowserPage {
     if (errorText) throw new Error(`Could not load ${url}: ${errorText}`);
     // Within the same document there is no loader, and the news of a new one may come later.
     if (loaderId && loaderId !== this.#document) await this.#nextDocument();
-    if (isFirst) await this.#forgetStartPage();
+    // There is no way back to the page before the first.
+    if (isFirst) await this.insist(() => this.session.send('Page.resetNavigationHistory'));
   }
 
-  /** There is no way back to the page before the first. */
-  async #forgetStartPage(): Promise<void> {
+  /**
+   * For what must not get lost: Chromium refuses many commands while a new document is taking
+   * over. Answers nothing once the page has gone.
+   */
+  async insist<T>(send: () => Promise<T>): Promise<T | undefined> {
     for (let tries = 0; tries < MOST_TRIES && !this.destroyed; tries++) {
-      // Chromium refuses while the new document is still taking over.
-      const done = await this.session.send('Page.resetNavigationHistory').then(
-        () => true,
-        () => false,
-      );
-      if (done) return;
-      await delay(RETRY_MS);
+      try {
+        return await send();
+      } catch {
+        await delay(RETRY_MS);
+      }
     }
+    return undefined;
   }
 
   #nextDocument(): Promise<void> {
@@ -102,7 +105,7 @@ export class BrowserPage {
   }
 
   reload(ignoreCache = false): void {
-    this.#act(this.session.send('Page.reload', { ignoreCache }));
+    void this.insist(() => this.session.send('Page.reload', { ignoreCache }));
   }
 
   /** As if the user had pressed its keys, so it acts on what has the focus. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { sandboxFlags } from '@varnok/common/sandbox-flags';
@@ -49,13 +49,15 @@ export interface LaunchOptions {
   flags: readonly string[];
   /** Chromium's features to do without. A flag of the caller's own would undo our list: only the last one counts. */
   featuresOff?: readonly string[];
+  /** Folder of programs that it finds before the system's. */
+  programs?: string;
 }
 
 /** Starts Chromium with a profile folder of its own and nothing but a pipe to drive it. */
 export async function launchChromium(
   program: string,
   profile: string,
-  { flags, featuresOff = [] }: LaunchOptions,
+  { flags, featuresOff = [], programs }: LaunchOptions,
 ): Promise<Chromium> {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
@@ -65,6 +67,9 @@ export async function launchChromium(
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Out of our process group: Ctrl+C in a terminal is for the application to answer.
     detached: true,
+    env: programs
+      ? { ...process.env, PATH: [programs, process.env.PATH].filter(Boolean).join(delimiter) }
+      : process.env,
   });
   const exited = new Promise<void>((resolve, reject) => {
     child.on('exit', () => resolve());

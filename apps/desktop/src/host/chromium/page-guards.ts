@@ -8,6 +8,9 @@ export interface Permits {
   file?: (url: string) => boolean;
 }
 
+/** What may ask for a password where the page itself didn't; only held requests can be answered. */
+const PROTECTED = ['Document', 'XHR', 'Fetch', 'Image'] as const;
+
 /** Holds requests of the page until their permit has decided. A refused document leaves the old one in place. */
 export async function guardRequests(page: Session, mainFrame: string, permits: Permits): Promise<void> {
   const { document, file } = permits;
@@ -20,8 +23,14 @@ export async function guardRequests(page: Session, mainFrame: string, permits: P
     // The frame may be gone by then.
     answer.catch(() => undefined);
   });
-  const patterns = [{ resourceType: 'Document' as const }, ...(file ? [{ urlPattern: 'file://*' }] : [])];
-  await page.send('Fetch.enable', { patterns });
+  // Nobody would see the browser's question for a password: the site's own page says what it wants.
+  page.on('Fetch.authRequired', ({ requestId }) => {
+    const authChallengeResponse = { response: 'CancelAuth' as const };
+    page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
+  });
+  const types = file ? PROTECTED : (['Document'] as const);
+  const patterns = [...types.map((resourceType) => ({ resourceType })), ...(file ? [{ urlPattern: 'file://*' }] : [])];
+  await page.send('Fetch.enable', { patterns, handleAuthRequests: true });
 }
 
 export interface FirstPage {

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { DevToolsPipe } from '../chromium/devtools-pipe';
 import { type Chromium, launchChromium } from '../chromium/launch';
 import type { FirstPage } from '../chromium/page-guards';
@@ -8,6 +10,9 @@ const IDLE_MS = 30_000;
 
 /** Without them the browser takes 50 MB less. */
 const FEATURES_OFF = ['SpareRendererForSitePerProcess', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+
+/** Without a display it takes the user for one with a finger: no hover effects, and the layout for touch. */
+const MOUSE = '--blink-settings=availableHoverTypes=2,primaryHoverType=2,availablePointerTypes=4,primaryPointerType=4';
 
 export interface HeadlessOptions {
   /** Absent when none is installed. */
@@ -71,9 +76,13 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
+      // Nobody would see the question which screen to share, and the page would wait for its answer.
+      '--use-fake-ui-for-media-stream=deny',
+      MOUSE,
       ...(agent ? [`--user-agent=${agent.replace('HeadlessChrome', 'Chrome')}`] : []),
     ];
-    const chromium = await launchChromium(program, profile, { flags, featuresOff: FEATURES_OFF });
+    const programs = await keepLinksInside(profile);
+    const chromium = await launchChromium(program, profile, { flags, featuresOff: FEATURES_OFF, programs });
     return { chromium, openPage: await pageOpener(chromium.devTools) };
   }
   /** The running browser; one that has ended by itself makes place for the next. */
@@ -128,6 +137,18 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
       await stop();
     },
   };
+}
+
+/**
+ * Before it hands a link such as "tel:" to another program, Chromium asks the user, unseen, and
+ * takes no input meanwhile. It doesn't when it is itself the program for such links, which it
+ * learns from "xdg-settings". Answers the folder with a stand-in that always says so.
+ */
+async function keepLinksInside(profile: string): Promise<string> {
+  const folder = join(profile, 'Programs');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(join(folder, 'xdg-settings'), '#!/bin/sh\necho yes\n', { mode: 0o700 });
+  return folder;
 }
 
 /**

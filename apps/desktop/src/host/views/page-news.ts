@@ -6,19 +6,35 @@ const WORLD = 'varnok-view';
 /** The function that the watcher calls. */
 const TELL = 'varnokTell';
 
+/** What others than the reporter act on. */
+export type ReportedNews = Exclude<PageNews, { kind: 'suggesting' }>;
+
+/** A watcher. */
+interface Place {
+  frame: Session;
+  contextId: number;
+}
+
 export interface PageReporter {
   /** Watches one more frame that has a process of its own. */
   watch(frame: Session): Promise<void>;
   /** Gives the control that was opened last what the user has chosen. */
   choose(value: string | number): void;
+  /** Opens the suggestions of the field with the keyboard; false when it has none. */
+  suggest(): boolean;
   /** The user has pressed here, in pixels of the tab. */
   pressed(x: number, y: number): void;
 }
 
 /** What the watchers in the frames of a tab tell, with places in pixels of the tab. */
-export function pageReporter(report: (news: PageNews) => void): PageReporter {
+export function pageReporter(report: (news: ReportedNews) => void): PageReporter {
   let lastPress = { x: 0, y: 0 };
-  let asking: { frame: Session; contextId: number } | undefined;
+  let asking: Place | undefined;
+  let suggesting: Place | undefined;
+  const call = (place: Place | undefined, name: keyof PageWatcher, value = '') =>
+    void place?.frame
+      .send('Runtime.evaluate', { contextId: place.contextId, expression: `${name}(${value})`, userGesture: true })
+      .catch(() => undefined);
 
   function take(
     frame: Session,
@@ -33,6 +49,8 @@ export function pageReporter(report: (news: PageNews) => void): PageReporter {
       asking = { frame, contextId };
       const { control } = news;
       report({ ...news, control: { ...control, x: control.x + x, y: control.y + y } });
+    } else if (news.kind === 'suggesting') {
+      suggesting = news.on ? { frame, contextId } : undefined;
     } else if (news.kind === 'menu') {
       report({ ...news, menu: { ...news.menu, x: news.menu.x + x, y: news.menu.y + y } });
     } else if (news.kind === 'caret') {
@@ -48,6 +66,13 @@ export function pageReporter(report: (news: PageNews) => void): PageReporter {
       frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name === TELL) take(frame, executionContextId, offsets, JSON.parse(payload) as PageNews);
       });
+      // A document that goes tells of no field that is left.
+      frame.on('Runtime.executionContextsCleared', () => {
+        if (suggesting?.frame === frame) suggesting = undefined;
+      });
+      frame.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+        if (suggesting?.contextId === executionContextId) suggesting = undefined;
+      });
       await Promise.all([
         // Bindings of a world reach it only while contexts are followed.
         frame.send('Runtime.enable'),
@@ -59,12 +84,10 @@ export function pageReporter(report: (news: PageNews) => void): PageReporter {
         }),
       ]);
     },
-    choose(value) {
-      if (!asking) return;
-      const { frame, contextId } = asking;
-      const call: keyof PageWatcher = 'choose';
-      const expression = `${call}(${JSON.stringify(value)})`;
-      frame.send('Runtime.evaluate', { contextId, expression, userGesture: true }).catch(() => undefined);
+    choose: (value) => call(asking, 'choose', JSON.stringify(value)),
+    suggest() {
+      call(suggesting, 'suggest');
+      return suggesting !== undefined;
     },
     pressed(x, y) {
       lastPress = { x, y };

@@ -1,7 +1,14 @@
 import { afterPage } from '../window/browser-defaults';
 import { describeMenu } from '../window/describe-menu';
 import { caretBox } from './caret-box';
-import { describeControl, type PageControl, setControl } from './page-controls';
+import {
+  describeControl,
+  describeSuggestions,
+  isSuggesting,
+  type OpenedControl,
+  type PageControl,
+  setControl,
+} from './page-controls';
 
 /*
  * Runs in every document of a browser tab, in a world that the page can't see, and tells
@@ -16,11 +23,19 @@ export type PageNews =
   | { kind: 'caret'; x: number; y: number; height: number }
   /** A list or picker that the user opens; the pointer is over it when x and y are given. */
   | { kind: 'control'; control: PageControl }
+  /** The field with the keyboard has suggestions, or has them no longer. */
+  | { kind: 'suggesting'; on: boolean }
   | { kind: 'menu'; menu: ReturnType<typeof describeMenu> }
   /** The page has put something on its clipboard. */
   | { kind: 'copied' }
   /** Where the pointer was pressed within an inner frame, which tells where the frame lies. */
   | { kind: 'pressed'; x: number; y: number }
+  /** The Tab key has moved the focus, perhaps out of the page. */
+  | { kind: 'tabbed'; backwards: boolean }
+  /** Text that a middle click would paste. */
+  | { kind: 'selected'; text: string }
+  /** The wheel was turned with Ctrl held, and the page has no use for it. */
+  | { kind: 'zoomed'; closer: boolean }
   | { kind: 'full-screen' };
 
 /** Put there by the host: passes a text on to it. */
@@ -29,6 +44,7 @@ const tell = (news: PageNews) => varnokTell(JSON.stringify(news));
 
 const LONGEST_TITLE = 2048;
 const LONGEST_HINT = 500;
+const ZOOM_STEP = 40;
 
 // The interface says why a page did not come; in the browser's own words it would stand there twice.
 const hasFailed = location.protocol === 'chrome-error:';
@@ -101,20 +117,74 @@ window.addEventListener('mousemove', tellPointer, options);
 for (const type of ['focusin', 'input', 'keyup', 'mouseup'] as const) window.addEventListener(type, tellCaret, options);
 // A page can make up events of its own: then nobody has copied, or asked for a menu.
 for (const type of ['copy', 'cut'] as const) {
-  window.addEventListener(type, (event) => event.isTrusted && setTimeout(() => tell({ kind: 'copied' })), options);
+  window.addEventListener(
+    type,
+    (event) => {
+      const selection = getSelection();
+      // What is selected in a field has a text, and yet no extent.
+      const something = selection?.isCollapsed === false || selection?.toString() !== '';
+      // A page that cancels has put something there itself.
+      const tellCopied = () => (something || event.defaultPrevented) && tell({ kind: 'copied' });
+      if (event.isTrusted) setTimeout(tellCopied);
+    },
+    options,
+  );
 }
+
+let selected = '';
+function tellSelected({ isTrusted }: Event): void {
+  if (!isTrusted) return;
+  const text = getSelection()?.toString() ?? '';
+  const secret = document.activeElement instanceof HTMLInputElement && document.activeElement.type === 'password';
+  if (text === selected || secret) return;
+  selected = text;
+  if (text) tell({ kind: 'selected', text });
+}
+for (const type of ['mouseup', 'keyup'] as const) window.addEventListener(type, tellSelected, options);
+// Only the interface knows where the user selected something last, so it pastes.
+window.addEventListener('mouseup', (event) => event.button === 1 && event.preventDefault(), options);
+
+let turned = 0;
+window.addEventListener(
+  'wheel',
+  (event) => {
+    if (!event.ctrlKey || !event.isTrusted) return;
+    setTimeout(() => {
+      if (event.defaultPrevented) return;
+      // A wheel tells one step at once, a touchpad many bits of one.
+      turned += event.deltaY;
+      if (Math.abs(turned) < ZOOM_STEP) return;
+      tell({ kind: 'zoomed', closer: turned < 0 });
+      turned = 0;
+    });
+  },
+  { capture: true, passive: true },
+);
+
 document.addEventListener('fullscreenchange', () => document.fullscreenElement && tell({ kind: 'full-screen' }), true);
 
 /** The control's own list would open where nobody sees it. */
-let opened: HTMLSelectElement | HTMLInputElement | undefined;
+let opened: OpenedControl | undefined;
+function open(described: OpenedControl): void {
+  opened = described;
+  described.element.focus();
+  tell({ kind: 'control', control: described.control });
+}
 function openControl(event: MouseEvent | KeyboardEvent): void {
   const described = event.isTrusted && describeControl(event);
   if (!described) return;
   event.preventDefault();
-  if (event.type === 'click') return;
-  opened = described.element;
-  opened.focus();
-  tell({ kind: 'control', control: described.control });
+  if (event.type !== 'click') open(described);
+}
+let suggesting: HTMLInputElement | undefined;
+for (const type of ['focusin', 'focusout'] as const) {
+  const follow = (event: FocusEvent) => {
+    const [field] = event.composedPath();
+    const next = type === 'focusin' && field instanceof HTMLInputElement && isSuggesting(field) ? field : undefined;
+    if (next !== suggesting) tell({ kind: 'suggesting', on: next !== undefined });
+    suggesting = next;
+  };
+  window.addEventListener(type, follow, options);
 }
 window.addEventListener(
   'mousedown',
@@ -126,6 +196,16 @@ window.addEventListener(
 );
 window.addEventListener('click', openControl, options);
 window.addEventListener('keydown', openControl, options);
+window.addEventListener(
+  'keydown',
+  (event) => {
+    const { isTrusted, key, shiftKey: backwards, ctrlKey, altKey } = event;
+    if (!isTrusted || key !== 'Tab' || ctrlKey || altKey) return;
+    // The focus moves when all have seen the key.
+    setTimeout(() => event.defaultPrevented || tell({ kind: 'tabbed', backwards }));
+  },
+  options,
+);
 
 window.addEventListener(
   'contextmenu',
@@ -147,10 +227,18 @@ if (window === top && !hasFailed) {
 export interface PageWatcher {
   /** What was chosen in the interface for the control that the user opened. */
   choose(value: string | number): void;
+  /** Opens the list of the field that suggests. */
+  suggest(): void;
 }
 const watcher: PageWatcher = {
   choose(value) {
-    if (opened) setControl(opened, value);
+    if (opened) setControl(opened.element, opened.suggested?.[Number(value)] ?? value);
+  },
+  suggest() {
+    // A field that the page has removed tells nobody.
+    if (!suggesting?.isConnected) return tell({ kind: 'suggesting', on: false });
+    const described = describeSuggestions(suggesting);
+    if (described) open(described);
   },
 };
 Object.assign(globalThis, watcher);

@@ -56,6 +56,8 @@ export class TabPage extends BrowserPage {
       this.watch(permitFile),
       // For the reasons only: nothing of what passes is kept.
       this.session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      // Keeps away the browser's own question for a passkey, which nobody would see.
+      this.session.send('WebAuthn.enable'),
     ]);
   }
 
@@ -74,24 +76,24 @@ export class TabPage extends BrowserPage {
   }
 
   stop(): void {
-    this.session.send('Page.stopLoading').catch(() => undefined);
+    void this.insist(() => this.session.send('Page.stopLoading'));
   }
 
   /** A page that did not come leaves nothing white behind. */
   #showNothing(failed: boolean): void {
     this.#failed = failed;
     const color = failed ? { r: 0, g: 0, b: 0, a: 0 } : undefined;
-    this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => undefined);
+    void this.insist(() => this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }));
   }
 
   #step(by: number): void {
     const entry = this.#entries[this.#entries.findIndex(({ current }) => current) + by];
-    if (entry) this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => undefined);
+    if (entry) void this.insist(() => this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
   }
 
   /** The state must be complete when others hear of the change. */
   async #readHistory(change: PageChange): Promise<void> {
-    const history = await this.session.send('Page.getNavigationHistory').catch(() => undefined);
+    const history = await this.insist(() => this.session.send('Page.getNavigationHistory'));
     if (!history || this.destroyed) return;
     const { entries, currentIndex } = history;
     this.#entries = entries

@@ -8,10 +8,12 @@ export type ClipboardContent = Record<string, string>;
 
 /** The browser of the tabs has a clipboard of its own, which nobody else sees. */
 export interface ViewClipboard {
-  /** Puts there what the user's own holds. */
-  write(parts: readonly ClipboardPart[]): Promise<void>;
-  /** What a page has copied there. */
-  read(): Promise<ClipboardContent>;
+  /** How many copies have reached the user's own. */
+  readonly passedOn: number;
+  /** Puts there what the user's own held after so many copies, unless pages have copied more. */
+  write(parts: readonly ClipboardPart[], after: number): Promise<void>;
+  /** Gives the user what a page has just copied there. */
+  passOn(keep: (content: ClipboardContent) => Promise<void>): Promise<void>;
   close(): void;
 }
 
@@ -45,6 +47,8 @@ const write = (content: ClipboardContent) => `(async () => {
 export function viewClipboard(browser: HeadlessBrowser): ViewClipboard {
   let page: Promise<HiddenPage> | undefined;
   let idle: NodeJS.Timeout | undefined;
+  let copied = 0;
+  let passedOn = 0;
   function close(): void {
     clearTimeout(idle);
     const last = page;
@@ -68,14 +72,25 @@ export function viewClipboard(browser: HeadlessBrowser): ViewClipboard {
     }
   }
   return {
-    async write(parts) {
+    get passedOn() {
+      return passedOn;
+    },
+    async write(parts, after) {
+      if (copied > after) return;
       const texts = parts.map(({ type, data }) => [
         type,
         typeof data === 'string' ? data : Buffer.from(data).toString('base64'),
       ]);
       if (texts.length > 0) await run(write(Object.fromEntries(texts) as ClipboardContent));
     },
-    read: async () => (await run(READ)) as ClipboardContent,
+    async passOn(keep) {
+      copied += 1;
+      try {
+        await keep((await run(READ)) as ClipboardContent);
+      } finally {
+        passedOn += 1;
+      }
+    },
     close,
   };
 }

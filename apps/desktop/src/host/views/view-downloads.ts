@@ -10,6 +10,8 @@ export interface DownloadOptions {
   staging: string;
   /** By default the user's own. */
   folder?: string;
+  /** Whether this frame may begin one more. */
+  mayBegin: (frameId: string) => boolean;
   notify: (notice: Notice, click: () => void) => void;
   show: (path: string) => void;
 }
@@ -18,7 +20,10 @@ export interface DownloadOptions {
 export async function keepDownloads(devTools: DevToolsPipe, options: DownloadOptions): Promise<void> {
   const { staging, notify, show } = options;
   const names = new Map<string, string>();
-  devTools.browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => names.set(guid, suggestedFilename));
+  devTools.browser.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
+    if (options.mayBegin(frameId)) names.set(guid, suggestedFilename);
+    else devTools.browser.send('Browser.cancelDownload', { guid }).catch(() => undefined);
+  });
   devTools.browser.on('Browser.downloadProgress', ({ guid, state }) => {
     const name = names.get(guid);
     if (name === undefined || state === 'inProgress') return;

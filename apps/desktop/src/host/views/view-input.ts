@@ -11,6 +11,8 @@ export interface ViewInputs {
   mouse(input: MouseInput): void;
   wheel(input: Wheel): void;
   key(input: KeyInput): Promise<void>;
+  /** One step, as by the keys. */
+  zoom(closer: boolean): void;
   compose(text: string): void;
   type(text: string): void;
   drop(input: Drop): void;
@@ -57,10 +59,11 @@ export function viewInputs(page: Session): ViewInputs {
     },
     wheel({ x, y, deltaX, deltaY, modifiers, notch }) {
       const at = { type: 'mouseWheel' as const, x: Math.round(x), y: Math.round(y), modifiers };
-      // The plain event jumps; this one glides as in a window, and counts the other way round.
-      const sent = notch
-        ? page.send('Input.emulateTouchFromMouseEvent', { ...at, button: 'none', deltaX: -deltaX, deltaY: -deltaY })
-        : page.send('Input.dispatchMouseEvent', { ...at, deltaX, deltaY });
+      // The plain event jumps; this one glides as in a window, counts the other way round, and leaves Ctrl to who zooms.
+      const sent =
+        notch || modifiers & CONTROL
+          ? page.send('Input.emulateTouchFromMouseEvent', { ...at, button: 'none', deltaX: -deltaX, deltaY: -deltaY })
+          : page.send('Input.dispatchMouseEvent', { ...at, deltaX, deltaY });
       void act(sent);
     },
     async key({ action, press, keyCode, location, text, modifiers }) {
@@ -80,6 +83,13 @@ export function viewInputs(page: Session): ViewInputs {
         }),
       );
     },
+    zoom(closer) {
+      const keyCode = closer ? 187 : 189;
+      const key = { key: closer ? '=' : '-', windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+      for (const type of ['rawKeyDown', 'keyUp'] as const) {
+        void act(page.send('Input.dispatchKeyEvent', { type, ...key, modifiers: CONTROL }));
+      }
+    },
     compose(text) {
       const { length } = text;
       void act(page.send('Input.imeSetComposition', { text, selectionStart: length, selectionEnd: length }));
@@ -96,6 +106,7 @@ export function viewInputs(page: Session): ViewInputs {
 }
 
 const NUMBER_PAD = 3;
+const CONTROL = 2;
 
 /** Of the buttons that are held, as bits, the one that drags. */
 function held(buttons: number): 'left' | 'right' | 'middle' | undefined {

@@ -41,13 +41,15 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
   let rest: NodeJS.Timeout | undefined;
   let late: NodeJS.Timeout | undefined;
 
-  const act = (sent: Promise<unknown>) => void sent.catch(() => undefined);
-  const acknowledge = (sessionId: number) => act(page.send('Page.screencastFrameAck', { sessionId }));
   /** While a new document takes over, asking is refused or meant the old one: then no picture ever comes. */
   const expectOne = () => {
     clearTimeout(late);
-    late = setTimeout(() => change(format), LATE_MS);
+    if (wanted) late = setTimeout(() => change(format), LATE_MS);
   };
+  /** The browser waits for this before it sends more; when it is refused, only a new start helps. */
+  const acknowledge = (sessionId: number) => void page.send('Page.screencastFrameAck', { sessionId }).catch(expectOne);
+  /** What is refused is mended by the next picture, or by its absence. */
+  const act = (sent: Promise<unknown>) => void sent.catch(() => undefined);
   const begin = (next: typeof format) => {
     format = next;
     times = [];
@@ -69,11 +71,11 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
   }
 
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (wanted && !frame.parentId) expectOne();
+    if (!frame.parentId) expectOne();
   });
   page.on('Page.screencastFrame', ({ data, metadata, sessionId }: Frame) => {
+    if (!wanted) return act(page.send('Page.stopScreencast'));
     const fits =
-      wanted &&
       Math.abs(metadata.deviceWidth - wanted.width) <= ROUNDING &&
       Math.abs(metadata.deviceHeight - wanted.height) <= ROUNDING;
     // While a whole page is photographed it has another size for a moment.
@@ -97,6 +99,8 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
         underway = 0;
         held = [];
         begin('png');
+      } else {
+        expectOne();
       }
       return first;
     },

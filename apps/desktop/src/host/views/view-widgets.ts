@@ -7,7 +7,6 @@ export interface WidgetOptions {
   /** Id of the tab in the interface. */
   view: string;
   hiddenWorld: CallWorld;
-  chooseFiles: (choice: FileChoice) => Promise<string[]>;
 }
 export interface ViewWidgets {
   /** Whether a dialog holds the page up. */
@@ -17,7 +16,7 @@ export interface ViewWidgets {
 }
 
 /** What a page opens outside its picture: dialogs and file choosers. Lists and pickers go by the watcher. */
-export function viewWidgets(page: Session, { view, hiddenWorld, chooseFiles }: WidgetOptions): ViewWidgets {
+export function viewWidgets(page: Session, { view, hiddenWorld }: WidgetOptions): ViewWidgets {
   let open: PageQuestion | undefined;
 
   async function ask(question: PageQuestion): Promise<void> {
@@ -35,7 +34,6 @@ export function viewWidgets(page: Session, { view, hiddenWorld, chooseFiles }: W
     open = undefined;
     hiddenWorld('dismissForPage', view).catch(() => undefined);
   });
-  void answerFileChoosers(page, chooseFiles);
 
   return {
     get asking() {
@@ -48,7 +46,10 @@ export function viewWidgets(page: Session, { view, hiddenWorld, chooseFiles }: W
 }
 
 /** Also needed for each frame that has a process of its own. */
-export async function answerFileChoosers(frame: Session, chooseFiles: WidgetOptions['chooseFiles']): Promise<void> {
+export async function answerFileChoosers(
+  frame: Session,
+  chooseFiles: (choice: FileChoice) => Promise<string[]>,
+): Promise<void> {
   frame.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
     if (backendNodeId === undefined) return;
     const choose = async () => {
@@ -65,7 +66,7 @@ export async function answerFileChoosers(frame: Session, chooseFiles: WidgetOpti
     // The page may have gone meanwhile.
     choose().catch(() => undefined);
   });
-  await frame.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(() => undefined);
+  await frame.send('Page.setInterceptFileChooserDialog', { enabled: true });
 }
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'bmp'];

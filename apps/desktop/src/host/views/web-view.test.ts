@@ -1,7 +1,9 @@
-import { mkdir, readlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readlink, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { freePort } from '../../../../../tests/support/application';
@@ -15,7 +17,8 @@ const INTERFACE = `<!doctype html><style>body { margin: 0 }</style><button id="b
   <script>window.keys = []; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`;
 const SITE = `<!doctype html><title>Site</title>
   <style>body { margin: 0 } body > * { position: absolute; left: 20px; font: 16px sans-serif }</style>
-  <input id="name" style="top: 20px" value="old">
+  <input id="name" style="top: 20px" value="old" list="names">
+  <input id="copy" style="top: 20px; left: 250px" tabindex="-1"><datalist id="names"><option value="Ada"><option value="Grace"></datalist>
   <select id="list" style="top: 60px"><option>One<option>Two<option>Three</select>
   <a id="link" href="/next" target="_blank" style="top: 100px">Next</a>
   <button id="ask" style="top: 140px" onclick="this.textContent = confirm('Remove?')">Ask</button>
@@ -25,7 +28,14 @@ const SITE = `<!doctype html><title>Site</title>
     for (const type of ['keydown', 'wheel', 'change', 'paste']) addEventListener(type, (event) => seen.push(event.key ?? type));
   </script>`;
 /** Where the site's parts are in the window. */
-const AT = { name: [130, 80], list: [130, 120], link: [125, 160], ask: [130, 200], files: [130, 240] } as const;
+const AT = {
+  name: [130, 80],
+  copy: [400, 80],
+  list: [130, 120],
+  link: [125, 160],
+  ask: [130, 200],
+  files: [130, 240],
+} as const;
 
 let opened: TestWindow;
 let browser: Browser;
@@ -36,9 +46,13 @@ let site: string;
 let view: WebView;
 
 beforeAll(async () => {
-  server = createServer((_request, answer) => answer.setHeader('content-type', 'text/html').end(SITE));
+  server = createServer((request, answer) => {
+    answer.setHeader('content-type', 'text/html');
+    if (request.url !== '/private') return void answer.end(SITE);
+    answer.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' }).end('Members only');
+  });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  site = `http://localhost:${(server.address() as AddressInfo).port}`;
   const devToolsPort = await freePort();
   const serve = () => new Response(INTERFACE, { headers: { 'content-type': 'text/html' } });
   opened = await openTestWindow({ devToolsPort, serve });
@@ -58,7 +72,8 @@ afterAll(async () => {
   server?.close();
 });
 
-const click = (at: readonly [number, number], button: 'left' | 'right' = 'left') => page.mouse.click(...at, { button });
+const click = (at: readonly [number, number], button: 'left' | 'right' | 'middle' = 'left') =>
+  page.mouse.click(...at, { button });
 /** Reads the site as its own scripts do. */
 async function inSite(expression: string): Promise<unknown> {
   const session = await view.devTools();
@@ -71,12 +86,14 @@ async function inSite(expression: string): Promise<unknown> {
 test('keys go to the page alone, and Tab leads out behind its last field', async () => {
   await page.evaluate('keys.length = 0');
   await click(AT.name);
+  // Who came by the mouse knows where it is.
+  expect(await page.locator('[data-view] .ring').isVisible()).toBe(false);
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Ünder');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');
   for (let tab = 0; tab < 5; tab++) {
     await page.keyboard.press('Tab');
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await pause(100);
   }
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
   expect(await page.evaluate('keys')).toEqual([]);
@@ -103,12 +120,32 @@ test('composed text, and what the clipboards hold, pass between page and user', 
   await opened.host.desktop.copyText(' or Japan');
   // What the page copied before must not come back because its scripts say so.
   await inSite('document.body.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }))');
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pause(500);
   await click(AT.name);
   await page.keyboard.press('End');
   await page.keyboard.press('Control+v');
   await page.keyboard.type('!');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('日本 or Japan!');
+});
+
+test('what was just copied is pasted, however quickly, and a copy of nothing replaces nothing', async () => {
+  await opened.host.desktop.copyText('older');
+  const typed = () => inSite('document.querySelector("#name").value');
+  for (const word of ['first', 'second']) {
+    await click(AT.name);
+    for (const keys of ['Control+a', 'Delete']) await page.keyboard.press(keys);
+    await page.keyboard.type(word);
+    for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
+    await expect.poll(typed).toBe(word + word);
+    await pause(500);
+  }
+  await opened.host.desktop.copyText('newer');
+  await page.keyboard.press('Control+c');
+  await pause(500);
+  const field = page.locator('#field');
+  await field.fill('');
+  await field.press('Control+v');
+  expect(await field.inputValue()).toBe('newer');
 });
 
 test('a list opens in the interface, and its choice reaches the page', async () => {
@@ -117,6 +154,41 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => list.locator('option').allTextContents()).toEqual(['One', 'Two', 'Three']);
   await list.selectOption('Two');
   await expect.poll(() => inSite('document.querySelector("#list").value + seen')).toBe('Twochange');
+
+  await click(AT.name);
+  for (const key of ['Control+a', 'g', 'ArrowDown']) await page.keyboard.press(key);
+  await expect.poll(() => list.locator('option').allTextContents()).toEqual(['Grace']);
+  await list.selectOption('Grace');
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Grace');
+  // The driver has chosen past the open list, which would take the next wheel.
+  await page.keyboard.press('Escape');
+  await view.load(`${site}/`);
+  await expect.poll(() => view.loading).toBe(false);
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => inSite('scrollY')).toBeGreaterThan(0);
+});
+
+test('a middle click pastes once what was selected last, and the wheel zooms with Ctrl', async () => {
+  const pasted = () => inSite('document.querySelector("#copy").value');
+  await page.locator('#field').fill('new');
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await pause(100);
+  await click(AT.copy, 'middle');
+  await expect.poll(pasted).toBe('old');
+  await page.locator('#field').dblclick();
+  await pause(100);
+  await click(AT.copy, 'middle');
+  await expect.poll(pasted).toMatch(/^(oldnew|newold)$/);
+
+  const width = () => inSite('innerWidth');
+  await page.keyboard.down('Control');
+  await page.mouse.wheel(0, -120);
+  await expect.poll(width).toBeLessThan(500);
+  await page.mouse.wheel(0, 120);
+  await page.keyboard.up('Control');
+  await expect.poll(width).toBe(500);
+  expect(await inSite('scrollY')).toBe(0);
 });
 
 test('a wheel glides, and the page sees one event', async () => {
@@ -158,6 +230,33 @@ test('menus, new windows and failures are told', async () => {
   expect(view.url).toBe(`http://127.0.0.1:${port}/a`);
 });
 
+test('a page can be used after it asked for what nobody can see', async () => {
+  const left: string[] = [];
+  const stop = view.onNavigationRequest(({ url }) => left.push(url));
+  const asks = [
+    'location.href = "tel:+491234"',
+    'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })',
+    'navigator.mediaDevices.getDisplayMedia()',
+    'fetch("/private")',
+  ];
+  for (const ask of asks) {
+    await view.load(`${site}/`);
+    await expect.poll(() => view.loading).toBe(false);
+    // In a press, as a page would.
+    await inSite(`document.querySelector('#ask').onclick = () => void (${ask})`);
+    await click(AT.ask);
+    await pause(300);
+    await click(AT.name);
+    await page.keyboard.type('!');
+    await expect.poll(() => inSite('document.querySelector("#name").value'), { message: ask }).toContain('!');
+  }
+  stop();
+  expect(left).toContain('tel:+491234');
+  await view.load(`${site}/private`);
+  await expect.poll(() => inSite('document.body.textContent')).toBe('Members only');
+  expect(await inSite('matchMedia("(hover: hover) and (pointer: fine)").matches')).toBe(true);
+});
+
 test('several files are chosen in the interface', async () => {
   const folder = join(opened.folder, 'work');
   await mkdir(folder, { recursive: true });
@@ -170,6 +269,24 @@ test('several files are chosen in the interface', async () => {
   await expect
     .poll(() => inSite('Array.from(document.querySelector("#files").files, (file) => file.name).join()'))
     .toBe('a.txt,b.txt');
+});
+
+test('a page fills no folder with downloads: one by itself, ten after a press', async () => {
+  const kept = async () => (await readdir(join(homedir(), 'Downloads')).catch(() => [])).length;
+  const many = `for (let at = 0; at < 30; at++) {
+    const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(new Blob(['x'])), download: 'x.txt' });
+    setTimeout(() => link.click(), at * 20);
+  }`;
+  const fresh = await opened.main.addView('persist:test', 'fresh');
+  await fresh.load(`${site}/`);
+  await (await fresh.devTools()).send('Runtime.evaluate', { expression: many });
+  await pause(1500);
+  expect(await kept()).toBe(1);
+  fresh.close();
+  await inSite(`document.querySelector('#ask').onclick = () => { ${many} }`);
+  await click(AT.ask);
+  await pause(1500);
+  expect(await kept()).toBe(11);
 });
 
 test('the interface keeps nothing of a closed tab', async () => {

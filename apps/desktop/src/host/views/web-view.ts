@@ -1,5 +1,6 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Cancelable, ContextMenu, FileChoice, KeyPress, Listen, Size, WebView } from '../application-host';
-import { untyped } from '../chromium/devtools-pipe';
+import { type Session, untyped } from '../chromium/devtools-pipe';
 import { freeWhenHung } from '../chromium/hung-page';
 import { prepareFrames } from '../chromium/page-guards';
 import { permitted, signal } from '../signal';
@@ -8,14 +9,16 @@ import type { KeyInput, ViewInput, ViewNews } from '../window/view-client';
 import type { HeadlessBrowser, HeadlessUse } from './headless-browser';
 import { imageAt } from './image-at';
 import { captureArea, type IsolatedScripts, isolatedScripts } from './isolated-scripts';
-import { type PageReporter, pageReporter } from './page-news';
-import type { PageNews } from './page-watcher';
+import { type PageReporter, pageReporter, type ReportedNews } from './page-news';
+import { pagePresses } from './page-presses';
 import { type PageChange, TabPage } from './tab-page';
 import type { ClipboardContent, ViewClipboard } from './view-clipboard';
 import { type ViewInputs, viewInputs } from './view-input';
 import { type ViewPictures, viewPictures } from './view-pictures';
 import type { ViewScreen } from './view-screen';
 import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+
+type PasteInput = Extract<ViewInput, { kind: 'paste' }>;
 
 /** What the tabs of a window have in common. */
 export interface ViewSurroundings {
@@ -40,6 +43,10 @@ export interface TabView extends WebView {
   readonly menuPoint: { x: number; y: number };
   /** The screen has another factor now. */
   rescale(): void;
+  /** The frame belongs to the page. */
+  holds(frameId: string): boolean;
+  /** Asked when the page begins a download. */
+  mayDownload(): boolean;
 }
 
 /** A page in the running browser, with all that serves it. */
@@ -67,6 +74,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   const processGone = signal();
   const keyDown = signal<Cancelable & KeyPress>();
   const installed: { world: number; script: string }[] = [];
+  const presses = pagePresses();
+  const frames = new Set<string>();
   const tell = (news: ViewNews) => around.tell(id, news);
 
   let running: Running | undefined;
@@ -79,6 +88,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   let menuPoint = { x: 0, y: 0 };
   /** What comes from the user waits while the clipboard is filled. */
   let ready: Promise<unknown> = Promise.resolve();
+  /** The page has seen the last key. */
+  let pressed: Promise<unknown> = Promise.resolve();
 
   /** The page, in a browser that is started again when it has died. */
   function current(): Promise<Running> {
@@ -93,6 +104,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const screen = await around.screen(use);
       const page = new TabPage(use.devTools, await use.openPage());
       const { session, targetId } = page;
+      frames.add(targetId);
       const widgets = viewWidgets(session, { view: id, ...around });
       const opened: Running = {
         use,
@@ -106,14 +118,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
         stopWatching: freeWhenHung(session, () => widgets.asking),
       };
       listen(opened);
+      const chooseFiles = async (choice: FileChoice) =>
+        presses.mayAskForFiles() ? await around.chooseFiles(choice) : [];
+      const serve = async (frame: Session) => {
+        frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
+        frame.on('Page.frameNavigated', (event) => frames.add(event.frame.id));
+        await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, chooseFiles)]);
+      };
       await Promise.all([
         page.follow((file) => permitted(fileRequest, { url: file })),
-        opened.reporter.watch(session),
-        answerFileChoosers(session, around.chooseFiles),
+        serve(session),
         prepareFrames(use.devTools, session, async (frame) => {
           frame.on('Page.windowOpen', (request) => page.askForWindow(request));
-          await frame.send('Page.enable');
-          await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, around.chooseFiles)]);
+          await Promise.all([frame.send('Page.enable'), serve(frame)]);
         }),
         tellTheme(opened),
         ...installed.map(({ world, script }) => opened.scripts.install(world, script)),
@@ -129,6 +146,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   }
 
   function listen({ use, page, pictures, stopWatching }: Running): void {
+    /** An address for another program, and the frame that goes there: no document will tell of it. */
+    let outside: { frameId: string; link: string } | undefined;
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -136,14 +155,23 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.loadFailed.on((event) => loadFailed.emit(event));
     page.newDocument.on(() => {
       url = page.url;
+      outside = undefined;
+      frames.clear();
+      frames.add(page.targetId);
       newDocument.emit();
     });
     page.navigationRequest.on((event) => navigationRequest.emit(event));
     page.windowRequest.on((event) => windowRequest.emit(event));
     page.processGone.on(() => processGone.emit());
-    // Chromium opens such links in a tab of its own, which is closed at once.
-    page.session.on('Page.frameRequestedNavigation', ({ url: link, disposition }) => {
+    page.session.on('Page.frameRequestedNavigation', ({ frameId, url: link, disposition }) => {
+      // Chromium opens such links in a tab of its own, which is closed at once.
       if (disposition !== 'currentTab') windowRequest.emit({ url: link });
+      else outside = OWN_ADDRESS.test(link) ? undefined : { frameId, link };
+    });
+    page.session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (outside?.frameId !== frameId) return;
+      navigationRequest.emit({ url: outside.link, cancel: () => undefined });
+      outside = undefined;
     });
     page.closed.on(() => {
       stopWatching();
@@ -162,18 +190,22 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   async function tellTheme({ page }: Running): Promise<void> {
     const value = around.dark() ? 'dark' : 'light';
     const features = [{ name: 'prefers-color-scheme', value }];
-    await page.session.send('Emulation.setEmulatedMedia', { features }).catch(() => undefined);
+    await page.insist(() => page.session.send('Emulation.setEmulatedMedia', { features }));
   }
   const stopTheme = around.onThemeChange(() => running && void tellTheme(running));
 
-  function hear({ page, use }: Running, news: PageNews): void {
+  function hear(from: Running, news: ReportedNews): void {
+    const { page, use, inputs } = from;
     if (news.kind === 'title') page.retitle(news.title);
     else if (news.kind === 'menu') {
       menuPoint = { x: news.menu.x, y: news.menu.y };
       contextMenu.emit(news.menu);
-    } else if (news.kind === 'copied') void around.clipboard.read().then(around.keepCopied).catch(console.error);
+    } else if (news.kind === 'copied') void around.clipboard.passOn(around.keepCopied).catch(console.error);
     else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
-    else if (news.kind !== 'pressed') tell(news);
+    else if (news.kind === 'zoomed') inputs.zoom(news.closer);
+    else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
+    // What an agent selects is not the user's.
+    else if (news.kind !== 'pressed' && (news.kind !== 'selected' || focused)) tell(news);
   }
 
   /** One size at a time: the next is asked for when a picture of the last has come. */
@@ -185,36 +217,51 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     while (shown && running && done !== size) {
       done = size;
       const { page, screen, pictures } = running;
-      await screen.place(page, size).catch(() => undefined);
+      const placed = await screen.place(page, size).then(
+        () => true,
+        () => false,
+      );
       let timer: NodeJS.Timeout | undefined;
       const late = new Promise<void>((resolve) => {
         timer = setTimeout(resolve, SIZE_MS);
       });
       if (shown) await Promise.race([pictures.start(size), late]);
       clearTimeout(timer);
+      if (!placed) done = undefined;
     }
     fitting = false;
   }
 
   async function press(to: Running, input: KeyInput): Promise<void> {
     if (input.action === 'down' && !permitted(keyDown, input.press)) return;
-    await to.inputs.key(input);
-    const { key, shiftKey, ctrlKey, altKey } = input.press;
-    if (input.action !== 'down' || key !== 'Tab' || ctrlKey || altKey) return;
-    // Behind the last field nothing has the focus; from there it goes on in the interface.
-    const { result } = await to.page.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
-    if (result.value === false) tell({ kind: 'leave', backwards: shiftKey });
+    // The browser's own list of suggestions, which nobody sees, would take this key.
+    if (input.action === 'down' && input.press.key === 'ArrowDown' && !input.modifiers && to.reporter.suggest()) return;
+    pressed = to.inputs.key(input);
+    await pressed;
   }
 
-  async function paste(to: Running, { items, key }: Extract<ViewInput, { kind: 'paste' }>): Promise<void> {
-    await around.clipboard.write(items);
+  /** Behind the last field nothing has the focus; from there it goes on in the interface. */
+  async function goOn({ page }: Running, backwards: boolean): Promise<void> {
+    // Not "hasFocus": the unseen browser moves on to its own buttons, or comes back to the page.
+    const expression = '!document.activeElement || document.activeElement === document.body';
+    const { result } = await page.session.send('Runtime.evaluate', { expression });
+    if (result.value === true && focused) tell({ kind: 'leave', backwards });
+  }
+
+  async function paste(to: Running, { items, key }: PasteInput, copies: number): Promise<void> {
+    // What the keys before have copied is told by then.
+    const told = pressed.then(() => to.page.session.send('Runtime.evaluate', { expression: NEXT, awaitPromise: true }));
+    await Promise.race([told.catch(() => undefined), delay(COPIED_MS, undefined, { ref: false })]);
+    await around.clipboard.write(items, copies);
     if (key) await press(to, key);
     else to.page.edit('paste');
   }
 
-  function takeNow(to: Running, input: ViewInput): void {
+  /** `copies`: those that the user's clipboard knew when the input came. */
+  function takeNow(to: Running, input: ViewInput, copies: number): void {
     const { inputs, reporter } = to;
     if (!shown) return;
+    if ('action' in input && input.action === 'down') presses.byUser();
     switch (input.kind) {
       case 'mouse':
         if (input.action === 'down') reporter.pressed(input.x, input.y);
@@ -232,7 +279,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       case 'chosen':
         return reporter.choose(input.value);
       case 'paste':
-        ready = paste(to, input).catch(console.error);
+        ready = paste(to, input, copies).catch(console.error);
     }
   }
 
@@ -290,6 +337,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     },
     async load(address) {
       url = address;
+      presses.sent();
       const { page } = await current();
       // Why it failed is told by an event.
       await page.load(address).catch(() => undefined);
@@ -323,7 +371,14 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const { page, use } = await current();
       const { targetId } = page;
       const { sessionId } = await use.devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
-      return untyped(use.devTools.session(sessionId));
+      const { send, onEvent } = untyped(use.devTools.session(sessionId));
+      return {
+        onEvent,
+        async send(method, params) {
+          if (method.startsWith('Input.')) presses.byAgent();
+          return await send(method, params);
+        },
+      };
     },
     close() {
       if (destroyed) return;
@@ -340,12 +395,17 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const to = running;
       if (input.kind === 'shown') to?.pictures.shown();
       else if (input.kind === 'focused') focused = input.focused;
-      else if (to) ready.then(() => takeNow(to, input)).catch(console.error);
+      else if (to) {
+        const copies = around.clipboard.passedOn;
+        ready.then(() => takeNow(to, input, copies)).catch(console.error);
+      }
     },
     rescale() {
       size = { ...size };
       if (shown) void fit();
     },
+    holds: (frameId) => frames.has(frameId),
+    mayDownload: presses.mayDownload,
   };
   await current();
   return view;
@@ -353,6 +413,13 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+/** A page that is busy for longer may paste what was copied before. */
+const COPIED_MS = 300;
+const NEXT = 'new Promise((resolve) => setTimeout(resolve))';
+
+/** What the browser loads itself; all else is for other programs, such as "tel:". */
+const OWN_ADDRESS = /^(https?|file|about|data|blob|filesystem|javascript|view-source|chrome[\w-]*):/i;
 
 /** A permission like others, but one that can't be denied. */
 async function leaveFullScreen({ devTools }: HeadlessUse, targetId: string): Promise<void> {

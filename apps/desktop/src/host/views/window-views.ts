@@ -52,11 +52,22 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
       viewScreen(devTools, shape),
       // Pages get none, and nobody is asked.
       grantOnly({ devTools }, 'https://none.invalid', []),
-      keepDownloads(devTools, { staging: join(profile, 'Unfinished downloads'), notify, show: showInFolder }),
+      keepDownloads(devTools, {
+        staging: join(profile, 'Unfinished downloads'),
+        mayBegin,
+        notify,
+        show: showInFolder,
+      }),
     ]);
     current = screen;
     void ended.then(() => current === screen && (current = undefined));
     return screen;
+  }
+  function mayBegin(frameId: string): boolean {
+    const all = Array.from(views.values());
+    // A frame may be gone when its download begins.
+    const view = all.find((each) => each.holds(frameId)) ?? all.find(({ visible }) => visible);
+    return view?.mayDownload() ?? false;
   }
   const surroundings = {
     ...options,

@@ -178,7 +178,7 @@ export async function mainWindow(parts: WindowParts, options: MainWindowOptions)
     setFrame({ background }) {
       // Seen while a document loads and at the edges of a window that grows.
       const color = colorOf(background);
-      session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => undefined);
+      void page.insist(() => session.send('Emulation.setDefaultBackgroundColorOverride', { color }));
     },
     async hasUnsavedChanges() {
       let timer: NodeJS.Timeout | undefined;

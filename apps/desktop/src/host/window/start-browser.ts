@@ -26,13 +26,17 @@ export interface BrowserOptions {
   devToolsPort?: number;
   /** Scripts may stand still for as long as someone looks at them. */
   debugging: boolean;
+  /** Colour of CSS for the window until the interface is there. */
+  ground: () => string;
 }
 
 /**
- * Black until the interface is there; Chromium keeps the window's place under this address.
- * (With a first page of the app origin the window stayed white for longer.)
+ * Empty until the interface is there. Chromium keeps the window's place under this address, which
+ * therefore has no points in it, and its colour behind it. (With a first page of the app origin the
+ * window stayed white for longer.)
  */
-const START_PAGE = 'data:text/html,<title>Varnok</title><body style="background:black">';
+const START_PAGE =
+  'data:text/html,<title>Varnok</title><body><script>document["body"]["style"]="color-scheme:light dark;background:"+decodeURIComponent(location["hash"]["slice"](1))</script>';
 
 /** Chromium with the one window, its page prepared to load the interface. */
 export async function startBrowser(server: AppServer, options: BrowserOptions): Promise<WindowBrowser> {
@@ -40,7 +44,7 @@ export async function startBrowser(server: AppServer, options: BrowserOptions): 
   if (!program) throw new Error('Varnok needs Chromium, Google Chrome or Microsoft Edge. Install one of them first.');
   const chromium = await launchChromium(program, join(userData, 'window'), {
     flags: [
-      `--app=${START_PAGE}`,
+      `--app=${START_PAGE}#${encodeURIComponent(options.ground())}`,
       '--class=Varnok',
       `--host-resolver-rules=MAP ${APP_HOST}:443 127.0.0.1:${server.port}`,
       `--ignore-certificate-errors-spki-list=${server.publicKeyHash}`,

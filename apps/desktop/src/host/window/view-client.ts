@@ -2,7 +2,7 @@ import type { KeyPress } from '../application-host';
 import type { PageControl } from '../views/page-controls';
 import decoderScript from './picture-decoder.ts?script';
 import { openLikeControl } from './view-controls';
-import { focusBeside, keepKeys, keepPointer, takeDrops } from './view-events';
+import { focusBeside, keepKeys, keepPointer, keepSelection, takeDrops } from './view-events';
 
 /*
  * Browser tabs in the interface's page. A tab is drawn into the element whose `data-view`
@@ -58,6 +58,8 @@ export type ViewNews =
   | { kind: 'pointer'; cursor: string; hint: string }
   | { kind: 'caret'; x: number; y: number; height: number }
   | { kind: 'control'; control: PageControl }
+  /** For the middle button. */
+  | { kind: 'selected'; text: string }
   /** The keyboard is for the tab now. */
   | { kind: 'focus' }
   /** The keyboard has gone past the page's last field, or before its first. */
@@ -112,6 +114,7 @@ export function keepViews(
 
   listen((id, news) => {
     if (news.kind === 'picture') return void showPicture(id, news);
+    if (news.kind === 'selected') return selection.selected(news.text);
     const place = placeOf(id);
     if (!place) return;
     const { element, field, ring, controls } = place;
@@ -143,7 +146,8 @@ export function keepViews(
     return id ? placeOf(id) : undefined;
   };
   keepPointer(viewOf, report);
-  keepKeys(viewOf, report);
+  const selection = keepSelection(viewOf, report);
+  keepKeys(viewOf, report, selection.hasPasted);
   takeDrops(viewOf, report, pathOf);
 }
 
@@ -163,16 +167,12 @@ function drawPlace(id: string, element: HTMLElement, tellFocus: (focused: boolea
   controls.className = 'controls';
   // Dialogs of the page lie over its picture.
   root.append(style, canvas, ring, field, controls, document.createElement('slot'));
-  // Only for who comes by the keyboard, and until the page shows by itself where one is.
-  let pressed = false;
-  element.addEventListener('mousedown', () => (pressed = true), true);
   field.addEventListener('focus', () => {
-    ring.hidden = pressed;
+    ring.hidden = false;
     tellFocus(true);
   });
   field.addEventListener('blur', () => {
     ring.hidden = true;
-    pressed = false;
     tellFocus(false);
   });
   return { id, element, canvas, field, ring, controls };

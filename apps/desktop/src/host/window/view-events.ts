@@ -24,6 +24,8 @@ export function keepPointer(viewOf: ViewOf, report: Report): void {
       event.preventDefault();
       pressed = place;
       place.field.focus({ preventScroll: true });
+      // Only for who comes by the keyboard, and until the page shows by itself where one is.
+      place.ring.hidden = true;
     }
     if (event.buttons === 0) pressed = undefined;
     const { button, buttons, detail: count } = event;
@@ -68,8 +70,28 @@ function isNotch(event: WheelEvent & { wheelDeltaY?: number }): boolean {
   return !ctrlKey && deltaX === 0 && wheelDeltaY % 120 === 0 && wheelDeltaY !== -3 * deltaY;
 }
 
+/** The middle button pastes what was selected last. Of what is selected in a tab the system doesn't know. */
+export function keepSelection(viewOf: ViewOf, report: Report) {
+  let inTab: string | undefined;
+  let pasted = false;
+  const elsewhere = () => (inTab = undefined);
+  // Whoever leaves the window may select something there.
+  window.addEventListener('blur', elsewhere);
+  document.addEventListener('selectionchange', () => getSelection()?.toString() && elsewhere());
+  const release = (event: MouseEvent) => {
+    const place = event.button === 1 ? viewOf(event) : undefined;
+    if (!place || inTab === undefined) return;
+    report(place.id, { kind: 'paste', items: [{ type: 'text/plain', data: inTab }] });
+    // The system's paste belongs to the same event.
+    pasted = true;
+    setTimeout(() => (pasted = false));
+  };
+  window.addEventListener('mouseup', release, true);
+  return { selected: (text: string) => void (inTab = text), hasPasted: () => pasted };
+}
+
 /** Keys are for the page alone: the interface must not act on them as well. */
-export function keepKeys(viewOf: ViewOf, report: Report): void {
+export function keepKeys(viewOf: ViewOf, report: Report, hasPasted: () => boolean): void {
   const mac = navigator.platform.startsWith('Mac');
   const pass = (action: 'down' | 'up') => (event: KeyboardEvent) => {
     const place = viewOf(event);
@@ -122,6 +144,7 @@ export function keepKeys(viewOf: ViewOf, report: Report): void {
     event.stopImmediatePropagation();
     const key = pasting;
     pasting = undefined;
+    if (hasPasted()) return;
     void clipboardParts(event.clipboardData).then((items) => report(id, { kind: 'paste', items, ...(key && { key }) }));
   });
 }

@@ -1,13 +1,13 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { requestFileRecord } from '@varnok/shell/viewers/use-file-record';
-import type { Chat } from '../conversation/chat';
-import type { ChatState } from '../conversation/chat-state';
-import { withNextVersion } from '../conversation/drafts';
+import type { Chat } from './chat';
+import type { ChatState } from './chat-state';
+import { withNextVersion } from './drafts';
 
 /** What the newest answer has made so far, unless somebody speaks about the file as it is. */
 function made({ snapshot, dictating }: ChatState) {
   const { files, generated } = snapshot?.messages.at(-1) ?? {};
-  return dictating ? [] : [files?.length, generated?.id];
+  return dictating ? [] : [files?.at(-1)?.id, generated?.id];
 }
 
 /** When an answer writes the next version of the open file, that one shows. Answers the function that ends it. */

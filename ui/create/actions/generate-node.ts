@@ -5,34 +5,28 @@ import {
   type CreateRunRequest,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
+import { cancelReason, throwIfCancelled } from '../graph/cancelling';
+import { changeNode } from '../graph/edit-graph';
+import { beginGeneration, lostKey, takeBackLost } from '../graph/generations';
+import { isVideo, mediumOf } from '../graph/graph-records';
+import { type CreatePayload, instructionText } from '../graph/payloads';
+import { validateInputs } from '../graph/run-contracts';
+import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
 import { getSession, isUnanswered, startRun } from '../session/create-requests';
 import { takeRuns } from '../session/follow-session';
 import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
-import { cancelReason, throwIfCancelled } from './cancelling';
-import { changeNode } from './edit-graph';
-import { beginGeneration, lostKey, takeBackLost, unchangedResult } from './generations';
-import { isVideo, mediumOf } from './graph-records';
-import { type CreatePayload, instructionText } from './payloads';
-import { validateInputs } from './run-contracts';
-import { imageSettingsOf, videoSettingsOf } from './settings';
 
 /** How often a request is sent again that got no answer. */
 const TRIES = 3;
 const RETRY_MS = 700;
-
-interface GenerateOptions {
-  signal: AbortSignal;
-  /** The user wants another one. Everywhere else a result stays that would be asked for in the same words. */
-  isTarget: boolean;
-}
 
 /** Has the service make a node's picture or video, and waits until it is there. */
 export async function generateNode(
   studio: Studio,
   { id }: CreateNode,
   payload: CreatePayload,
-  { signal, isTarget }: GenerateOptions,
+  signal: AbortSignal,
 ): Promise<CreateReference> {
   throwIfCancelled(signal);
   const { session } = studio.store.getState();
@@ -40,19 +34,22 @@ export async function generateNode(
   if (!session || !node) throw new Error('This session is unavailable.');
   validateInputs(node, payload);
 
-  const refs = [...payload.references];
-  const asked = { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
-  const kept = isTarget ? undefined : unchangedResult(session, node, asked);
-  if (kept) return kept;
+  const asked = wantedOf(node, payload);
   const key = lostKey(node, asked) ?? crypto.randomUUID();
   const isSaved = await saveGraph(studio, (graph) =>
     changeNode(graph, id, (each) => beginGeneration(session, each, key, asked)),
   );
   if (!isSaved) throw new Error('Could not save this generation.');
   throwIfCancelled(signal);
-  const { prompt, settings } = asked;
+  const { prompt, settings, refs } = asked;
   await start(studio, session.id, id, { key, prompt, kind: mediumOf(node), references: refs, settings });
   return await settled(studio, session.id, key, signal);
+}
+
+/** What the service is asked for when this flows into the node. */
+export function wantedOf(node: CreateNode, payload: CreatePayload) {
+  const refs = [...payload.references];
+  return { prompt: instructionText(payload), settings: runSettings(node, refs), refs };
 }
 
 function runSettings(node: CreateNode, references: readonly CreateReference[]): CreateRunRequest['settings'] {

@@ -1,6 +1,6 @@
 import type { ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
-import type { Chat } from '../conversation/chat';
-import { draftOf, fileContextKey } from '../conversation/drafts';
+import type { Chat } from './chat';
+import { draftOf, fileContextKey } from './drafts';
 import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */
@@ -13,6 +13,8 @@ interface ChatFiles {
   selectFileContext: (reference: FileReference) => void;
   /** After a message about the open file: the composer is empty, and the next one is about it too. */
   keepFileContext: (reference: FileReference) => void;
+  /** Shows the open file beside the conversation or over it. */
+  dockFile: (wantsDock: boolean) => void;
   closeFileViewer: () => void;
 }
 
@@ -34,14 +36,23 @@ export function createFiles(chat: Chat): ChatFiles {
 
   const selectFileContext = (reference: FileReference) => {
     const { id, composer, file } = store.getState();
+    const wantsDock = file?.wantsDock ?? false;
     if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
-    store.setState({ file: { reference, wantsDock: file?.wantsDock ?? false } });
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock }));
+    store.setState({ file: { reference, wantsDock } });
+  };
+
+  const dockFile = (wantsDock: boolean) => {
+    const { id, file } = store.getState();
+    if (!file) return;
+    drafts.changeRecord(id, (record) => ({ ...record, isDocked: wantsDock }));
+    store.setState({ file: { ...file, wantsDock } });
+    if (wantsDock) chat.focusComposer();
   };
 
   const keepFileContext = (reference: FileReference) => {
     const { id } = store.getState();
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference }));
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: true }));
     drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
   };
 
@@ -84,5 +95,5 @@ export function createFiles(chat: Chat): ChatFiles {
     });
   };
 
-  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, closeFileViewer };
+  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, dockFile, closeFileViewer };
 }

@@ -1,12 +1,13 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { cancelReason, throwIfCancelled } from '../graph/cancelling';
+import { unchangedResult } from '../graph/generations';
+import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-records';
+import type { CreatePayload } from '../graph/payloads';
+import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from '../graph/plan-run';
+import { runSequence } from '../graph/run-sequence';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
-import { cancelReason, throwIfCancelled } from './cancelling';
-import { generateNode } from './generate-node';
-import { isAnyRunPending, mediumOf, resultOf, runOf } from './graph-records';
-import type { CreatePayload } from './payloads';
-import { type AssetOf, type GraphWalk, planContracts, walkGraph } from './plan-run';
-import { runSequence } from './run-sequence';
+import { generateNode, wantedOf } from './generate-node';
 
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
 export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {
@@ -23,17 +24,20 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
     if (!(await flushInstructionDrafts(studio)) || isPending()) return;
     throwIfCancelled(signal);
     const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
-    const walk = checkedWalk(studio, id, asset);
+    const kept: KeptResult = (node, payload) =>
+      unchangedResult(store.getState().session ?? { runs: [] }, node, wantedOf(node, payload));
+    const walk = checkedWalk(studio, id, asset, kept);
     store.setState({ locked: new Set(walk.nodes.map((node) => node.id)) });
     await runSequence(walk, {
       asset,
+      kept,
       signal,
       unhandled: () => store.setState({ error: 'Some content has no compatible destination after this bubble.' }),
       travel: (edge, payload, options) => packets.travel(edge, payload, options),
       generate: oneByOne(async (node, payload) => {
         throwIfCancelled(signal);
         await packets.absorb(node.id);
-        return await generateNode(studio, node, payload, { signal, isTarget: node.id === id });
+        return await generateNode(studio, node, payload, signal);
       }),
     });
   } catch (failure) {
@@ -46,14 +50,14 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
   }
 }
 
-function checkedWalk({ store }: Studio, id: string, asset: AssetOf): GraphWalk {
+function checkedWalk({ store }: Studio, id: string, asset: AssetOf, kept: KeptResult): GraphWalk {
   const { session, texts, capabilities } = store.getState();
   if (!session) throw new Error('This session is unavailable.');
   const walk = walkGraph({ ...session.graph, nodes: withTexts(session.graph.nodes, texts) }, id);
   if (walk.nodes.some((node) => runOf(session, node)?.status === 'unknown')) {
     throw new Error('Generation needs reconciliation before continuing.');
   }
-  const { generating } = planContracts(walk, asset);
+  const { generating } = planContracts(walk, asset, kept);
   if (walk.nodes.some((node) => generating.has(node.id) && !capabilities[mediumOf(node)])) {
     throw new Error('Creation is unavailable for a connected model.');
   }
