@@ -398,8 +398,12 @@ test('a question leaves the keyboard to the message that is being written, until
   await pause(500);
   await userEvent.keyboard(' 1 more');
   await expect.element(field).toHaveTextContent('one 1 more');
+  const room = () => allow.element().parentElement?.offsetWidth;
+  const before = room();
   await userEvent.keyboard('{Tab}');
   await expect.element(allow).toHaveFocus();
+  // Else a click on a button could miss it, as the press moves the focus.
+  expect(room()).toBe(before);
   // Typing that went on over the Tab.
   await userEvent.keyboard(' 1{Enter}');
   expect(replies()).toEqual([]);
