@@ -12,7 +12,10 @@ const ORDERS: Readonly<Record<string, string>> = {
   'apps/canvas-core/src': 'document markup storage fonts-and-icons audit design engine render tools mcp',
   'apps/code-cli/src': 'files sessions host tools agent extensions workspace requests .',
   'apps/service/src': 'http preview files account results products',
-  'ui/shell': 'files lib menu activity dictation sign-in kit appshots composer errors models thread viewers settings layout sidebar',
+  'ui/shell':
+    'files lib menu activity dictation sign-in kit appshots composer errors models thread viewers settings layout sidebar',
+  'ui/code':
+    'apps files records images message plugins steps drafts turns workspace composer send thread summary side-panel layout',
   'ui/canvas': 'state stage agents gestures panels vector-path commands',
   'ui/chat': 'conversation composer files thread',
   'ui/create': 'graph scene glass session actions bubbles packets stage',

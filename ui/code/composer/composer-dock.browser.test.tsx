@@ -6,10 +6,10 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { draftOf } from '../drafts/drafts';
+import { valueToPayload } from '../message/payload';
 import { readSessionView } from '../records/session-view';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
-import { valueToPayload } from './value/payload';
 
 const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;

@@ -1,7 +1,7 @@
 import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import type { SidePanelTab } from './panel-tabs';
+import type { SidePanelTab } from '../workspace/panel-tabs';
 import { TabStrip } from './tab-strip';
 
 test('the tab in front stays in sight when its title comes', async () => {
