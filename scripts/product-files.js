@@ -1,5 +1,5 @@
 /** The modules in which the products begin, by their addresses. */
-const STARTS = { '/chat': 'ui/chat/chat-screen.tsx', '/code': 'ui/code/workspace/code-app.tsx' };
+const STARTS = { '/chat': 'ui/chat/chat-screen.tsx', '/code': 'ui/code/code-app.tsx' };
 
 /** Lists what each product loads first, so that the page can name it before any script has run. */
 export function productFiles() {

@@ -12,8 +12,8 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { attachImages, pictureTypes } from './actions/attach-images';
 import { CreateTop } from './create-top';
-import { attachImages, pictureTypes } from './graph/attach-images';
 import { flushInstructionDrafts } from './session/flush-texts';
 import { LeaveDialog } from './session/leave-dialog';
 import { switchSession } from './session/temporary-canvas';

@@ -1,8 +1,8 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { type KeyboardEvent, useState } from 'react';
+import { renameSession } from './actions/node-actions';
 import { isAnyRunPending } from './graph/graph-records';
-import { renameSession } from './graph/node-actions';
 import { saveSession } from './session/save-session';
 import { keepTemporaryCanvas } from './session/temporary-canvas';
 import { useStudio, useStudioState } from './studio';

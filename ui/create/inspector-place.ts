@@ -1,5 +1,5 @@
 import { NODE_HEIGHT, type Point, VIDEO_HEIGHT } from './graph/graph-records';
-import { type Scene, toStage } from './stage/scene';
+import { type Scene, toStage } from './scene/scene';
 
 /** Pixels between the panel and its bubble, or the stage's edge. */
 const GAP = 12;

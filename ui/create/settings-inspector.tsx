@@ -1,10 +1,11 @@
 import { type CreateNode, imageAspectRatios } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { inputMode } from './actions/generate-node';
+import { changeNodeSetting, isLocked, nodeOf } from './actions/node-actions';
+import { stopWaiting } from './actions/stop-waiting';
 import { smallPictureUrl } from './bubbles/small-picture';
-import { inputMode } from './graph/generate-node';
 import { isRunPending, isVideo, resultOf, runOf } from './graph/graph-records';
-import { changeNodeSetting, isLocked, nodeOf } from './graph/node-actions';
 import {
   clipResolutions,
   durationsOf,
@@ -16,10 +17,9 @@ import {
   videoAspectRatios,
   videoSettingsOf,
 } from './graph/settings';
-import { stopWaiting } from './graph/stop-waiting';
 import { inspectorPlace } from './inspector-place';
+import { Presence } from './scene/presence';
 import { frameUrl } from './session/create-requests';
-import { Presence } from './stage/presence';
 import { type StudioState, useStudio, useStudioState } from './studio';
 import './settings-inspector.css';
 

@@ -1,10 +1,10 @@
 import { createStore } from 'zustand';
-import { sweepUnchosen } from './graph/node-actions';
+import { sweepUnchosen } from './actions/node-actions';
 import { PacketFlow } from './packets/packet-flow';
+import { Painting } from './scene/painting';
+import { Scene } from './scene/scene';
 import { followRuns, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
-import { Painting } from './stage/painting';
-import { Scene } from './stage/scene';
 import { EMPTY_STUDIO, type Studio, type StudioState } from './studio';
 
 /** Opens the newest session, or the one that the address names, and keeps it up to date. */

@@ -10,8 +10,8 @@ import { createContext, use } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import type { Point } from './graph/graph-records';
 import type { PacketFlow } from './packets/packet-flow';
-import type { Painting } from './stage/painting';
-import type { Scene } from './stage/scene';
+import type { Painting } from './scene/painting';
+import type { Scene } from './scene/scene';
 
 export interface OpenSession extends CreateSession {
   /** Only the page knows it: nothing in it is worth keeping yet. */

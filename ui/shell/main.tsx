@@ -13,7 +13,7 @@ import { EditMenuListener } from './menu/edit-menu';
 import { MenuHost } from './menu/menu-host';
 import { TooltipHost } from './menu/tooltip-host';
 import { loadProduct } from './products';
-import { SignInGate } from './sign-in/sign-in-gate';
+import { SignInGate } from './sign-in-gate';
 import { onThemeChange, storedTheme } from './theme';
 import { followTitleBar, titleBarArea } from './title-bar';
 

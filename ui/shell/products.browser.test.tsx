@@ -11,7 +11,7 @@ const loading = vi.hoisted(() => {
   });
   return { end, ended };
 });
-vi.mock('@varnok/code/workspace/code-app', async () => {
+vi.mock('@varnok/code/code-app', async () => {
   await loading.ended;
   return { default: () => <h1>Code</h1> };
 });

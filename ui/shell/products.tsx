@@ -21,7 +21,7 @@ function product<P extends object>(importChunk: () => Promise<{ default: Compone
 }
 
 const chat = product(() => import('@varnok/chat/chat-screen'));
-const code = product(() => import('@varnok/code/workspace/code-app'));
+const code = product(() => import('@varnok/code/code-app'));
 
 export const ChatScreen = chat.Screen;
 export const CodeApp = code.Screen;

@@ -2,10 +2,10 @@ import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type CreationPart, isCreation, newCreation } from '../conversation/creation-options';
 import { isImage } from '../conversation/model-fit';
-import { mostAttachments } from '../files/uploads';
+import { mostAttachments } from '../conversation/uploads';
 import type { ChatComposerProps } from './chat-composer';
-import { type CreationPart, isCreation, newCreation } from './creation-options';
 import './add-menu.css';
 
 interface AddMenuItem {

@@ -3,8 +3,8 @@ import { settled, show } from '@varnok/shell/testing/show';
 import { useRef, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { imageReferenceLimitText } from '../conversation/creation-options';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
-import { imageReferenceLimitText } from './creation-options';
 
 const calls = { send: vi.fn(), stop: vi.fn(), onError: vi.fn(), preview: vi.fn() };
 const settings: ChatSelection = { model: 'auto', effort: 'default', profile: 'balanced', search: true };

@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import type { CreationPart } from '../conversation/creation-options';
 import type { ChatComposerProps } from './chat-composer';
-import type { CreationPart } from './creation-options';
 
 interface ComposerNoticesProps
   extends Pick<

@@ -17,7 +17,7 @@ import {
   type LexicalNode,
   type RangeSelection,
 } from 'lexical';
-import { type CreationPart, isCreation, referencesOf, withReferences } from './creation-options';
+import { type CreationPart, isCreation, referencesOf, withReferences } from '../conversation/creation-options';
 import { ImageActionNode, isCreationNode, readAttachments, setAttachments } from './part-nodes';
 
 /** Where the caret was last: a menu takes the focus away. */

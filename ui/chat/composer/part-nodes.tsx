@@ -11,7 +11,7 @@ import {
   type Spread,
 } from 'lexical';
 import type { ReactNode } from 'react';
-import { type CreationPart, creationLabel, newCreation } from './creation-options';
+import { type CreationPart, creationLabel, newCreation } from '../conversation/creation-options';
 import { FunctionTokenLabel } from './function-token';
 
 const texts = (value: unknown): readonly string[] =>

@@ -1,9 +1,9 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import type { LexicalEditor } from 'lexical';
 import { useState } from 'react';
+import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf } from '../conversation/creation-options';
 import { isImage } from '../conversation/model-fit';
 import type { ChatComposerProps } from './chat-composer';
-import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf } from './creation-options';
 import { attachFiles } from './editor-parts';
 
 type Upload = Pick<ChatComposerProps, 'resetKey' | 'parts' | 'upload' | 'onError'>;

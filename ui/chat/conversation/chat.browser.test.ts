@@ -2,10 +2,10 @@ import type { ChatConversation, ChatMessage, ChatSendRequest } from '@varnok/des
 import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { followNextVersion } from '../files/next-version';
 import { Chat } from './chat';
 import { createDelivery } from './deliver-dictation';
 import { emptyDraft, partsOfText } from './drafts';
+import { followNextVersion } from './next-version';
 
 /** Answers requests as the service would, when the test lets it. */
 const service = {

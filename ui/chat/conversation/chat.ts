@@ -3,16 +3,16 @@ import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-conte
 import type { Following } from '@varnok/shell/thread/following';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
-import { createFiles } from '../files/file-context';
-import { followNextVersion } from '../files/next-version';
 import { askUntilAnswered } from './ask-again';
 import { createBegunChats } from './begun-chats';
 import { requestFailure } from './chat-requests';
 import { type ChatState, createChatStore } from './chat-state';
 import { createComposerDrafts } from './composer-drafts';
 import { createConversations } from './conversations';
+import { createFiles } from './file-context';
 import { createHistory } from './history';
 import { createLiveUpdates } from './live-updates';
+import { followNextVersion } from './next-version';
 import { createSending } from './send-message';
 import { createTemporaryChats } from './temporary-chat';
 

@@ -2,9 +2,9 @@ import type { ChatMessage, ChatUpload, FileReference } from '@varnok/desktop/sha
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { imageActionLabel } from '../composer/creation-options';
 import { FunctionToken } from '../composer/function-token';
 import { useChat, useChatState } from '../conversation/chat';
+import { imageActionLabel } from '../conversation/creation-options';
 import { findFile, isImage } from '../conversation/model-fit';
 import { FileReferenceChip } from '../files/file-reference-chip';
 

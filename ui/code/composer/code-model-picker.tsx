@@ -12,7 +12,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { fitModelChoice, modelEfforts, tuningOf } from './model-list';
+import { fitModelChoice, modelEfforts, tuningOf } from '../workspace/model-list';
 import { ModelInfoView, ModelList, TuneView } from './model-views';
 import './code-model-picker.css';
 

@@ -2,7 +2,7 @@ import { checkDictationAvailable } from '@varnok/shell/dictation/check-available
 import { useDictation } from '@varnok/shell/dictation/use-dictation';
 import { useCallback, useEffect, useRef } from 'react';
 import type { Draft } from '../drafts/draft';
-import { joinValues } from './value/composer-value';
+import { joinValues } from '../message/composer-value';
 
 /** Dictation into the draft: what was said goes on a line of its own behind what is written. */
 export function useComposerDictation(draft: Pick<Draft, 'read' | 'set' | 'editor'>, submit: () => Promise<void>) {

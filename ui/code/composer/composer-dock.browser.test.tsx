@@ -6,10 +6,10 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { draftOf } from '../drafts/drafts';
+import { valueToPayload } from '../message/payload';
 import { readSessionView } from '../records/session-view';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
-import { valueToPayload } from './value/payload';
 
 const field = page.getByRole('textbox', { name: 'Message Varnok Code' });
 const permissions = { mode: 'ask', custom: { edit: 'ask', shell: 'ask', external_directory: 'deny' } } as const;
@@ -398,8 +398,12 @@ test('a question leaves the keyboard to the message that is being written, until
   await pause(500);
   await userEvent.keyboard(' 1 more');
   await expect.element(field).toHaveTextContent('one 1 more');
+  const room = () => allow.element().parentElement?.offsetWidth;
+  const before = room();
   await userEvent.keyboard('{Tab}');
   await expect.element(allow).toHaveFocus();
+  // Else a click on a button could miss it, as the press moves the focus.
+  expect(room()).toBe(before);
   // Typing that went on over the Tab.
   await userEvent.keyboard(' 1{Enter}');
   expect(replies()).toEqual([]);

@@ -6,10 +6,10 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, type Ref, useMemo, useRef } from 'react';
 import { pastedAttachments } from '../drafts/attached-files';
 import type { DraftImage } from '../drafts/image-drafts';
+import type { ComposerValue } from '../message/composer-value';
 import type { ComposerDictation } from './composer-dictation';
 import { ComposerEditor, type ComposerEditorHandle } from './editor/composer-editor';
 import type { ComposerTrigger } from './editor/trigger';
-import type { ComposerValue } from './value/composer-value';
 
 interface ComposerLineProps {
   ref: Ref<ComposerEditorHandle>;

@@ -1,6 +1,6 @@
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect } from 'react';
-import { isCovered } from '../side-panel/covering';
+import { isCovered } from '../workspace/covering';
 
 /** Between the composer, what floats above it and the top of the pane. */
 const GAP = 8;

@@ -2,9 +2,9 @@ import type { SessionGoal } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type AnimationEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { segmentsToText } from './value/composer-value';
-import { segmentMentions } from './value/sent-blocks';
-import '../layout/activity-floats.css';
+import { segmentsToText } from '../message/composer-value';
+import { segmentMentions } from '../message/sent-blocks';
+import './floats.css';
 import './goal-pill.css';
 
 export type GoalAction = 'pause' | 'resume' | 'clear';

@@ -1,10 +1,10 @@
 import type { AppRecord, SkillRecord } from '@varnok/desktop/shared/code-records';
 import { pathToFileUrl } from '@varnok/shell/files/file-paths';
+import type { TokenBlock } from '../message/composer-value';
 import type { FileMatch } from '../records/code-queries';
 import { folderRelative } from '../steps/step-shape';
 import type { SlashCommand } from './slash-commands';
 import type { CodeList } from './use-code-lists';
-import type { TokenBlock } from './value/composer-value';
 
 /** One row of the pop-up and what choosing it does. */
 export type MentionOption = { key: string; label: string; detail?: string } & (

@@ -8,7 +8,7 @@ import { priorityProfileTexts } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import { searchModels } from '@varnok/shell/models/model-groups';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { modelGroups, type Tuning, unusableReason } from './model-list';
+import { modelGroups, type Tuning, unusableReason } from '../workspace/model-list';
 
 interface ModelListProps {
   current: string;

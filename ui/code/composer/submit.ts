@@ -1,8 +1,8 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { DraftContents } from '../drafts/draft-state';
 import type { ShownDraft } from '../drafts/use-draft';
+import { type ComposerValue, EMPTY_COMPOSER_VALUE, startsWithGoal } from '../message/composer-value';
 import { type SlashCommand, typedCommand } from './slash-commands';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE, startsWithGoal } from './value/composer-value';
 
 /** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
 export type SendMode = 'wait' | 'worktree';

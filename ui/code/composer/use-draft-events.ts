@@ -3,9 +3,9 @@ import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
 import { holdsRestored, restoredValue } from '../drafts/restored-draft';
 import type { ShownDraft } from '../drafts/use-draft';
+import { canvasSelectionBlocks } from '../message/canvas-blocks';
+import { withoutBlocks } from '../message/composer-value';
 import type { ComposerDockProps } from './composer-dock';
-import { canvasSelectionBlocks } from './value/canvas-blocks';
-import { withoutBlocks } from './value/composer-value';
 
 type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onDraft' | 'onCanvasRefs'> & {
   draft: ShownDraft;

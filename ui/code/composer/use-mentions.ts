@@ -1,6 +1,7 @@
 import { desktop } from '@varnok/shell/bridge';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { TokenBlock } from '../message/composer-value';
 import { useFileAnswer } from '../records/code-queries';
 import type { ComposerTrigger } from './editor/trigger';
 import {
@@ -16,7 +17,6 @@ import {
 } from './mention-rows';
 import type { SlashCommand } from './slash-commands';
 import { useConnectedApps, useSkills } from './use-code-lists';
-import type { TokenBlock } from './value/composer-value';
 
 interface MentionScope {
   folder: string;

@@ -1,11 +1,11 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
 import { pastedFiles } from '@varnok/shell/composer/pasted-files';
-import { nameText } from '../composer/value/composer-tokens';
-import type { DraftDocument } from '../composer/value/composer-value';
-import { imageMentionId } from '../composer/value/sent-blocks';
 import { isValidImageMarks } from '../images/marks-record';
-import { readMessageImage } from '../records/sent-images';
+import { readMessageImage } from '../images/sent-images';
+import { nameText } from '../message/composer-tokens';
+import type { DraftDocument } from '../message/composer-value';
+import { imageMentionId } from '../message/sent-blocks';
 import { type DraftImage, isInlineImageType, MAX_INLINE_IMAGE_BYTES } from './image-drafts';
 
 /** Characters. A longer text would make every key press slow, so it becomes a file that the agent opens. */

@@ -1,4 +1,4 @@
-import { type DraftDocument, joinValues, segmentsToValue, type TokenBlock } from '../composer/value/composer-value';
+import { type DraftDocument, joinValues, segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { isPicture, readAttachment } from './attached-files';
 import { type DraftState, MAX_IMAGES, type Receiver, release } from './draft-state';
 

@@ -2,7 +2,6 @@ import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { createStore } from 'zustand/vanilla';
 import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
-import { type DraftFacts, draftFacts } from '../composer/send-rule';
 import {
   type ComposerValue,
   type DraftDocument,
@@ -11,9 +10,10 @@ import {
   sameValue,
   type TokenBlock,
   withoutBlocks,
-} from '../composer/value/composer-value';
+} from '../message/composer-value';
 import type { BrowserComment } from '../send/comment-text';
 import type { DraftImage } from './image-drafts';
+import { type DraftFacts, draftFacts } from './send-rule';
 import { createSavedImages, readStoredDraft, type SavedImages, type StoredSend, storeDraft } from './stored-draft';
 
 export const MAX_IMAGES = 8;

@@ -1,6 +1,6 @@
 import { persistent } from '@varnok/shell/lib/storage';
 import { expect, test } from 'vitest';
-import type { ComposerValue } from '../composer/value/composer-value';
+import type { ComposerValue } from '../message/composer-value';
 import { createDraft, type Draft } from './draft';
 import { readDraftImages, writeDraftImages } from './image-drafts';
 import { DRAFT_KEY } from './stored-draft';

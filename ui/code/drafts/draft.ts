@@ -2,6 +2,7 @@ import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { QueuedAppshot } from '@varnok/shell/appshots/appshot-queue';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import type { ComposerEditorHandle } from '../composer/editor/composer-editor';
+import type { ImageMarks } from '../images/marks-record';
 import {
   type ComposerValue,
   type DraftDocument,
@@ -9,8 +10,7 @@ import {
   joinValues,
   sameValue,
   withoutSent,
-} from '../composer/value/composer-value';
-import type { ImageMarks } from '../images/marks-record';
+} from '../message/composer-value';
 import type { BrowserComment } from '../send/comment-text';
 import { hasLostMarks, restoredImage } from './attached-files';
 import { createAttaching } from './attaching';

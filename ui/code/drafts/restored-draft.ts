@@ -1,12 +1,12 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
-import { type ComposerValue, type DraftDocument, sameValue } from '../composer/value/composer-value';
+import { type ComposerValue, type DraftDocument, sameValue } from '../message/composer-value';
 import {
   documentBlocks,
   imageBlocks,
   type MentionedBlock,
   messageBlocks,
   valueFromMentions,
-} from '../composer/value/sent-blocks';
+} from '../message/sent-blocks';
 
 /** The text of a message that was taken back, with its tokens. */
 export function restoredValue({ text, goal, offset, skills, files, images, attached }: RestoreDraft): ComposerValue {

@@ -1,6 +1,6 @@
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
-import { type ComposerValue, readStoredValue, sameValue, sliceComposerValue } from '../composer/value/composer-value';
+import { type ComposerValue, readStoredValue, sameValue, sliceComposerValue } from '../message/composer-value';
 import { type DraftImage, readDraftImages, writeDraftImages, writeDraftMarks } from './image-drafts';
 
 /** Goes before the key of a draft in the storage. */

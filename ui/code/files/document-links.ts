@@ -1,5 +1,5 @@
 import { decodedPath, dirName } from '@varnok/shell/files/file-paths';
-import { resolveLinkPath } from '../thread/link-path';
+import { resolveLinkPath } from './link-path';
 
 export function isWebLink(link: string): boolean {
   return /^(?:https?|mailto):/i.test(link);

@@ -54,6 +54,11 @@ export function FileTab(props: FileTabProps) {
   const kind = info && fileViewerKind(info);
   const modes = info && kind && fileViewModes(info, kind);
   const isPdf = kind === 'pdf';
+  // Only the editor has lines.
+  const isLineHidden = props.wantedLine !== undefined && modes !== undefined && !view.isEditing;
+  useEffect(() => {
+    if (isLineHidden) change({ isEditing: true });
+  }, [isLineHidden, change]);
 
   const isSearchable = active && isPdf;
   useEffect(() => {

@@ -1,8 +1,10 @@
+import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { settled, show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { FileTab } from './file-tab';
 import { MarkdownFileView } from './markdown-view';
 
 test('a picture that changes while the text is shown is loaded anew', async () => {
@@ -29,4 +31,22 @@ test('a link to a line of another file leads to that line', async () => {
   await page.getByRole('link', { name: 'The total' }).click();
   stop();
   expect(opened).toEqual([{ path: '/shop/src/cart.ts', line: 12 }]);
+});
+
+test('a link to a line of a Markdown file shows that line, which only the editor has', async () => {
+  const text = Array.from({ length: 300 }, (_, at) => `Line ${at + 1}`).join('\n');
+  const file: FileInfo = {
+    path: '/shop/notes.md',
+    name: 'notes.md',
+    size: text.length,
+    modified: 1,
+    kind: 'text',
+    head: [],
+  };
+  bridge.files.info = async () => file;
+  bridge.files.readText = async () => ({ text, modified: 1 });
+  const nothing = () => undefined;
+  const others = { ask: nothing, openURL: nothing, openCopy: nothing, notify: nothing };
+  await show(<FileTab file={file.path} folder="/shop" active wantedLine={200} {...others} />);
+  await expect.element(page.getByRole('textbox', { name: 'notes.md' }).getByText('Line 200')).toBeVisible();
 });

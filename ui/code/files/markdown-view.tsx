@@ -4,8 +4,8 @@ import { Skeleton } from '@varnok/shell/kit/loading';
 import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { linkedPlace } from '../thread/link-path';
 import { isWebLink, linkedElement, linkedFile } from './document-links';
+import { linkedPlace } from './link-path';
 
 interface MarkdownFileViewProps {
   file: string;

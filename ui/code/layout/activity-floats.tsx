@@ -21,6 +21,7 @@ import { SubagentAvatar } from '../thread/steps/subagent-avatar';
 import { lineTotals } from '../turns/diff-lines';
 import type { PlanItem } from '../turns/plan-and-context';
 import { durationText } from '../turns/turn-texts';
+import '../composer/floats.css';
 import './activity-floats.css';
 
 export interface FloatingAgent {

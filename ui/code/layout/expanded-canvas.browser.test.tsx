@@ -7,9 +7,9 @@ import { show } from '@varnok/shell/testing/show';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { WorkspaceScreen } from '../code-app';
+import { createWorkspace } from '../create-workspace';
 import { stubHost, userMessage } from '../testing/stub-host';
-import { WorkspaceScreen } from '../workspace/code-app';
-import { createWorkspace } from '../workspace/workspace';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/projects/shop', title: 'Design the order screens' },

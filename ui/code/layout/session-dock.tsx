@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ComposerDock } from '../composer/composer-dock';
-import { openFilePaths } from '../side-panel/panel-tabs';
 import { planFromTodos } from '../turns/plan-and-context';
 import { canvasFolder } from '../workspace/current-session';
 import { expandedCanvas, frontCanvas } from '../workspace/expanded-canvas';
+import { openFilePaths } from '../workspace/panel-tabs';
 import { resolveModelChoice } from '../workspace/session-models';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';

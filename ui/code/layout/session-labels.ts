@@ -1,6 +1,6 @@
 import type { ConversationEntry, QueuedSend } from '@varnok/desktop/shared/code-records';
-import { segmentsToText } from '../composer/value/composer-value';
-import { segmentMentions } from '../composer/value/sent-blocks';
+import { segmentsToText } from '../message/composer-value';
+import { segmentMentions } from '../message/sent-blocks';
 import type { SessionMark } from '../workspace/live-views';
 
 /** What a session wants of the user, or does. */

@@ -3,9 +3,9 @@ import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'r
 import { shownMessages } from '../records/messages';
 import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
-import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../side-panel/panel-tabs';
 import { type PanelSession, SidePanel } from '../side-panel/side-panel';
 import { frontCanvas } from '../workspace/expanded-canvas';
+import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../workspace/panel-tabs';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, readWidth, storeWidth } from '../workspace/workspace-storage';

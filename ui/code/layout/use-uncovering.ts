@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { isCovered } from '../side-panel/covering';
+import { isCovered } from '../workspace/covering';
 import { useWorkspace } from '../workspace/workspace';
 
 /** In a narrow window the side panel lies over the pane: whoever goes there with the keyboard, or writes there, sees it. */

@@ -7,9 +7,9 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import CodeApp, { WorkspaceScreen } from '../code-app';
+import { createWorkspace } from '../create-workspace';
 import { stubHost, userMessage } from '../testing/stub-host';
-import CodeApp, { WorkspaceScreen } from '../workspace/code-app';
-import { createWorkspace } from '../workspace/workspace';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/work/shop', title: 'Keep orders', activityAt: Date.now() - 3 * 3_600_000 },

@@ -1,6 +1,6 @@
 import { cutText } from '@varnok/shell/lib/cut-text';
 import type { DraftComment } from '../composer/editor/token-view';
-import { displayUrl } from '../side-panel/web-addresses';
+import { displayUrl } from '../workspace/web-addresses';
 
 /** What the user wants changed on an element of a web page. */
 export interface BrowserComment extends DraftComment {

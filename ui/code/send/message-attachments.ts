@@ -2,9 +2,9 @@ import type { SentImage } from '@varnok/desktop/shared/code-records';
 import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
-import type { SendPayload } from '../composer/value/payload';
 import type { Attachments } from '../drafts/draft-state';
 import { buildVisualParts } from '../images/visual-parts';
+import type { SendPayload } from '../message/payload';
 import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
 import { browserCommentText } from './comment-text';
 

@@ -1,7 +1,7 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
-import { blockToken } from '../composer/value/composer-tokens';
+import { blockToken } from '../message/composer-tokens';
 import type { Conversations } from '../workspace/conversations';
 import { skillsPlace } from '../workspace/current-session';
 import type { HistoryActions } from '../workspace/history-actions';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Outgoing } from '../composer/submit';
-import { segmentsToValue, type TokenBlock } from '../composer/value/composer-value';
+import { segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 

@@ -4,9 +4,9 @@ import { code, desktop, failure } from '@varnok/shell/bridge';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BrowserComment } from '../send/comment-text';
+import type { SidePanelTab } from '../workspace/panel-tabs';
 import { useBrowserPlacement } from './browser-placement';
 import { ElementComment } from './element-comment';
-import type { SidePanelTab } from './panel-tabs';
 import './browser-tab.css';
 
 interface BrowserTabProps {

@@ -7,9 +7,9 @@ import { CanvasMark } from '@varnok/shell/kit/token-marks';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { FileMatch } from '../records/code-queries';
 import { counted } from '../steps/step-texts';
+import type { TabContent, TabKind } from '../workspace/panel-tabs';
+import { displayUrl, mayBeFileName, recentBrowserPages } from '../workspace/web-addresses';
 import { FileResults, PanelSearch, useFileEntry } from './files-tab';
-import type { TabContent, TabKind } from './panel-tabs';
-import { displayUrl, mayBeFileName, recentBrowserPages } from './web-addresses';
 import './launch-page.css';
 
 /** Something that runs or is open in the folder. */

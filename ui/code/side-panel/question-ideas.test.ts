@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { displayUrl } from '../workspace/web-addresses';
 import { readIdeas } from './question-ideas';
-import { displayUrl } from './web-addresses';
 
 const long = `${'x'.repeat(110)}?`;
 test.each([

@@ -6,12 +6,8 @@ import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { type CSSProperties, memo, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { focusComposer } from '../composer/dock-place';
 import type { SubagentAnimal } from '../records/subagents';
+import { isCovered } from '../workspace/covering';
 import { expandedCanvas } from '../workspace/expanded-canvas';
-import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
-import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
-import type { ReviewedSession } from './changes-review';
-import { isCovered } from './covering';
-import type { BackgroundItem } from './launch-page';
 import {
   closeSidePanelTab,
   openSidePanelTab,
@@ -19,7 +15,11 @@ import {
   type SidePanelState,
   type SidePanelTab,
   type TabContent,
-} from './panel-tabs';
+} from '../workspace/panel-tabs';
+import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import { MAIN_COLUMN_RESERVE, PANEL_WIDTH } from '../workspace/workspace-storage';
+import type { ReviewedSession } from './changes-review';
+import type { BackgroundItem } from './launch-page';
 import type { SideQuestions } from './side-question-tab';
 import { TabPage } from './tab-page';
 import { TabStrip } from './tab-strip';

@@ -2,7 +2,7 @@ import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import type { SidePanelTab } from './panel-tabs';
+import type { SidePanelTab } from '../workspace/panel-tabs';
 import { TabStrip } from './tab-strip';
 
 test('closing a tab by the middle button pastes nothing into the field that has the focus next', async () => {

@@ -9,7 +9,7 @@ import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'rea
 import type { SubagentAnimal } from '../records/subagents';
 import { sourceTitle } from '../summary/summary-data';
 import { SubagentAvatar } from '../thread/steps/subagent-avatar';
-import { type SidePanelState, type SidePanelTab, sidePanelTabKinds, tabTitle } from './panel-tabs';
+import { type SidePanelState, type SidePanelTab, sidePanelTabKinds, tabTitle } from '../workspace/panel-tabs';
 
 interface TabStripProps {
   state: SidePanelState;

@@ -4,9 +4,9 @@ import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { WorkspaceScreen } from '../code-app';
+import { createWorkspace } from '../create-workspace';
 import { stubHost } from '../testing/stub-host';
-import { WorkspaceScreen } from '../workspace/code-app';
-import { createWorkspace } from '../workspace/workspace';
 
 test('a terminal runs on while another product is shown, and ends with its tab or the page', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });

@@ -1,5 +1,5 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
-import type { CanvasMention } from '../composer/value/composer-tokens';
+import type { CanvasMention } from '../message/composer-tokens';
 import type { CanvasAction } from './tool-vocabulary';
 
 /*

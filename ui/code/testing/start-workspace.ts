@@ -1,8 +1,8 @@
 import '@varnok/shell/testing/set-up';
 import { persistent } from '@varnok/shell/lib/storage';
 import { afterEach, beforeEach, expect } from 'vitest';
+import { createWorkspace, type Workspace } from '../create-workspace';
 import type { ActiveConversation } from '../workspace/current-session';
-import { createWorkspace, type Workspace } from '../workspace/workspace';
 
 let stop: (() => void) | undefined;
 beforeEach(() => {

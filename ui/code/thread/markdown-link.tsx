@@ -1,7 +1,7 @@
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import type { ComponentProps, MouseEvent } from 'react';
-import { linkedPlace, resolveLinkPath } from './link-path';
+import { linkedPlace, resolveLinkPath } from '../files/link-path';
 
 /** A link never leaves the page: web addresses and files open in the side panel, anything else does nothing. */
 export function MarkdownLink({ directory, href, ...props }: ComponentProps<'a'> & { directory: string | undefined }) {

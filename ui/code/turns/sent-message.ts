@@ -1,16 +1,16 @@
 import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { parseAppshots } from '@varnok/shell/appshots/appshot-text';
-import { segmentsToText } from '../composer/value/composer-value';
-import { messageBlocks, segmentMentions } from '../composer/value/sent-blocks';
-import { goalObjective } from '../records/messages';
 import {
   hasVisualIndex,
   readMessageImage,
   type SentPicture,
   stripLegacyVisualHeader,
   visualAppshotCount,
-} from '../records/sent-images';
+} from '../images/sent-images';
+import { segmentsToText } from '../message/composer-value';
+import { messageBlocks, segmentMentions } from '../message/sent-blocks';
+import { goalObjective } from '../records/messages';
 import { type CodeMessage, normalizeMessage } from '../records/session-view';
 import { decodeInlineTextFile, isGeneratedTextFile, readAttachedFiles } from '../records/text-attachments';
 import type { SentMessage } from './turn';

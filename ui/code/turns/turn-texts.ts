@@ -2,7 +2,7 @@ import type { ModelEntry } from '@varnok/desktop/shared/code-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { effortLabel } from '@varnok/shell/models/efforts';
 import { modelName } from '@varnok/shell/models/model-name';
-import type { SentPicture } from '../records/sent-images';
+import type { SentPicture } from '../images/sent-images';
 import type { Turn } from './turn';
 
 /** Nothing without a start, an end, or time between them: the built-in guide answers at once. */

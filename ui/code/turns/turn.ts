@@ -1,7 +1,7 @@
 import type { ChatError } from '@varnok/shell/errors/error-kinds';
 import type { LinkedAppItem } from '../apps/linked-items';
-import type { ComposerSegment } from '../composer/value/composer-value';
-import type { SentPicture } from '../records/sent-images';
+import type { SentPicture } from '../images/sent-images';
+import type { ComposerSegment } from '../message/composer-value';
 import type { AttachedDocument } from '../records/text-attachments';
 import type { ToolStep } from '../steps/tool-step';
 

@@ -1,7 +1,7 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import type { SidePanelTab } from '../side-panel/panel-tabs';
 import { currentPlace } from './current-session';
+import type { SidePanelTab } from './panel-tabs';
 import type { WorkspaceState, WorkspaceStore } from './workspace-state';
 
 type CanvasTab = Extract<SidePanelTab, { kind: 'canvas' }>;

@@ -4,13 +4,13 @@ import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
-import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from '../side-panel/panel-tabs';
-import { rememberBrowserPage } from '../side-panel/web-addresses';
 import { buildTurns } from '../turns/build-turns';
 import { stepsOf } from '../turns/turn';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
+import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from './panel-tabs';
 import type { PanelActions } from './panels';
+import { rememberBrowserPage } from './web-addresses';
 import type { WorkspaceStore } from './workspace-state';
 
 interface PanelEventsOptions {

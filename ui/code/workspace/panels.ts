@@ -3,7 +3,8 @@ import { desktop } from '@varnok/shell/bridge';
 import { perWindow } from '@varnok/shell/lib/storage';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
-import { doPanelsCover } from '../side-panel/covering';
+import { doPanelsCover } from './covering';
+import { canvasFolder, currentPlace } from './current-session';
 import {
   closeSidePanelTab,
   EMPTY_SIDE_PANEL,
@@ -13,8 +14,7 @@ import {
   type SidePanelTab,
   type TabContent,
   type TabKind,
-} from '../side-panel/panel-tabs';
-import { canvasFolder, currentPlace } from './current-session';
+} from './panel-tabs';
 import { type WorkspaceStore } from './workspace-state';
 
 const STORED_KEY = 'varnok-code-panels-v1';

@@ -3,9 +3,9 @@ import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { storeModelChoice } from '@varnok/shell/models/model-choice';
-import { fitModelChoice } from '../composer/model-list';
 import { latestVarnokModel, shownMessages } from '../records/messages';
 import { currentPlace } from './current-session';
+import { fitModelChoice } from './model-list';
 import { type WorkspaceStore } from './workspace-state';
 import { storeLastProject, storeSessionModels } from './workspace-storage';
 

@@ -1,7 +1,7 @@
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { watch } from '@varnok/shell/lib/watch';
-import { restartTerminals, type SidePanelState } from '../side-panel/panel-tabs';
+import { restartTerminals, type SidePanelState } from './panel-tabs';
 import type { PanelActions } from './panels';
 import type { WorkspaceStore } from './workspace-state';
 

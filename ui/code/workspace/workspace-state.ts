@@ -4,9 +4,9 @@ import { failure } from '@varnok/shell/bridge';
 import { storedModelChoice } from '@varnok/shell/models/model-choice';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { PendingRestore } from '../composer/composer-dock';
-import type { SidePanelState } from '../side-panel/panel-tabs';
 import type { ActiveConversation, PlaceFacts } from './current-session';
 import type { SessionMark } from './live-views';
+import type { SidePanelState } from './panel-tabs';
 import { readActiveConversation, readLastProject, readSessionModels } from './workspace-storage';
 
 /** A question asked beside the task. */

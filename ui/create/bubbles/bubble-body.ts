@@ -1,11 +1,5 @@
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { centreOf, type Point } from '../graph/graph-records';
-import { curveExitAngle } from '../stage/connection-curve';
-import { easeOut } from '../stage/frame-loop';
-import type { Painting } from '../stage/painting';
-import { Presence } from '../stage/presence';
-import type { Scene } from '../stage/scene';
-import type { Studio } from '../studio';
 import {
   type BodyShape,
   BUBBLE_RADIUS,
@@ -14,7 +8,13 @@ import {
   circle,
   type GlassBody,
   type Size,
-} from './bubble-shape';
+} from '../scene/bubble-shape';
+import { curveExitAngle } from '../scene/connection-curve';
+import { easeOut } from '../scene/frame-loop';
+import type { Painting } from '../scene/painting';
+import { Presence } from '../scene/presence';
+import type { Scene } from '../scene/scene';
+import type { Studio } from '../studio';
 
 const GROW_MS = 240;
 const RESIZE_MS = 180;

@@ -2,8 +2,8 @@ import type { CreateNode, CreateReference, CreateRun } from '@varnok/desktop/sha
 import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { memo, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isBeingMade, openActionsOf } from '../actions/node-actions';
 import { isPicture, isVideo, resultOf, runOf } from '../graph/graph-records';
-import { isBeingMade, openActionsOf } from '../graph/node-actions';
 import { aspectRatioOf } from '../graph/settings';
 import { useStudio, useStudioState } from '../studio';
 import { BubbleBody, RIM } from './bubble-body';

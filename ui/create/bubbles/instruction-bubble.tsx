@@ -1,7 +1,7 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { isLocked, updateNode } from '../graph/node-actions';
+import { isLocked, updateNode } from '../actions/node-actions';
 import { setText } from '../session/unsaved-texts';
 import { useStudio, useStudioState } from '../studio';
 import type { BubbleBody } from './bubble-body';

@@ -1,4 +1,4 @@
-import type { BulgingShape, Size } from './bubble-shape';
+import type { BulgingShape, Size } from '../scene/bubble-shape';
 import { paintBubbleSurface } from './paint-surface';
 
 const FONT = '450 14px Manrope';

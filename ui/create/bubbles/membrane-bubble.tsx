@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useRef } from 'react';
+import { BUBBLE_RADIUS } from '../scene/bubble-shape';
 import type { BubbleBody } from './bubble-body';
-import { BUBBLE_RADIUS } from './bubble-shape';
 import './membrane-bubble.css';
 
 const MIDDLE = 72;

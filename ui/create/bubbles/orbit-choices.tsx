@@ -1,14 +1,14 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useRef } from 'react';
-import { generateFromNode } from '../graph/generate-graph';
+import { generateFromNode } from '../actions/generate-graph';
+import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../actions/node-actions';
 import { isAnyRunPending, isMaker, isPicture, mediumOf, resultOf, runOf } from '../graph/graph-records';
-import { chooseNodeKind, deleteNode, isLocked, nodeOf } from '../graph/node-actions';
-import { controlOf } from '../stage/own-control';
-import { RING_REACH, showPlace } from '../stage/show-place';
+import { RING_REACH, showPlace } from '../scene/show-place';
 import { type Studio, type StudioState, useStudio, useStudioState } from '../studio';
 import { lookOf, type OrbitOption, orbitOptions, restsWhileLocked } from './orbit-options';
 import { OrbitRing } from './orbit-ring';
+import { controlOf } from './own-control';
 import './orbit-choices.css';
 
 interface OrbitChoicesProps {

@@ -1,8 +1,15 @@
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
-import { easeOut } from '../stage/frame-loop';
-import { Presence } from '../stage/presence';
-import { type Scene, toStage } from '../stage/scene';
-import { type BodyShape, BUBBLE_RADIUS, circle, orbitAngle, roundBody, roundedRectBoundaryPoint } from './bubble-shape';
+import {
+  type BodyShape,
+  BUBBLE_RADIUS,
+  circle,
+  orbitAngle,
+  roundBody,
+  roundedRectBoundaryPoint,
+} from '../scene/bubble-shape';
+import { easeOut } from '../scene/frame-loop';
+import { Presence } from '../scene/presence';
+import { type Scene, toStage } from '../scene/scene';
 
 /** Units between the middle of a bubble at rest and those of its choices. */
 const RING = 143.56;

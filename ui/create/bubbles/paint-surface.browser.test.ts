@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bubbleBodyMetrics, bubbleOutline } from './bubble-shape';
+import { bubbleBodyMetrics, bubbleOutline } from '../scene/bubble-shape';
 import { paintBubbleSurface } from './paint-surface';
 
 const still = { angle: 0, strength: 0 };

@@ -1,4 +1,4 @@
-import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from './bubble-shape';
+import { type BulgingShape, bubbleOutline, roundedRectBoundaryPoint } from '../scene/bubble-shape';
 
 /** Room around the shape in which its rim fades. */
 const MARGIN = 25;
@@ -16,8 +16,9 @@ export interface SurfaceOptions {
 
 /** Share by which a marble draws the picture together at its rim. */
 const DRAWN_IN = 0.2;
-/** In half the way to the middle; beyond that a marble looks flat. */
+/** In which it does so. Without an overlap, a share of the way to the middle, one would see them. */
 const RINGS = 8;
+const OVERLAP = 0.015;
 
 /** Paints a picture into a bubble, with a soft rim: it sinks into the glass instead of lying on it. */
 export function paintBubbleSurface(
@@ -35,20 +36,19 @@ export function paintBubbleSurface(
   const outline = bubbleOutline(shape);
   const feather = Math.min(14, Math.min(halfWidth, halfHeight) * 0.15);
   const scale = pictureScale(picture, shape, feather, fit);
-  context.imageSmoothingQuality = 'high';
   const curve = isMarble ? 1 - fit : 0;
   // A bulge needs the picture to reach further out.
   const drawnIn = DRAWN_IN * curve * (1 - Math.min(1, shape.strength / 20));
-  const draw = (size: number) =>
+  const draw = (share: number) => {
+    const size = scale * share;
     context.drawImage(picture, (-width * size) / 2, (-height * size) / 2, width * size, height * size);
-  // From the rim inward, each ring less drawn together than the one around it.
-  for (let ring = 0; ring < (drawnIn > 0 ? RINGS : 1); ring += 1) {
-    const reach = 1 - ring / (2 * RINGS);
+  };
+  // The finest costs twice as much, which can't be seen in rings.
+  context.imageSmoothingQuality = drawnIn > 0 ? 'medium' : 'high';
+  for (const { ring, share } of drawnIn > 0 ? ringsOf(outline, drawnIn) : [{ ring: outline, share: 1 }]) {
     context.save();
-    context.scale(reach, reach);
-    context.clip(outline);
-    context.scale(1 / reach, 1 / reach);
-    draw(scale * (1 - drawnIn * (2 * reach - 1) ** 5));
+    context.clip(ring, 'evenodd');
+    draw(share);
     context.restore();
   }
   if (curve > 0) shade(context, shape, curve);
@@ -66,12 +66,23 @@ export function paintBubbleSurface(
   // The glass around it takes on its colours: clearly at the rim of a marble, as a glow around a whole picture.
   if (curve > 0) {
     context.globalAlpha = 0.82 * curve;
-    draw(scale * (1 - drawnIn));
+    draw(1 - drawnIn);
   }
   if (fit > 0) glow(context, picture, shape, fit);
   context.restore();
   context.globalCompositeOperation = 'source-over';
   if (curve > 0) reflect(context, shape, curve);
+}
+
+/** From the rim inward, each ring less drawn together than the one around it: in even steps, most of them at the rim. */
+function ringsOf(outline: Path2D, drawnIn: number): { ring: Path2D; share: number }[] {
+  const reach = (at: number) => (1 + (1 - at / RINGS) ** 0.2) / 2;
+  return Array.from({ length: RINGS + 1 }, (_, at) => {
+    const ring = new Path2D();
+    ring.addPath(outline, new DOMMatrix().scale(reach(at)));
+    if (at < RINGS) ring.addPath(outline, new DOMMatrix().scale(reach(at + 1) - OVERLAP));
+    return { ring, share: 1 - drawnIn * (1 - at / RINGS) };
+  });
 }
 
 const reachOf = ({ halfWidth, halfHeight }: BulgingShape) => Math.max(halfWidth, halfHeight);

@@ -1,7 +1,7 @@
 import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
-import { connectResult } from '../graph/node-actions';
+import { connectResult } from '../actions/node-actions';
 import { frameUrl } from '../session/create-requests';
 import { useStudio } from '../studio';
 import type { BubbleBody } from './bubble-body';

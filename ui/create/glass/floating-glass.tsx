@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import type { Scene } from '../stage/scene';
+import type { Scene } from '../scene/scene';
 import { useStudio } from '../studio';
 import { GlassCanvas } from './glass-canvas';
 

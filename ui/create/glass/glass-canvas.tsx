@@ -1,6 +1,6 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect, useRef } from 'react';
-import type { Scene } from '../stage/scene';
+import type { Scene } from '../scene/scene';
 import { useStudio } from '../studio';
 import { createGlassRenderer, type GlassFrame, type GlassRenderer } from './glass-renderer';
 import './glass-canvas.css';

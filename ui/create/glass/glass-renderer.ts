@@ -1,5 +1,5 @@
-import type { Size } from '../bubbles/bubble-shape';
-import type { CreateView } from '../stage/scene';
+import type { Size } from '../scene/bubble-shape';
+import type { CreateView } from '../scene/scene';
 import { type GlassShapes, TABLE_WIDTH, tileGlass } from './glass-tiles';
 import { glassFragmentShader, glassVertexShader } from './shaders';
 

@@ -1,6 +1,6 @@
-import type { GlassBody, Size } from '../bubbles/bubble-shape';
-import { type Curve, curvePoint } from '../stage/connection-curve';
-import type { ControlBody, CreateView } from '../stage/scene';
+import type { GlassBody, Size } from '../scene/bubble-shape';
+import { type Curve, curvePoint } from '../scene/connection-curve';
+import type { ControlBody, CreateView } from '../scene/scene';
 
 /** What one canvas shows, in units of its view. */
 export interface GlassShapes {

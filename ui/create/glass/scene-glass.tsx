@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
-import { threadCurve } from '../stage/connection-curve';
-import type { Scene } from '../stage/scene';
+import { threadCurve } from '../scene/connection-curve';
+import type { Scene } from '../scene/scene';
 import { useStudio } from '../studio';
 import { GlassCanvas } from './glass-canvas';
 

@@ -54,9 +54,13 @@ export function lostKey({ lost }: CreateNode, wanted: Wanted): string | undefine
   return shareEqual(asked, wanted) === asked ? key : undefined;
 }
 
-/** The node's result, if the same would be asked for again. Of older ones nobody knows the settings: they count as equal. */
+/**
+ * What the node shows, if the same would be asked for again; a run that failed has replaced nothing. Of older
+ * results nobody knows the settings: they count as equal.
+ */
 export function unchangedResult(session: Runs, node: CreateNode, wanted: Wanted): CreateReference | undefined {
-  const { prompt, refs, madeWith = wanted.settings } = node;
+  const shown = takeBackFailed(session, node);
+  const { prompt, refs, madeWith = wanted.settings } = shown;
   const made = { prompt, settings: madeWith, refs };
-  return shareEqual(made, wanted) === made ? runOf(session, node)?.result : undefined;
+  return shareEqual(made, wanted) === made ? runOf(session, shown)?.result : undefined;
 }

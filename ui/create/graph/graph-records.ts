@@ -58,7 +58,7 @@ export const hasFailed = (run: CreateRun | undefined): boolean =>
   run !== undefined && !run.result && run.status !== 'unknown' && !isPendingState(run.status);
 /** What it had before its last run. */
 export const earlierResult = ({ runs }: Runs, { attachment, before }: CreateNode): CreateReference | undefined =>
-  attachment ?? runs.find(({ key }) => key === before?.key)?.result;
+  runs.find(({ key }) => key === before?.key)?.result ?? attachment;
 export const isRunPending = (session: Runs, node: CreateNode) => isPendingState(runOf(session, node)?.status ?? '');
 export const isAnyRunPending = ({ runs }: Runs) => runs.some(({ status }) => isPendingState(status));
 

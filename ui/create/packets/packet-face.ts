@@ -1,14 +1,15 @@
 import type { CreateReference } from '@varnok/desktop/shared/service-records';
-import { bubbleOutline, type GlassBody } from '../bubbles/bubble-shape';
 import { instructionInk, measuredWidths, type Widths, wrapLines } from '../bubbles/instruction-text';
 import { loadPicture, smallPictureUrl } from '../bubbles/small-picture';
 import type { CreatePayload } from '../graph/payloads';
+import { bubbleOutline, type GlassBody } from '../scene/bubble-shape';
 import { frameUrl } from '../session/create-requests';
 
 /** Units; the edge of the disc fades out. */
 const RADIUS = 24;
 const ROOM = 29;
-const FINENESS = 3;
+/** Pixels for each unit. */
+const FINEST = 4;
 /** Units of the band in which a bubble's outline hides what goes into it. */
 const SOFT = 1.25;
 
@@ -30,10 +31,14 @@ export class PacketFace {
   readonly element = document.createElement('canvas');
   readonly #content = document.createElement('canvas');
   readonly #leaving = new AbortController();
+  readonly #fineness: number;
   #hidden = '';
 
-  constructor(item: Item, look: PacketLook) {
-    for (const canvas of [this.element, this.#content]) canvas.width = canvas.height = 2 * ROOM * FINENESS;
+  constructor(item: Item, look: PacketLook, zoom: number) {
+    // No finer than it will be seen: the browser would leave out rows, and letters fall apart.
+    const pixels = Math.ceil(2 * ROOM * Math.min(FINEST, devicePixelRatio * zoom));
+    this.#fineness = pixels / (2 * ROOM);
+    for (const canvas of [this.element, this.#content]) canvas.width = canvas.height = pixels;
     this.element.className = 'create-packet';
     if ('text' in item) this.#write(item.text, look.light);
     else void this.#show(item.reference, look.session);
@@ -59,16 +64,16 @@ export class PacketFace {
     context.clearRect(0, 0, this.element.width, this.element.height);
     context.drawImage(this.#content, 0, 0);
     context.globalCompositeOperation = 'destination-out';
-    context.filter = `blur(${SOFT * FINENESS}px)`;
+    context.filter = `blur(${SOFT * this.#fineness}px)`;
     for (const body of touched) {
-      const unit = FINENESS / Math.max(0.01, scale);
+      const unit = this.#fineness / Math.max(0.01, scale);
       context.setTransform(
         unit,
         0,
         0,
         unit,
-        ROOM * FINENESS + (body.x - x) * unit,
-        ROOM * FINENESS + (body.y - y) * unit,
+        ROOM * this.#fineness + (body.x - x) * unit,
+        ROOM * this.#fineness + (body.y - y) * unit,
       );
       context.fill(bubbleOutline(body, 0));
     }
@@ -106,7 +111,7 @@ export class PacketFace {
 
   #begin(): CanvasRenderingContext2D | null {
     const context = this.#content.getContext('2d');
-    context?.setTransform(FINENESS, 0, 0, FINENESS, ROOM * FINENESS, ROOM * FINENESS);
+    context?.setTransform(this.#fineness, 0, 0, this.#fineness, ROOM * this.#fineness, ROOM * this.#fineness);
     return context;
   }
 

@@ -3,7 +3,7 @@ import { cancelReason } from '../graph/cancelling';
 import { edgeKey } from '../graph/graph-records';
 import type { CreatePayload } from '../graph/payloads';
 import type { TravelOptions } from '../graph/run-sequence';
-import type { Scene } from '../stage/scene';
+import type { Scene } from '../scene/scene';
 import { Packet } from './packet';
 import type { PacketLook } from './packet-face';
 

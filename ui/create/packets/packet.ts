@@ -1,8 +1,8 @@
 import type { CreateEdge } from '@varnok/desktop/shared/service-records';
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
-import { type GlassBody, landingPoint, roundBody } from '../bubbles/bubble-shape';
 import { edgeKey, type Point } from '../graph/graph-records';
 import type { CreatePayload } from '../graph/payloads';
+import { type GlassBody, landingPoint, roundBody } from '../scene/bubble-shape';
 import {
   type Curve,
   type MeasuredCurve,
@@ -10,8 +10,8 @@ import {
   pointAtLength,
   type Span,
   visibleSpan,
-} from '../stage/connection-curve';
-import type { Scene } from '../stage/scene';
+} from '../scene/connection-curve';
+import type { Scene } from '../scene/scene';
 import { itemsOf, PacketFace, type PacketLook } from './packet-face';
 import {
   type Ideal,
@@ -63,7 +63,7 @@ export class Packet {
     this.#arrived = arrived;
     this.#items = itemsOf(route.payload).map((item) => ({
       key: crypto.randomUUID(),
-      face: new PacketFace(item, look),
+      face: new PacketFace(item, look, scene.view.scale),
       spring: undefined,
     }));
     layer.append(...this.#items.map(({ face }) => face.element));

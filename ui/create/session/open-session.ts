@@ -1,5 +1,5 @@
 import { takeBackLost } from '../graph/generations';
-import { fitCreateView } from '../stage/stage-view';
+import { fitCreateView } from '../scene/stage-view';
 import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from '../studio';
 import { getSession, isGone, listSessions } from './create-requests';
 import { flushInstructionDrafts } from './flush-texts';

@@ -1,7 +1,7 @@
 import { isRecord } from '@varnok/desktop/shared/values';
 import { perWindow } from '@varnok/shell/lib/storage';
-import type { CreateView } from '../stage/scene';
-import { isZoom } from '../stage/stage-view';
+import type { CreateView } from '../scene/scene';
+import { isZoom } from '../scene/stage-view';
 
 const memoryKey = (session: string) => `varnok-create-view:${session}`;
 

@@ -1,8 +1,7 @@
 import type { CreateEdge } from '@varnok/desktop/shared/service-records';
 import { type KeyboardEvent, type PointerEvent, type Ref, useEffect, useRef } from 'react';
+import { commitBend } from '../actions/node-actions';
 import { edgeKey, type Point } from '../graph/graph-records';
-import { commitBend } from '../graph/node-actions';
-import { type Studio, useStudio } from '../studio';
 import {
   bendFromDrag,
   type Curve,
@@ -11,8 +10,9 @@ import {
   measureCurve,
   nearestCurveT,
   pointAtLength,
-} from './connection-curve';
-import { type Scene, toStage, toWorld } from './scene';
+} from '../scene/connection-curve';
+import { type Scene, toStage, toWorld } from '../scene/scene';
+import { type Studio, useStudio } from '../studio';
 
 interface ConnectionControlProps {
   edge: CreateEdge;

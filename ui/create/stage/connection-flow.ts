@@ -1,4 +1,4 @@
-import { type MeasuredCurve, pointAtLength, type Span } from './connection-curve';
+import { type MeasuredCurve, pointAtLength, type Span } from '../scene/connection-curve';
 
 /** From one bubble to the next, again and again. */
 const TRAVEL = { duration: 4800, iterations: Infinity };

@@ -1,6 +1,6 @@
 import { DamagedChatsNotice } from '@varnok/shell/errors/damaged-chats-notice';
 import { Icon } from '@varnok/shell/kit/icon';
-import { placeAttachedImages } from '../graph/attach-images';
+import { placeAttachedImages } from '../actions/attach-images';
 import { useStudio, useStudioState } from '../studio';
 import './error-alert.css';
 

@@ -1,8 +1,8 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
-import { BUBBLE_RADIUS, bodyDistance, roundBody } from '../bubbles/bubble-shape';
 import { centreOf, isPicture, isVideo, NODE_WIDTH, type Point, resultOf, VIDEO_HEIGHT } from '../graph/graph-records';
+import { BUBBLE_RADIUS, bodyDistance, roundBody } from '../scene/bubble-shape';
+import type { NearPull, Scene } from '../scene/scene';
 import type { OpenSession } from '../studio';
-import type { NearPull, Scene } from './scene';
 
 /** Stage pixels in which a bubble feels the pointer, and a clip its port. */
 const FEELS = 240;

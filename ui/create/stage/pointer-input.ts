@@ -1,14 +1,14 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { wheelDistance } from '@varnok/shell/lib/zoom';
-import { bodyDistance } from '../bubbles/bubble-shape';
+import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../actions/node-actions';
 import { clampNodePosition, onWholeUnits, type Point } from '../graph/graph-records';
-import { addNodeAt, connectTo, isLocked, nodeOf, openActionsOf, updateNode } from '../graph/node-actions';
+import { bodyDistance } from '../scene/bubble-shape';
+import { toWorld } from '../scene/scene';
+import { clampStageView } from '../scene/stage-view';
 import type { Studio } from '../studio';
 import { hasRim, nearestNode, pullAt, pullToward, rimHit } from './hit-tests';
-import { toWorld } from './scene';
 import { beginWriting, isResting } from './stage-keys';
-import { clampStageView } from './stage-view';
 import { zoomStage } from './zoom-stage';
 
 interface Gesture {

@@ -1,10 +1,10 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useRef } from 'react';
+import { isEdgeLocked, removeEdge } from '../actions/node-actions';
 import { edgeKey } from '../graph/graph-records';
-import { isEdgeLocked, removeEdge } from '../graph/node-actions';
+import { Presence } from '../scene/presence';
+import { toStage } from '../scene/scene';
 import { type StudioState, useStudio, useStudioState } from '../studio';
-import { Presence } from './presence';
-import { toStage } from './scene';
 import './remove-control.css';
 
 const HALF_WIDTH = 52;

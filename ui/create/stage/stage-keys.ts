@@ -1,9 +1,9 @@
-import type { Size } from '../bubbles/bubble-shape';
+import { addNodeAt, openActionsOf } from '../actions/node-actions';
+import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
-import { addNodeAt, openActionsOf } from '../graph/node-actions';
+import type { Size } from '../scene/bubble-shape';
+import { showPlace } from '../scene/show-place';
 import type { Studio } from '../studio';
-import { controlOf } from './own-control';
-import { showPlace } from './show-place';
 import { zoomStage } from './zoom-stage';
 
 /** Half of the units that most bubbles take when they open. */

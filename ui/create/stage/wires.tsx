@@ -2,14 +2,21 @@ import type { CreateEdge } from '@varnok/desktop/shared/service-records';
 import { useReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
 import { memo, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { BUBBLE_RADIUS, roundBody } from '../bubbles/bubble-shape';
+import { isEdgeLocked, nodeOf } from '../actions/node-actions';
 import { edgeKey, isVideo, NODE_WIDTH, type Point, resultOf, VIDEO_HEIGHT } from '../graph/graph-records';
-import { isEdgeLocked, nodeOf } from '../graph/node-actions';
+import { BUBBLE_RADIUS, roundBody } from '../scene/bubble-shape';
+import {
+  curveExitAngle,
+  curvePath,
+  measureCurve,
+  type Span,
+  threadCurve,
+  visibleSpan,
+} from '../scene/connection-curve';
+import type { Scene } from '../scene/scene';
 import { useStudio, useStudioState } from '../studio';
 import { ConnectionControl } from './connection-control';
-import { curveExitAngle, curvePath, measureCurve, type Span, threadCurve, visibleSpan } from './connection-curve';
 import { ARROWS, ArrowFlow } from './connection-flow';
-import type { Scene } from './scene';
 import { useGradually } from './use-gradually';
 import './wires.css';
 

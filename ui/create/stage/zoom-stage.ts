@@ -1,7 +1,7 @@
+import { nodeOf } from '../actions/node-actions';
 import { isPicture, type Point, resultOf } from '../graph/graph-records';
-import { nodeOf } from '../graph/node-actions';
+import { fitCreateView, zoomAt } from '../scene/stage-view';
 import type { Studio } from '../studio';
-import { fitCreateView, zoomAt } from './stage-view';
 
 /** Zooms about a point of the stage, or its middle. */
 export function zoomStage({ scene, store }: Studio, factor: number, point?: Point): void {

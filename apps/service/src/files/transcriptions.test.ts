@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { afterEach, expect, test, vi } from 'vitest';
 import { startService, type TestService } from '../../../../tests/support/service';
-import { transcribe } from '../results/transcript';
 import { readRecording } from './recording';
+import { transcribe } from './transcript';
 
 let service: TestService | undefined;
 afterEach(async () => {

@@ -4,9 +4,9 @@ import * as v from 'valibot';
 import { json, Refusal, type SignedInRoutes } from '../http/answer';
 import { readBytes } from '../http/request-body';
 import type { Endings } from '../products/endings';
-import { ListeningMissing, type Transcribe } from '../results/transcript';
 import { isWithin, listOf, type Store } from '../store';
 import { type Recording, readRecording } from './recording';
+import { ListeningMissing, type Transcribe } from './transcript';
 
 /** Five minutes of 16,000 samples a second, 16 bits each, and the header. */
 const LONGEST = 5 * 60 * 16_000 * 2 + 44;

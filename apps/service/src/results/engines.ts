@@ -1,8 +1,8 @@
 import { modelServer } from '@varnok/common/model-client';
 import { type ServerModels, serverModels } from '@varnok/common/server-models';
+import { type Transcribe, transcribe } from '../files/transcript';
 import { guide } from './guide';
 import { type MakePicture, makePicture } from './picture';
-import { type Transcribe, transcribe } from './transcript';
 import { type MakeVideo, makeClip } from './video';
 import { createPageReader, type ReadPage } from './web-page';
 import { type SearchWeb, searchServer } from './web-search';

@@ -6,8 +6,8 @@ import { CanvasMark, ComputerMark } from '@varnok/shell/kit/token-marks';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { AppMark } from '../../apps/app-mark';
+import type { AppMention } from '../../message/composer-tokens';
 import { type CodeList, useConnectedApps, useSkills } from '../use-code-lists';
-import type { AppMention } from '../value/composer-tokens';
 
 interface AddPopoverProps {
   folder: string;

@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 import type { DraftImage } from '../../drafts/image-drafts';
 import { ImageLightbox } from '../../images/image-lightbox';
 import { type ImageMarks, zoneLetter } from '../../images/marks-record';
-import type { DraftDocument } from '../value/composer-value';
+import type { DraftDocument } from '../../message/composer-value';
 import { AttachedFileCard } from './file-card';
 import '@varnok/shell/composer/attached-files.css';
 

@@ -4,7 +4,7 @@ import { formatBytes } from '@varnok/shell/files/file-size';
 import { Icon } from '@varnok/shell/kit/icon';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { contextMenuHandler, type MenuSpec } from '@varnok/shell/menu/menu-store';
-import type { DraftDocument } from '../value/composer-value';
+import type { DraftDocument } from '../../message/composer-value';
 import '@varnok/shell/composer/attached-files.css';
 
 interface FileCardProps {

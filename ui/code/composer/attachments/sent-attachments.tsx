@@ -2,7 +2,7 @@ import { Thumbnail } from '@varnok/shell/composer/thumbnail';
 import { Icon } from '@varnok/shell/kit/icon';
 import { memo, useState } from 'react';
 import { ImageLightbox, type LightboxItem } from '../../images/image-lightbox';
-import type { SentPicture } from '../../records/sent-images';
+import type { SentPicture } from '../../images/sent-images';
 import type { SentAppshot } from '../../turns/turn';
 import type { ZoneReference } from '../../turns/turn-texts';
 import { appshotIconOf } from './appshot-icons';

@@ -7,8 +7,8 @@ import {
   type SerializedLexicalNode,
 } from 'lexical';
 import type { ReactNode } from 'react';
-import { blockToken, isAttachmentBlock, isSoundBlock } from '../value/composer-tokens';
-import type { TokenBlock } from '../value/composer-value';
+import { blockToken, isAttachmentBlock, isSoundBlock } from '../../message/composer-tokens';
+import type { TokenBlock } from '../../message/composer-value';
 import { AttachmentChip, BlockTokenView } from './token-view';
 
 interface SerializedBlockNode extends SerializedLexicalNode {

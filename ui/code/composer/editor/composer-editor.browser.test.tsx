@@ -3,7 +3,12 @@ import { createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { type ComposerSegment, type ComposerValue, segmentsToValue, type TokenBlock } from '../value/composer-value';
+import {
+  type ComposerSegment,
+  type ComposerValue,
+  segmentsToValue,
+  type TokenBlock,
+} from '../../message/composer-value';
 import { ComposerEditor, type ComposerEditorHandle } from './composer-editor';
 import type { ComposerTrigger } from './trigger';
 

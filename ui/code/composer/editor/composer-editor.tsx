@@ -25,9 +25,9 @@ import {
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react';
-import { readComposerClipboard, writeComposerClipboard } from '../value/clipboard';
-import { type AttachmentBlock, isAttachmentBlock } from '../value/composer-tokens';
-import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../value/composer-value';
+import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
+import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
+import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode } from './block-node';
 import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';

@@ -9,8 +9,8 @@ import {
   $isRangeSelection,
   $isTextNode,
 } from 'lexical';
-import { cleanBlock } from '../value/composer-tokens';
-import { type ComposerValue, type TokenBlock, valueToSegments } from '../value/composer-value';
+import { cleanBlock } from '../../message/composer-tokens';
+import { type ComposerValue, type TokenBlock, valueToSegments } from '../../message/composer-value';
 import { type ComposerBlockNode, createBlockNode } from './block-node';
 import { currentEditorValue, leadingGoalNode, readComposerValue, selectionOffsets, selectTextRange } from './selection';
 

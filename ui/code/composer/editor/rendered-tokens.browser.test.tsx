@@ -2,8 +2,8 @@ import '@varnok/shell/testing/set-up';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import { readComposerClipboard } from '../value/clipboard';
-import { segmentsToValue, type TokenBlock } from '../value/composer-value';
+import { readComposerClipboard } from '../../message/clipboard';
+import { segmentsToValue, type TokenBlock } from '../../message/composer-value';
 import { copyWithBlocks, trackTokenSelection } from './rendered-tokens';
 import { BlockTokenView } from './token-view';
 

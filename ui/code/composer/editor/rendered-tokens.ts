@@ -1,7 +1,7 @@
 import type { ClipboardEvent } from 'react';
-import { writeComposerClipboard } from '../value/clipboard';
-import { isSoundBlock } from '../value/composer-tokens';
-import { type ComposerSegment, segmentsToValue, type TokenBlock } from '../value/composer-value';
+import { writeComposerClipboard } from '../../message/clipboard';
+import { isSoundBlock } from '../../message/composer-tokens';
+import { type ComposerSegment, segmentsToValue, type TokenBlock } from '../../message/composer-value';
 
 /** Reads the tokens of a sent message back out of what is drawn. */
 function rangeToSegments(range: Range): ComposerSegment[] {

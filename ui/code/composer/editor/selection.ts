@@ -14,7 +14,7 @@ import {
   type PointType,
   type RangeSelection,
 } from 'lexical';
-import type { ComposerBlock, ComposerValue } from '../value/composer-value';
+import type { ComposerBlock, ComposerValue } from '../../message/composer-value';
 import { type ComposerBlockNode, isBlockNode } from './block-node';
 
 /*

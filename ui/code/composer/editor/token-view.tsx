@@ -5,8 +5,8 @@ import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { createContext, type ReactNode, useContext, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { AppMark } from '../../apps/app-mark';
-import { type AttachmentBlock, BLOCK_TOKEN_ICONS, blockLabel, isAttachmentBlock } from '../value/composer-tokens';
-import type { TokenBlock } from '../value/composer-value';
+import { type AttachmentBlock, BLOCK_TOKEN_ICONS, blockLabel, isAttachmentBlock } from '../../message/composer-tokens';
+import type { TokenBlock } from '../../message/composer-value';
 import './token-view.css';
 
 /** Pictures of a draft by the id of the image; there are none outside a composer. */

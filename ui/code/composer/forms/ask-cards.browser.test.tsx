@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { PermissionCard } from '../permission-card';
 import { ConnectionProposalCard } from './connection-card';
 import { QuestionForm } from './question-form';
 
@@ -67,19 +66,6 @@ test('a question takes the keyboard from the composer alone', async () => {
   message.remove();
   root.render(<QuestionForm key="own" folder="/work" session="ses" form={form} />);
   await expect.element(page.getByRole('radio', { name: 'Yes' })).toHaveFocus();
-});
-
-test('a question beside a message keeps its buttons in place when one is pressed', async () => {
-  const prompt = { id: 'p1', action: 'site', title: 'Allow the pages of this project?', detail: '' };
-  document.body.style.width = '448px';
-  root.render(<PermissionCard prompt={prompt} isBeside decide={async () => true} />);
-  const deny = page.getByRole('button', { name: 'Deny' });
-  await expect.element(deny).toBeInTheDocument();
-  const size = () => deny.element().closest('section')?.clientHeight;
-  const before = size();
-  (deny.element() as HTMLElement).focus();
-  expect(size()).toBe(before);
-  document.body.style.width = '';
 });
 
 test('a proposed connection says what it does before it is added', async () => {

@@ -1,7 +1,7 @@
 import { clampNumber } from '@varnok/desktop/shared/values';
 import { zoomAbout } from '@varnok/shell/lib/zoom';
-import type { Size } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, type Point, VIDEO_HEIGHT, worldHalfHeight, worldHalfWidth } from '../graph/graph-records';
+import type { Size } from './bubble-shape';
 import type { CreateView } from './scene';
 
 const LEAST = 0.25;

@@ -1,6 +1,6 @@
 import { prefersReducedMotion } from '@varnok/shell/lib/use-reduced-motion';
-import type { Size } from '../bubbles/bubble-shape';
 import type { Point } from '../graph/graph-records';
+import type { Size } from './bubble-shape';
 import { easeOut } from './frame-loop';
 import type { CreateView, Scene } from './scene';
 import { viewShowing } from './stage-view';

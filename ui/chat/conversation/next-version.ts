@@ -1,8 +1,8 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { requestFileRecord } from '@varnok/shell/viewers/use-file-record';
-import type { Chat } from '../conversation/chat';
-import type { ChatState } from '../conversation/chat-state';
-import { withNextVersion } from '../conversation/drafts';
+import type { Chat } from './chat';
+import type { ChatState } from './chat-state';
+import { withNextVersion } from './drafts';
 
 /** What the newest answer has made so far, unless somebody speaks about the file as it is. */
 function made({ snapshot, dictating }: ChatState) {

@@ -5,17 +5,17 @@ import {
   type CreateRunRequest,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
+import { cancelReason, throwIfCancelled } from '../graph/cancelling';
+import { changeNode } from '../graph/edit-graph';
+import { beginGeneration, lostKey, takeBackLost } from '../graph/generations';
+import { isVideo, mediumOf } from '../graph/graph-records';
+import { type CreatePayload, instructionText } from '../graph/payloads';
+import { validateInputs } from '../graph/run-contracts';
+import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
 import { getSession, isUnanswered, startRun } from '../session/create-requests';
 import { takeRuns } from '../session/follow-session';
 import { saveGraph } from '../session/save-session';
 import type { Studio } from '../studio';
-import { cancelReason, throwIfCancelled } from './cancelling';
-import { changeNode } from './edit-graph';
-import { beginGeneration, lostKey, takeBackLost } from './generations';
-import { isVideo, mediumOf } from './graph-records';
-import { type CreatePayload, instructionText } from './payloads';
-import { validateInputs } from './run-contracts';
-import { imageSettingsOf, videoSettingsOf } from './settings';
 
 /** How often a request is sent again that got no answer. */
 const TRIES = 3;

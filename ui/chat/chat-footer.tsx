@@ -4,12 +4,12 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { ChatComposer } from '../composer/chat-composer';
-import { FileReferenceChip } from '../files/file-reference-chip';
-import { useChat, useChatState } from './chat';
-import { isRunning, type OpenFile } from './chat-state';
-import { createDelivery } from './deliver-dictation';
-import { hasImages, isIncompatible } from './model-fit';
+import { ChatComposer } from './composer/chat-composer';
+import { useChat, useChatState } from './conversation/chat';
+import { isRunning, type OpenFile } from './conversation/chat-state';
+import { createDelivery } from './conversation/deliver-dictation';
+import { hasImages, isIncompatible } from './conversation/model-fit';
+import { FileReferenceChip } from './files/file-reference-chip';
 
 /** Below the thread: what the connection does, what went wrong, and the composer. */
 export function ChatFooter({ docked }: { docked: boolean }) {

@@ -1,18 +1,12 @@
 import type { ChatPart, ChatUpload } from '@varnok/desktop/shared/service-records';
 import { maxImageReferences, readTemporaryChat } from '@varnok/shell/lib/chat-session';
 import { documentKindOf, sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
-import {
-  imageReferenceLimitText,
-  isCreation,
-  mergeReferences,
-  referencesOf,
-  withReferences,
-} from '../composer/creation-options';
-import type { Chat } from '../conversation/chat';
-import { isRefused, requestFailure } from '../conversation/chat-requests';
-import type { DraftPlace } from '../conversation/composer-drafts';
-import { type ChatDraft, draftOf } from '../conversation/drafts';
-import { isImage } from '../conversation/model-fit';
+import type { Chat } from './chat';
+import { isRefused, requestFailure } from './chat-requests';
+import type { DraftPlace } from './composer-drafts';
+import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf, withReferences } from './creation-options';
+import { type ChatDraft, draftOf } from './drafts';
+import { isImage } from './model-fit';
 
 /** A message takes no more. */
 export const mostAttachments = 4;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { draftFacts, maySend, type SendSituation } from './send-rule';
-import { segmentsToValue, type TokenBlock } from './value/composer-value';
 
 const ready: SendSituation = {
   pending: false,

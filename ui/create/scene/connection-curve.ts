@@ -1,7 +1,7 @@
 import type { CreateEdge } from '@varnok/desktop/shared/service-records';
 import { clampNumber } from '@varnok/desktop/shared/values';
-import { BUBBLE_RADIUS, bodyDistance, type GlassBody } from '../bubbles/bubble-shape';
 import { NODE_WIDTH, type Point } from '../graph/graph-records';
+import { BUBBLE_RADIUS, bodyDistance, type GlassBody } from './bubble-shape';
 
 /** A cubic curve in the world. */
 export interface Curve {

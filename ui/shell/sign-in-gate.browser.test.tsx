@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { settled, show } from '../testing/show';
-import { bridge, raise } from '../testing/stub-bridge';
 import { SignInGate } from './sign-in-gate';
+import { settled, show } from './testing/show';
+import { bridge, raise } from './testing/stub-bridge';
 
-vi.mock('../layout/product-router', () => ({
+vi.mock('./layout/product-router', () => ({
   ProductRouter: ({ user }: { user: { name: string } }) => <h1>Welcome {user.name}</h1>,
 }));
 

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { panelsToStore, readStoredPanels } from '../workspace/panels';
 import {
   closeSidePanelTab,
   EMPTY_SIDE_PANEL,
@@ -10,6 +9,7 @@ import {
   type TabContent,
   tabTitle,
 } from './panel-tabs';
+import { panelsToStore, readStoredPanels } from './panels';
 
 /** A panel with these tabs, the last one active. */
 const panelOf = (...tabs: TabContent[]) => tabs.reduce((state, tab) => openSidePanelTab(state, tab), EMPTY_SIDE_PANEL);

@@ -1,13 +1,13 @@
 import type { AccountStatus } from '@varnok/desktop/shared/desktop-records';
 import type { AccountUser } from '@varnok/desktop/shared/service-records';
 import { Suspense, useCallback, useEffect, useRef, useState } from 'react';
-import { desktop, failure } from '../bridge';
-import { Icon } from '../kit/icon';
-import { ProductRouter } from '../layout/product-router';
-import { onWindowEvent } from '../lib/window-events';
-import { loadProduct } from '../products';
-import { AuthScreen } from './auth-screen';
-import { SplashFade } from './splash-fade';
+import { desktop, failure } from './bridge';
+import { Icon } from './kit/icon';
+import { ProductRouter } from './layout/product-router';
+import { onWindowEvent } from './lib/window-events';
+import { loadProduct } from './products';
+import { AuthScreen } from './sign-in/auth-screen';
+import { SplashFade } from './sign-in/splash-fade';
 
 type Gate =
   | { kind: 'checking' }

@@ -1,6 +1,6 @@
 import type { CreateEdge } from '@varnok/desktop/shared/service-records';
-import type { BodyShape, GlassBody, Size } from '../bubbles/bubble-shape';
 import type { Point } from '../graph/graph-records';
+import type { BodyShape, GlassBody, Size } from './bubble-shape';
 import type { Curve } from './connection-curve';
 import { FrameLoop, type Motion } from './frame-loop';
 

@@ -5,8 +5,8 @@ import {
   VISUAL_REFERENCE_NAME,
 } from '@varnok/desktop/shared/message-texts';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
-import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
-import { decodeInlineTextFile } from './text-attachments';
+import { decodeInlineTextFile } from '../records/text-attachments';
+import { type ImageMarks, isValidImageMarks } from './marks-record';
 
 /*
  * Marks on a sent picture come back inside its name; an index text explains

@@ -1,8 +1,8 @@
 import { parseCanvasUri } from '@varnok/canvas-core/interface';
 import type { Mention, SkillRef } from '@varnok/desktop/shared/session-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
-import { readMentionRange } from '../../records/messages';
-import { type AttachedDocument, isGeneratedTextFile, readAttachedFiles } from '../../records/text-attachments';
+import { readMentionRange } from '../records/messages';
+import { type AttachedDocument, isGeneratedTextFile, readAttachedFiles } from '../records/text-attachments';
 import {
   APP_MENTION_PATTERN,
   CANVAS_MENTION_PATTERN,

@@ -4,13 +4,13 @@ import {
   type CreateNode,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
+import { bendEdge, changeNode, connect, disconnect, placeBeside, removeNodes } from '../graph/edit-graph';
+import { takeBackFailed } from '../graph/generations';
+import { isInWorld, type Point, placeAround, resultOf, runOf } from '../graph/graph-records';
+import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
+import { toWorld } from '../scene/scene';
 import { saveGraph, saveSession } from '../session/save-session';
-import { toWorld } from '../stage/scene';
 import type { Studio, StudioState } from '../studio';
-import { bendEdge, changeNode, connect, disconnect, placeBeside, removeNodes } from './edit-graph';
-import { takeBackFailed } from './generations';
-import { isInWorld, type Point, placeAround, resultOf, runOf } from './graph-records';
-import { imageSettingsOf, videoSettingsOf } from './settings';
 
 type Locks = Pick<StudioState, 'session' | 'locked'>;
 

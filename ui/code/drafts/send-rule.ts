@@ -1,4 +1,4 @@
-import { type ComposerValue, hasTextOutsideBlocks, startsWithGoal } from './value/composer-value';
+import { type ComposerValue, hasTextOutsideBlocks, startsWithGoal } from '../message/composer-value';
 
 /** What a draft is, as far as sending and the controls around it depend on it. */
 export interface DraftFacts {

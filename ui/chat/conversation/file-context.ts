@@ -1,6 +1,6 @@
 import type { ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
-import type { Chat } from '../conversation/chat';
-import { draftOf, fileContextKey } from '../conversation/drafts';
+import type { Chat } from './chat';
+import { draftOf, fileContextKey } from './drafts';
 import { createUploads, withUploads } from './uploads';
 
 /** Files of the conversation: sent with messages, and open beside them. */

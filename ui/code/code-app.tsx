@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
-import { trackTokenSelection } from '../composer/editor/rendered-tokens';
-import { WorkspaceLayout } from '../layout/workspace-layout';
-import { createWorkspace, type Workspace, WorkspaceContext } from './workspace';
+import { trackTokenSelection } from './composer/editor/rendered-tokens';
+import { createWorkspace, type Workspace } from './create-workspace';
+import { WorkspaceLayout } from './layout/workspace-layout';
+import { WorkspaceContext } from './workspace/workspace';
 
 interface CodeAppProps {
   user: { name: string; image: string | null };

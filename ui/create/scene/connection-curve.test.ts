@@ -7,7 +7,7 @@ import {
   landingPoint,
   outlinePoints,
   roundBody,
-} from '../bubbles/bubble-shape';
+} from './bubble-shape';
 import {
   bendFromDrag,
   connectionCurve,

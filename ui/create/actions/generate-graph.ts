@@ -1,13 +1,13 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { cancelReason, throwIfCancelled } from '../graph/cancelling';
+import { unchangedResult } from '../graph/generations';
+import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-records';
+import type { CreatePayload } from '../graph/payloads';
+import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from '../graph/plan-run';
+import { runSequence } from '../graph/run-sequence';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
-import { cancelReason, throwIfCancelled } from './cancelling';
 import { generateNode, wantedOf } from './generate-node';
-import { unchangedResult } from './generations';
-import { isAnyRunPending, mediumOf, resultOf, runOf } from './graph-records';
-import type { CreatePayload } from './payloads';
-import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from './plan-run';
-import { runSequence } from './run-sequence';
 
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
 export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { attachedFileLists, inlineTextFile } from '../../records/text-attachments';
+import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
 import { validateComposerValue } from './composer-value';
 import { messageBlocks, segmentMentions, valueFromMentions } from './sent-blocks';
 

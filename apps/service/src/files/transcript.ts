@@ -1,6 +1,6 @@
 import { askServer, listServerModels, modelServer } from '@varnok/common/model-client';
 import { ModelError } from '@varnok/common/model-errors';
-import type { Recording } from '../files/recording';
+import type { Recording } from './recording';
 
 export type Transcribe = (recording: Recording) => Promise<string>;
 

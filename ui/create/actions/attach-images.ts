@@ -1,9 +1,9 @@
 import type { ChatUpload, CreateNode } from '@varnok/desktop/shared/service-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { RequestError } from '@varnok/shell/lib/request-json';
+import { putNodes, stepFrom } from '../graph/edit-graph';
 import { saveGraph } from '../session/save-session';
 import { type AttachmentPlacement, type Studio, showFailure } from '../studio';
-import { putNodes, stepFrom } from './edit-graph';
 import { isLocked, nodeOf } from './node-actions';
 
 export const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];

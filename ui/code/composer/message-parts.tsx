@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
-import { BlockTokenView } from '../composer/editor/token-view';
-import type { ComposerSegment } from '../composer/value/composer-value';
+import type { ComposerSegment } from '../message/composer-value';
+import { BlockTokenView } from './editor/token-view';
 
 interface MessagePartsProps {
   parts: readonly ComposerSegment[];
