@@ -6,6 +6,8 @@ const WORLD = 'varnok-view';
 /** The function that the watcher calls. */
 const TELL = 'varnokTell';
 
+const NEXT = 'new Promise((resolve) => setTimeout(resolve))';
+
 /** What others than the reporter act on. */
 export type ReportedNews = Exclude<PageNews, { kind: 'suggesting' }>;
 
@@ -24,10 +26,13 @@ export interface PageReporter {
   suggest(): boolean;
   /** The user has pressed here, in pixels of the tab. */
   pressed(x: number, y: number): void;
+  /** Completes when the page's frames have told of the last key. */
+  heard(): Promise<unknown>;
 }
 
 /** What the watchers in the frames of a tab tell, with places in pixels of the tab. */
 export function pageReporter(report: (news: ReportedNews) => void): PageReporter {
+  const watched: Session[] = [];
   let lastPress = { x: 0, y: 0 };
   let asking: Place | undefined;
   let suggesting: Place | undefined;
@@ -62,6 +67,7 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
 
   return {
     async watch(frame) {
+      watched.push(frame);
       const offsets = new Map<number, { x: number; y: number }>();
       frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name === TELL) take(frame, executionContextId, offsets, JSON.parse(payload) as PageNews);
@@ -92,5 +98,10 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
     pressed(x, y) {
       lastPress = { x, y };
     },
+    // Those that are gone refuse at once.
+    heard: () =>
+      Promise.allSettled(
+        watched.map((frame) => frame.send('Runtime.evaluate', { expression: NEXT, awaitPromise: true })),
+      ),
   };
 }

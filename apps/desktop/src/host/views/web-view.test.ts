@@ -22,11 +22,18 @@ const SITE = `<!doctype html><title>Site</title>
   <select id="list" style="top: 60px"><option>One<option>Two<option>Three</select>
   <a id="link" href="/next" target="_blank" style="top: 100px">Next</a>
   <button id="ask" style="top: 140px" onclick="this.textContent = confirm('Remove?')">Ask</button>
-  <input id="files" type="file" multiple style="top: 180px"><p style="top: 3000px">End</p>
+  <input id="files" type="file" multiple style="top: 180px"><a href="tel:+4912" tabindex="-1" style="top: 220px">Call</a><p style="top: 3000px">End</p>
   <script>
     const seen = [];
     for (const type of ['keydown', 'wheel', 'change', 'paste']) addEventListener(type, (event) => seen.push(event.key ?? type));
+    addEventListener('input', ({ target }) => parent.postMessage(target.value, '*'));
   </script>`;
+/** The same in a frame of another site, whose fields become the title. */
+const framed = (
+  host = '',
+) => `<!doctype html><style>body { margin: 0 } iframe { width: 500px; height: 400px; border: 0 }</style>
+  <iframe src="http://${host.replace('localhost', '127.0.0.1')}/"></iframe>
+  <script>onmessage = ({ data }) => (document.title = data);</script>`;
 /** Where the site's parts are in the window. */
 const AT = {
   name: [130, 80],
@@ -35,6 +42,7 @@ const AT = {
   link: [125, 160],
   ask: [130, 200],
   files: [130, 240],
+  call: [125, 280],
 } as const;
 
 let opened: TestWindow;
@@ -48,6 +56,7 @@ let view: WebView;
 beforeAll(async () => {
   server = createServer((request, answer) => {
     answer.setHeader('content-type', 'text/html');
+    if (request.url === '/framed') return void answer.end(framed(request.headers.host));
     if (request.url !== '/private') return void answer.end(SITE);
     answer.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' }).end('Members only');
   });
@@ -146,6 +155,23 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
   await field.fill('');
   await field.press('Control+v');
   expect(await field.inputValue()).toBe('newer');
+});
+
+test('a frame of another site copies as quickly, and tells of links for other programs', async () => {
+  await view.load(`${site}/framed`);
+  await expect.poll(() => view.loading).toBe(false);
+  for (const word of ['one', 'two', 'three', 'four', 'five', 'six']) {
+    await opened.host.desktop.copyText('older');
+    await click(AT.name);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(word);
+    for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
+    await expect.poll(() => view.title).toBe(word + word);
+    await pause(300);
+  }
+  const left = new Promise<string>((resolve) => view.onNavigationRequest(({ url }) => resolve(url)));
+  await click(AT.call);
+  expect(await left).toBe('tel:+4912');
 });
 
 test('a list opens in the interface, and its choice reaches the page', async () => {

@@ -121,6 +121,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       const chooseFiles = async (choice: FileChoice) =>
         presses.mayAskForFiles() ? await around.chooseFiles(choice) : [];
       const serve = async (frame: Session) => {
+        followLinks(frame);
         frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
         frame.on('Page.frameNavigated', (event) => frames.add(event.frame.id));
         await Promise.all([opened.reporter.watch(frame), answerFileChoosers(frame, chooseFiles)]);
@@ -145,9 +146,23 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     }
   }
 
+  /** An address for another program, and the frame that goes there: no document will tell of it. */
+  let outside: { frameId: string; link: string } | undefined;
+  /** Also needed for each frame that has a process of its own. */
+  function followLinks(session: Session): void {
+    session.on('Page.frameRequestedNavigation', ({ frameId, url: link, disposition }) => {
+      // Chromium opens such links in a tab of its own, which is closed at once.
+      if (disposition !== 'currentTab') windowRequest.emit({ url: link });
+      else outside = OWN_ADDRESS.test(link) ? undefined : { frameId, link };
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (outside?.frameId !== frameId) return;
+      navigationRequest.emit({ url: outside.link, cancel: () => undefined });
+      outside = undefined;
+    });
+  }
+
   function listen({ use, page, pictures, stopWatching }: Running): void {
-    /** An address for another program, and the frame that goes there: no document will tell of it. */
-    let outside: { frameId: string; link: string } | undefined;
     page.change.on((what) => {
       url = page.url || url;
       change.emit(what);
@@ -163,16 +178,6 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     page.navigationRequest.on((event) => navigationRequest.emit(event));
     page.windowRequest.on((event) => windowRequest.emit(event));
     page.processGone.on(() => processGone.emit());
-    page.session.on('Page.frameRequestedNavigation', ({ frameId, url: link, disposition }) => {
-      // Chromium opens such links in a tab of its own, which is closed at once.
-      if (disposition !== 'currentTab') windowRequest.emit({ url: link });
-      else outside = OWN_ADDRESS.test(link) ? undefined : { frameId, link };
-    });
-    page.session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (outside?.frameId !== frameId) return;
-      navigationRequest.emit({ url: outside.link, cancel: () => undefined });
-      outside = undefined;
-    });
     page.closed.on(() => {
       stopWatching();
       pictures.stop();
@@ -250,8 +255,8 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
   async function paste(to: Running, { items, key }: PasteInput, copies: number): Promise<void> {
     // What the keys before have copied is told by then.
-    const told = pressed.then(() => to.page.session.send('Runtime.evaluate', { expression: NEXT, awaitPromise: true }));
-    await Promise.race([told.catch(() => undefined), delay(COPIED_MS, undefined, { ref: false })]);
+    const told = pressed.then(to.reporter.heard);
+    await Promise.race([told, delay(COPIED_MS, undefined, { ref: false })]);
     await around.clipboard.write(items, copies);
     if (key) await press(to, key);
     else to.page.edit('paste');
@@ -416,7 +421,6 @@ const SIZE_MS = 300;
 
 /** A page that is busy for longer may paste what was copied before. */
 const COPIED_MS = 300;
-const NEXT = 'new Promise((resolve) => setTimeout(resolve))';
 
 /** What the browser loads itself; all else is for other programs, such as "tel:". */
 const OWN_ADDRESS = /^(https?|file|about|data|blob|filesystem|javascript|view-source|chrome[\w-]*):/i;
