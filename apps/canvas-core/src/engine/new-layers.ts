@@ -10,6 +10,12 @@ export function layerName(name: string, actor: Actor, fallback: string): string 
   return name.replace(/[\s·]+/g, ' ').trim() || fallback;
 }
 
+/** "Card copy" for a copy of "Card", and "Card copy 2" for a copy of that. */
+export function copyName(original: string): string {
+  const [, name, number = 1] = /^(.*) copy(?: (\d+))?$/s.exec(original) ?? [];
+  return name === undefined ? `${original} copy` : `${name} copy ${Number(number) + 1}`;
+}
+
 /** The first letters of a text become its name: so many where the editor makes it, and where an agent does. */
 const NAME_LENGTHS = [32, 48];
 
