@@ -27,9 +27,9 @@ export async function checkCss(
 const LONGEST_VALUE = 100;
 
 export function cssOfPatch(patch: LayerPatch): Declaration[] {
-  const { setStyle = {}, setLayout: layout, setEffects: effects, setTypography: typography } = patch;
+  const { setStyle = {}, resize, setLayout: layout, setEffects: effects, setTypography: typography } = patch;
   return [
-    ...writtenDeclarations({ style: withExtraCss(setStyle), layout, effects, typography }),
+    ...writtenDeclarations({ style: { ...withExtraCss(setStyle), ...resize }, layout, effects, typography }),
     ...paintOf({ ...patch.setIcon, ...patch.replacePath }),
   ];
 }
