@@ -1,3 +1,4 @@
+import { collapsed } from '../document/fields';
 import type { FieldMap, LayerNode } from '../document/types';
 
 /** Names that say what a layer is made of, not what it is for. */
@@ -7,10 +8,6 @@ const GENERIC = new Set(
   ),
 );
 const LONGEST_NAME = 48;
-
-function collapsed(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
-}
 
 /** A name that means something, or nothing. */
 function label(value: string | undefined): string | undefined {
