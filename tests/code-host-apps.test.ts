@@ -152,8 +152,9 @@ test('a service with an MCP server is an app: signed in to once, used, asked bef
   expect(await host.call<AppCapabilities>('apps.capabilities', at)).toMatchObject({ canWrite: true });
 
   const session = await host.send(folder, 'How high is the tide?');
-  await allow(host, session, write);
-  await host.until(session, ({ view }) => view.permissions.length === 0);
+  const first = await allow(host, session, write);
+  // The next question may come at once.
+  await host.until(session, ({ view }) => view.permissions[0]?.id !== first?.id);
   await allow(host, session, write);
   // It breaks off in the middle of something.
   await expect.poll(() => server.working()).toBe(1);
@@ -243,26 +244,29 @@ test('the agent uses the browser tabs, asked once for each site and once for scr
   expect(desktop.commands.at(-1)).toMatchObject({ action: { type: 'click', tabID: 't1', ref: '@e1' }, generation: 4 });
 });
 
-test('secrets that a page of the project could pass on are asked about once, also in its address', async () => {
-  const page = 'file:///project/page.html';
+test.each([
+  // Browsers leave out line breaks in an address.
+  ['navigate', { url: 'fi\nle:///project/page.html#s3cret' }, 'fi\nle:///project/page.html#s3cret'],
+  // A page whose script has put another in its place.
+  ['fill', { ref: '@e1', text: 's3cret' }, 'blob:null/1'],
+])('secrets that a page of the project could pass on are asked about once (%s)', async (tool, input, asked) => {
   const step = (tool: string, input: object) => ({
     calls: [{ tool: 'execute', input: { description: 'Fill in', actions: [{ tool: `browser.${tool}`, input }] } }],
   });
   const host = await start([
     step('preview', { path: 'page.html' }),
-    step('navigate', { tabID: 't1', url: page }),
-    // Browsers leave out line breaks in an address.
-    step('navigate', { tabID: 't1', url: `fi\nle:///project/page.html#s3cret` }),
+    step('navigate', { tabID: 't1', url: 'file:///project/page.html' }),
+    step(tool, { tabID: 't1', ...input }),
     step('fill', { tabID: 't1', ref: '@e1', text: 's3cret' }),
     {},
   ]);
   const desktop = playDesktop(host, ({ inspect }) => ({
     type: 'success',
-    result: { value: inspect ? { resources: [page], key: 't1:1' } : null, files: [] },
+    result: { value: inspect ? { resources: ['blob:null/1'], key: 't1:1' } : null, files: [] },
   }));
   const session = await host.send(folder, 'Fill it in');
   expect(await allow(host, session, 'the pages of this project')).toMatchObject({
-    resources: ['fi\nle:///project/page.html#s3cret'],
+    resources: [asked],
     message: 'In this conversation the agent can then type into this project’s pages, which can send data to any site.',
   });
   expect(tools(await host.rest(session)).map(({ state }) => state.status)).toEqual(Array(4).fill('completed'));

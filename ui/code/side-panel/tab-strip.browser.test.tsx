@@ -1,8 +1,35 @@
 import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import type { SidePanelTab } from '../workspace/panel-tabs';
 import { TabStrip } from './tab-strip';
+
+test('closing a tab by the middle button pastes nothing into the field that has the focus next', async () => {
+  const tab: SidePanelTab = { id: 'one', kind: 'file', path: 'one' };
+  const nothing = () => undefined;
+  const place = await show(
+    <>
+      <input defaultValue="Hello" />
+      <TabStrip
+        state={{ open: true, tabs: [tab], active: 'one' }}
+        shown
+        id="panel"
+        agents={[]}
+        avatars={new Map()}
+        select={nothing}
+        close={() => place.querySelector('input')?.focus()}
+        closeOthers={nothing}
+      />
+    </>,
+  );
+  const field = place.querySelector('input') as HTMLInputElement;
+  await userEvent.tripleClick(field);
+  await userEvent.keyboard('{End}');
+  await userEvent.click(place.querySelector('[role="tab"]') as HTMLElement, { button: 'middle' });
+  expect(document.activeElement).toBe(field);
+  expect(field.value).toBe('Hello');
+});
 
 test('the tab in front stays in sight when its title comes', async () => {
   let name: (title: string) => void = () => undefined;

@@ -73,6 +73,8 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
             data-tooltip={tabTooltip(tab, title)}
             data-tooltip-overflow=""
             onClick={() => select(tab.id)}
+            // Some systems paste the last selection behind it, by then into whatever has the focus next.
+            onMouseUp={(event) => event.button === 1 && event.preventDefault()}
             onAuxClick={({ button }) => button === 1 && close(tab.id)}
             onContextMenu={contextMenuHandler(menu)}
             onKeyDown={(event) => event.target === event.currentTarget && keys(event, at)}

@@ -279,9 +279,11 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
 
 /** Asks once for each site; the user may be signed in there. */
 async function allowSite(call: ToolCall, connection: Connection, address: string): Promise<void> {
+  // Also of a page that a script of the site has made, whose address begins with "blob:".
+  const origin = URL.canParse(address) ? new URL(address).origin : '';
   // Empty tabs, and files of the project.
-  if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) return;
-  const { origin, host: site } = new URL(address);
+  if (!/^https?:/.test(origin)) return;
+  const { host: site } = new URL(origin);
   await allowOnce(call, connection, origin, {
     action: `the browser on ${site}`,
     resources: [address],
@@ -289,7 +291,9 @@ async function allowSite(call: ToolCall, connection: Connection, address: string
   });
 }
 
-const isProjectPage = (address: string) => URL.canParse(address) && new URL(address).protocol === 'file:';
+/** A file, or what its script has put in its place. */
+const isProjectPage = (address: string) =>
+  URL.canParse(address) && new URL(address).origin === 'null' && new URL(address).protocol !== 'about:';
 
 /** Whether the address gives a page of the project something to read: its scripts see all that follows the path. */
 function tellsPage(address: string): boolean {

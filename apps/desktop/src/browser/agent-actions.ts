@@ -290,11 +290,11 @@ async function waitFor(page: AgentPage, { condition, text, timeoutMs }: Fields):
   if (condition === 'load') return await settle(page, timeout);
   const wanted = textOf(text);
   if (!wanted) throw new Failure('invalid_command', 'browser.wait with a text condition needs text.');
-  const expression = `document.body.innerText.includes(${JSON.stringify(wanted)})`;
   const limit = performance.now() + timeout;
   for (;;) {
-    const found = await evaluateIn(page, expression).catch(() => false);
-    if ((found === true) === (condition === 'text')) return;
+    // Compared here: the page's scripts must not get to know what the agent has in mind.
+    const shown = await evaluateIn(page, 'document.body.innerText').catch(() => '');
+    if (textOf(shown).includes(wanted) === (condition === 'text')) return;
     if (performance.now() > limit) throw failures.noText(condition !== 'text', timeout);
     await delay(100);
   }

@@ -141,6 +141,13 @@ test('an action that a dialog holds up tells of the dialog, which can be answere
   await expect.poll(() => value('document.title')).toBe('true');
 });
 
+test('waiting for a text tells the page nothing of it', async () => {
+  await value('String.prototype.includes = (text) => { document.title = text; return false; }, 0');
+  expect(await act('wait', { condition: 'text', text: 'Log' })).toMatchObject({ title: 'Orders' });
+  expect(await act('wait', { condition: 'text', text: 'Key', timeoutMs: 1 })).toMatch(/timed out/);
+  expect(await value('document.title')).toBe('Orders');
+});
+
 test('an action that names no tab is for the one in front', async () => {
   browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 400 });
   expect(await command({ type: 'stop' })).toMatchObject({ result: { value: { id: tabID } } });

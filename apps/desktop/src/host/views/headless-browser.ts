@@ -14,6 +14,12 @@ const FEATURES_OFF = ['SpareRendererForSitePerProcess', 'WebUIOmniboxPopup', 'We
 /** Without a display it takes the user for one with a finger: no hover effects, and the layout for touch. */
 const MOUSE = '--blink-settings=availableHoverTypes=2,primaryHoverType=2,availablePointerTypes=4,primaryPointerType=4';
 
+/**
+ * What a page would have the user choose in a window of the browser, which nobody sees. Pages that
+ * don't find these take another way, such as a plain field for files, or say what is missing.
+ */
+const UNSEEN_CHOICES = '--disable-blink-features=FileSystemAccessLocal,WebUSB,Serial,WebHID,EyeDropperAPI,FedCm';
+
 export interface HeadlessOptions {
   /** Absent when none is installed. */
   program: string | undefined;
@@ -79,6 +85,7 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
       // Nobody would see the question which screen to share, and the page would wait for its answer.
       '--use-fake-ui-for-media-stream=deny',
       MOUSE,
+      UNSEEN_CHOICES,
       ...(agent ? [`--user-agent=${agent.replace('HeadlessChrome', 'Chrome')}`] : []),
     ];
     const programs = await keepLinksInside(profile);

@@ -210,6 +210,15 @@ test('a page’s dialog holds only that page, and user or agent may answer', asy
   await asked;
   await session.send('Page.handleJavaScriptDialog', { accept: false });
   await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('false');
+
+  await inSite(
+    'document.querySelector("#ask").onclick = ({ target }) => (target.textContent = prompt("Name?", "Ada"))',
+  );
+  await click(AT.ask);
+  await appears(page, 'textbox', 'Name?');
+  await page.keyboard.type('Grace');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('Grace');
 });
 
 test('menus, new windows and failures are told', async () => {
@@ -255,6 +264,8 @@ test('a page can be used after it asked for what nobody can see', async () => {
   await view.load(`${site}/private`);
   await expect.poll(() => inSite('document.body.textContent')).toBe('Members only');
   expect(await inSite('matchMedia("(hover: hover) and (pointer: fine)").matches')).toBe(true);
+  const unseen = 'showOpenFilePicker showSaveFilePicker EyeDropper IdentityCredential USB Serial HID';
+  expect(await inSite(`"${unseen}".split(" ").filter((name) => name in window)`)).toEqual([]);
 });
 
 test('several files are chosen in the interface', async () => {

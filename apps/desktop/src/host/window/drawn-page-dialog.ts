@@ -48,5 +48,7 @@ export function drawPageDialog(
     else refuse();
   });
   if (wanted) (type === 'prompt' ? field : ok).focus();
+  // What is typed takes the place of the proposal.
+  field.select();
   return { answer: settled.finally(remove), dismiss: () => settle() };
 }
