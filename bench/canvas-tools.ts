@@ -29,6 +29,7 @@ const runtime: CanvasRuntime = {
   measureRoots: async () => ({}),
   auditFrame: async () => [],
   captureFrame: async () => ({ pngBase64: 'iVBORw0KGgo=', width: 1, height: 1, scale: 1, warnings: [] }),
+  unknownCss: async () => [],
   prepare() {},
   close: async () => {},
 };

@@ -112,6 +112,19 @@ test('a written screen becomes layers, and those a picture with its findings', a
   expect(onMetrics.mock.calls.map(([metrics]) => metrics.elements.length)).toEqual([4]);
 });
 
+test('CSS that the browser would pass over is told', async () => {
+  const known = [
+    ['color', 'var(--cv-color-ink) !important'],
+    ['border', '1px solid red'],
+    ['--own', 'x'],
+  ] as const;
+  const unknown = [
+    ['colour', 'red'],
+    ['width', 'wide'],
+  ] as const;
+  expect(await runtime.unknownCss([...known, ...unknown])).toEqual(unknown);
+});
+
 test('an overview, a single layer and the boxes of loose layers', async () => {
   const loose: LayerNode = {
     id: 'lyr_loose',

@@ -46,13 +46,23 @@ export function createDocumentReader(programs: string, limitMs = LIMIT_MS): Docu
   function next(): void {
     while (queue.length > 0 && busy.size < MOST_THREADS) {
       const task = queue.shift();
-      if (task) work(resting.pop() ?? new Worker(join(programs, 'document-reader.js')), task);
+      if (task) work(resting.pop() ?? start(), task);
     }
     if (busy.size === 0) idle = setTimeout(endResting, IDLE_MS).unref();
   }
 
-  function work(thread: Worker, task: Waiting): void {
+  function start(): Worker {
+    const thread = new Worker(join(programs, 'document-reader.js'));
     thread.unref();
+    // A library may fail after its answer, and an error that nobody hears would end this program.
+    thread.on('error', () => {
+      const at = resting.indexOf(thread);
+      if (at >= 0) resting.splice(at, 1);
+    });
+    return thread;
+  }
+
+  function work(thread: Worker, task: Waiting): void {
     const done = (answer: ReaderAnswer, reusable: boolean) => {
       clearTimeout(limit);
       thread.off('message', answered).off('error', failed);

@@ -1,3 +1,4 @@
+import { collapsed } from '../document/fields';
 import type { FieldMap, LayerNode } from '../document/types';
 
 /** Names that say what a layer is made of, not what it is for. */
@@ -8,10 +9,6 @@ const GENERIC = new Set(
 );
 const LONGEST_NAME = 48;
 
-function collapsed(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
-}
-
 /** A name that means something, or nothing. */
 function label(value: string | undefined): string | undefined {
   const name = collapsed(value ?? '');
@@ -19,7 +16,7 @@ function label(value: string | undefined): string | undefined {
 }
 
 /** What a layer is called when nobody named it. */
-export function visualName(node: LayerNode): string {
+function visualName(node: LayerNode): string {
   switch (node.kind) {
     case 'text':
       return collapsed(node.content).slice(0, LONGEST_NAME) || (node.content === '' ? 'Empty text' : 'Word spacing');
@@ -84,7 +81,7 @@ function detailOf(node: LayerNode, caption: string | undefined, context: string 
 }
 
 /** Whether a layer is a button or chip with one label. */
-export function compactControl(node: LayerNode): boolean {
+function compactControl(node: LayerNode): boolean {
   if (node.kind !== 'frame') return node.kind === 'text' && node.tag === 'button';
   const { display, direction = '', wrap } = node.layout ?? {};
   if (node.tag !== 'button' && display !== 'inline-flex') return false;

@@ -69,7 +69,7 @@ const GUIDES: Readonly<Record<CanvasTask, readonly string[]>> = {
   ],
 };
 
-export function isCanvasTask(task: string): task is CanvasTask {
+function isCanvasTask(task: string): task is CanvasTask {
   return CANVAS_TASKS.some((known) => known === task);
 }
 

@@ -9,6 +9,11 @@ export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : undefined;
 }
 
+/** With one blank for all white space between words, and none around them. */
+export function collapsed(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
 /** A deep copy that nobody can change. Absent members are left out, as JSON leaves them out. */
 export function frozenCopy<T>(value: T): T {
   return copied(value) as T;

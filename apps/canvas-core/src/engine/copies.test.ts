@@ -23,6 +23,17 @@ test('a copied frame stands beside its source and is no alternative of its batch
   expect(() => engine.duplicateFrame({ frameId: 'a1' }, user)).toThrow('Frame "a1" not found.');
 });
 
+test('copies of copies are numbered', () => {
+  const engine = start();
+  const nameOfCopy = (id = '') => {
+    const [copy] = engine.duplicateLayers({ ids: [id] }, user).data.createdIds;
+    return { copy, name: layerOf(engine, copy)?.layer.name };
+  };
+  const first = nameOfCopy('a2');
+  const second = nameOfCopy(first.copy);
+  expect([first.name, second.name, nameOfCopy(second.copy).name]).toEqual(['a2 copy', 'a2 copy 2', 'a2 copy 3']);
+});
+
 test('copies stand after their sources; those on the page are moved a little', () => {
   const engine = start();
   const [inFlow, loose, ...more] = engine.duplicateLayers({ ids: ['a2', 'p1', 'gone'] }, user).data.createdIds;

@@ -16,7 +16,7 @@ import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
 import type { Actor, Box, CanvasDocument, CanvasFrame, CanvasPage, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
-import { copiedLayer, layerName } from './new-layers';
+import { copiedLayer, copyName, layerName } from './new-layers';
 import { type LayerPatch, planEdits } from './plan-edits';
 
 export interface DuplicateFrameInput {
@@ -63,7 +63,7 @@ const LAYER_OFFSET = 16;
 export function planFrameCopy(draft: Draft, input: DuplicateFrameInput, actor: Actor): Plan<{ frame: CanvasFrame }> {
   const source = findFrameInDoc(draft.doc, input.frameId);
   if (!source) throw new CanvasError('NOT_FOUND', `Frame "${input.frameId}" not found.`);
-  const name = input.name?.trim() || `${source.frame.name} copy`;
+  const name = input.name?.trim() || copyName(source.frame.name);
   const frame = addFrameCopy(draft, source.frame, name, { x: input.offsetX, y: input.offsetY }, actor);
   return { changedIds: [frame.id], data: { frame } };
 }
@@ -90,7 +90,7 @@ export function planCopies(
 ): Plan<{ createdIds: readonly string[] }> {
   const anchoredIds: string[] = [];
   const createdIds = items.map((item) => {
-    if (item.kind === 'frame') return addFrameCopy(draft, item.frame, `${item.frame.name} copy`, offset, actor).id;
+    if (item.kind === 'frame') return addFrameCopy(draft, item.frame, copyName(item.frame.name), offset, actor).id;
     const drop = drops && Object.hasOwn(drops, item.layer.id) ? drops[item.layer.id] : undefined;
     const { id } = addLayerCopy(draft, item, drop ? undefined : offset, actor);
     if (drop?.ensureRelativeId) anchoredIds.push(...makeRelative(draft, drop.ensureRelativeId));
@@ -148,7 +148,7 @@ function addLayerCopy(
   const onPage = isPageRoot(target);
   // A copy is a piece of its own: writing the section of its source again must not take it away.
   const { sectionId: _section, ...copy } = copiedLayer(item.layer, actor);
-  let layer: LayerNode = { ...copy, name: `${copy.name} copy` };
+  let layer: LayerNode = { ...copy, name: copyName(copy.name) };
   if (offset && (onPage || layer.style?.position === 'absolute')) {
     const { x: right = LAYER_OFFSET, y: down = LAYER_OFFSET } = offset;
     const { x, y } = getLayerNumericBounds(layer);

@@ -1,3 +1,4 @@
+import { collapsed } from '../document/fields';
 import type { LayerNode } from '../document/types';
 import type { UndoEntry } from './history';
 
@@ -8,8 +9,6 @@ interface Text {
 
 const MOST_QUOTED = 5;
 const LONGEST_QUOTE = 120;
-
-const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 function textsIn(layers: readonly LayerNode[]): Text[] {
   return layers.flatMap((layer) => {

@@ -73,7 +73,8 @@ test('a family is downloaded once, and a lost file once more', async () => {
   const [first, second] = await Promise.all(['Inter', 'Inter'].map((name) => ensureFontFamily(name, { codeHome })));
   expect(first).toMatchObject({ status: 'loaded', license: 'ofl', faces: [{ weight: '400' }, { weight: '700' }] });
   expect(second).toEqual(first);
-  expect(service.requests).toEqual([
+  // The files are asked for at once, and arrive in any order.
+  expect([...service.requests.slice(0, 3), ...service.requests.slice(3).sort()]).toEqual([
     '/metadata/fonts',
     '/css2?family=Inter:ital,wght@0,400;0,500;0,600;0,700;1,400&display=block',
     '/css2?family=Inter:wght@400;500;600;700&display=block',

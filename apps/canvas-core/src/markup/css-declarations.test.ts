@@ -39,6 +39,11 @@ test.each<[string, LayerNode, string]>([
     'border: 0; box-shadow: inset 0 0 0 2px red, 0 1px red',
   ],
   [
+    'a stroke inside without a shadow',
+    shape('a', { style: { stroke, shadow: 'none' } }),
+    'border: 0; box-shadow: inset 0 0 0 2px red',
+  ],
+  [
     'with a border',
     shape('a', { style: { stroke, borderTop: '1px solid' } }),
     'box-shadow: inset 0 0 0 2px red; border-top: 1px solid',

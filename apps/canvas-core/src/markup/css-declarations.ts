@@ -147,6 +147,19 @@ export function layerCssDeclarations(layer: LayerNode): Declaration[] {
   return finished(list, layer.visible);
 }
 
+/** The maps in which a layer keeps how it looks. */
+type Look = Pick<LayerNode, 'layout' | 'style' | 'effects' | 'typography'>;
+
+/** What new values say as CSS, also what is never drawn. They may be for a layer or a screen of any kind. */
+export function writtenDeclarations({ layout, style = {}, effects, typography }: Look): Declaration[] {
+  return [
+    ...fields(layout, LAYOUT),
+    ...styleDeclarations(style),
+    ...fields(effects, EFFECTS),
+    ...typographyDeclarations(typography),
+  ];
+}
+
 export function frameCssDeclarations(frame: CanvasFrame): Declaration[] {
   const { width, height, background, layout, style = {}, effects, typography, visible } = frame;
   const list: Declaration[] = [
@@ -184,7 +197,8 @@ export function renderStrokeAndShadowDecls(style: FieldMap): Declaration[] {
       shadows.push(`inset 0 0 0 ${width}px ${color}`);
     } else list.push([stroke.align === 'outside' ? 'outline' : 'border', line]);
   }
-  if (isSet(style.shadow)) shadows.push(text(style.shadow));
+  // In a list, "none" would take the others with it.
+  if (isSet(style.shadow) && (shadows.length === 0 || style.shadow !== 'none')) shadows.push(text(style.shadow));
   if (shadows.length > 0) list.push(['box-shadow', shadows.join(', ')]);
   return list;
 }

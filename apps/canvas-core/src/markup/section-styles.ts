@@ -1,3 +1,5 @@
+import { cssString } from './safe-markup';
+
 interface StyledSection {
   readonly id: string;
   readonly css?: string;
@@ -11,9 +13,6 @@ export function sectionStyles(sections: readonly StyledSection[]): string[] {
   const styled = sections.filter(({ css }) => css);
   const shared = styled.map(({ css = '' }) => css);
   if (new Set(shared).size < 2) return shared;
-  const own = styled.map(({ id, css = '' }) => `@scope ([data-extract-section="${quoted(id)}"]) {\n${css}\n}`);
+  const own = styled.map(({ id, css = '' }) => `@scope ([data-extract-section=${cssString(id)}]) {\n${css}\n}`);
   return [...shared, ...own];
 }
-
-const quoted = (text: string) =>
-  text.replaceAll(/["\\\n\r\f<]/g, (letter) => `\\${letter.charCodeAt(0).toString(16)} `);

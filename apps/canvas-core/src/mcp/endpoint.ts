@@ -30,7 +30,7 @@ export interface EndpointOptions {
   callTool: (projectDir: string, call: ReceivedCall, signal: AbortSignal) => Promise<CanvasToolResult>;
 }
 
-export const CANVAS_MCP_SERVER_NAME = 'varnok-canvas';
+const CANVAS_MCP_SERVER_NAME = 'varnok-canvas';
 const MAX_BODY_BYTES = 4 * 1024 * 1024;
 const RECEIVE_MS = 60_000;
 

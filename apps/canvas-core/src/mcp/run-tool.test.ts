@@ -45,6 +45,8 @@ beforeEach(async () => {
     },
     auditFrame: (request) => audit(request),
     captureFrame: async ({ scale = 1 }) => ({ pngBase64: 'iVBO', width: 10, height: 10, scale, warnings: [] }),
+    unknownCss: async (declarations) =>
+      declarations.filter(([property, value]) => property === 'colour' || value === 'wide'),
     prepare() {},
     close: async () => {},
   };
@@ -311,6 +313,13 @@ test.each<[string, (ids: Record<string, string>) => object, string]>([
   ['a place in the flow', ({ label }) => ({ layer_id: label, set_style: { x: 20 } }), 'is in layout flow'],
   ['a key of its own', ({ label }) => ({ layer_id: label, text: 'Buy' }), 'Unknown patch fields: text.'],
   ['a place in per cent', ({ frame }) => ({ layer_id: frame, move: { x: '50%' } }), 'move.x takes pixels'],
+  [
+    'an unknown property',
+    ({ label }) => ({ layer_id: label, set_style: { colour: 'red' } }),
+    'nothing on a canvas: colour: red.',
+  ],
+  ['an unknown size', ({ label }) => ({ layer_id: label, resize: { width: 'wide' } }), 'canvas: width: wide.'],
+  ['what would move', ({ label }) => ({ layer_id: label, set_style: { animation: 'spin 1s' } }), 'animation: spin 1s.'],
   ['a position for a screen', ({ frame }) => ({ layer_id: frame, set_style: { inset: 0 } }), 'out of this screen'],
 ])('%s is refused with the way out', async (_, patch, message) => {
   const { canvas_id, frame_id: frame } = await createFrame();
@@ -327,6 +336,7 @@ test('“move the screen” moves it, its tokens have forgiving names, and a new
   await ask('canvas_edit_layers', { canvas_id, patches });
   const { canvas } = await ask('canvas_context', { canvas_id });
   expect(canvas).toMatchObject({ tokens: { colors: { ink: '#111' } }, frames: [{ x: 500, width: 390 }] });
+  expect(await createFrame({ tokens: 'dark' })).toMatchObject({ message: expect.stringContaining('tokens takes') });
   expect(await ask('canvas_write_sections', { canvas_id, frame: { width: 5 }, sections: [] })).toMatchObject({
     message: expect.stringContaining('canvas_create_frame'),
   });

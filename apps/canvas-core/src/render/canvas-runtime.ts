@@ -1,7 +1,9 @@
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { CanvasError } from '../document/canvas-error';
+import type { Declaration } from '../markup/css-declarations';
 import { compileSections } from './compile-sections';
 import { noCapture, noRuntime } from './no-browser';
+import { unknownCssCall } from './page-scripts';
 import { auditFrame, captureFrame, measureRoots } from './render-canvas';
 import type { RenderPage, RenderPageProvider } from './render-page';
 import type { CanvasRuntime } from './render-records';
@@ -81,6 +83,8 @@ export function createCanvasRuntime(provider: RenderPageProvider, options: Runti
       captureFrame(request, assets, run).catch((error: unknown) => {
         throw error instanceof CanvasError && error.code === 'RUNTIME_UNAVAILABLE' ? noCapture() : error;
       }),
+    unknownCss: (declarations) =>
+      run(async (page) => (await page.evaluate(unknownCssCall(declarations))) as Declaration[]),
     prepare() {
       currentPage().then(closeWhenIdle, () => undefined);
     },

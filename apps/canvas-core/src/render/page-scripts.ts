@@ -5,6 +5,7 @@ import measureCapture from './in-page/measure-capture.ts?script';
 import putFonts from './in-page/put-fonts.ts?script';
 import renderedMetrics from './in-page/rendered-metrics.ts?script';
 import rootBoxes from './in-page/root-boxes.ts?script';
+import unknownCss from './in-page/unknown-css.ts?script';
 
 /** Evaluated in a page with rendered items; its value is a list with the `RenderedMetrics` of each. */
 export const DOM_CAPTURE_AUDIT_SCRIPT: string = renderedMetrics;
@@ -18,6 +19,7 @@ export const awaitDrawnCall: PageFunction<typeof import('./in-page/await-drawn')
 export const rootBoxesCall: PageFunction<typeof import('./in-page/root-boxes').default> = callOf(rootBoxes);
 export const measureCaptureCall: PageFunction<typeof import('./in-page/measure-capture').default> =
   callOf(measureCapture);
+export const unknownCssCall: PageFunction<typeof import('./in-page/unknown-css').default> = callOf(unknownCss);
 
 /** Evaluated in a page with a rendered frame; its value is the list of families that the frame uses. */
 export const DOM_DISCOVER_FONTS_SCRIPT: string = callOf(discoverFonts)();

@@ -1,6 +1,7 @@
 import type { RenderWarning } from '../audit/warning-texts';
 import type { Box, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
+import type { Declaration } from '../markup/css-declarations';
 import type { RenderedMetrics } from './in-page/rendered-metrics';
 
 /** Everything that needs a layout engine. Jobs run one after the other; one that fails is its caller's alone. */
@@ -12,6 +13,8 @@ export interface CanvasRuntime {
   /** The findings, as texts. */
   auditFrame(request: RenderRequest): Promise<readonly string[]>;
   captureFrame(request: RenderRequest): Promise<CaptureResult>;
+  /** Those that the browser would pass over. */
+  unknownCss(declarations: readonly Declaration[]): Promise<readonly Declaration[]>;
   /** Starts what the first job would have to wait for. */
   prepare(): void;
   /** Gives the kept pages back; a later job opens new ones. */

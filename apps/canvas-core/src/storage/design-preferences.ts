@@ -18,7 +18,7 @@ export function preferencesPath(projectDir: string, scope: PreferenceScope, code
   throw new Error('Choose personal or project preferences.');
 }
 
-export function validPreference(entry: unknown, scope: PreferenceScope): entry is CanvasPreference {
+function validPreference(entry: unknown, scope: PreferenceScope): entry is CanvasPreference {
   if (!isRecord(entry) || typeof entry.id !== 'string' || typeof entry.text !== 'string' || !entry.text.trim()) {
     return false;
   }

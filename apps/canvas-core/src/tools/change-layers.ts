@@ -6,6 +6,7 @@ import { findItemInDoc, isFrameLocation } from '../document/find-layer';
 import { checkOperations } from './arguments/layer-operations';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { mapRawPatch } from './arguments/patches';
+import { checkCss, cssOfPatch } from './checked-css';
 import { confirmWrite } from './confirm-write';
 import { placedOnPage } from './onto-page';
 import { type CanvasTool, canvasIdOf } from './tool';
@@ -17,18 +18,20 @@ export const editLayers: CanvasTool = async (server, call, args) => {
   const canvas_id = canvasIdOf(args, missing);
   if (!Array.isArray(args.patches)) throw invalidInput(missing);
   const engine = await server.getEngine(call.projectDir, canvas_id);
-  const before = engine.snapshot();
+  const start = engine.snapshot();
   const mapped = args.patches.map((patch) =>
     mapRawPatch(patch, (id) => {
-      const item = findItemInDoc(before, id);
+      const item = findItemInDoc(start, id);
       if (!item) return undefined;
-      if (isFrameLocation(item)) return { kind: 'frame', isScreen: true };
+      if (isFrameLocation(item)) return { kind: 'frame', style: item.frame.style, isScreen: true };
       checkOperations(item.layer, isRecord(patch) ? patch : {});
       return item.layer;
     }),
   );
   const scope = readScope('target', args.frame_revision_scope);
   const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call));
+  await checkCss(server, mapped.flatMap(cssOfPatch));
+  const before = engine.snapshot();
   checkVariantEdit(before, args, mapped);
   const patches = await placedOnPage(server, call, engine, before, mapped);
   call.signal?.throwIfAborted();

@@ -1,5 +1,6 @@
 import { invalidInput } from '../design/checked-arguments';
 import { readTokens } from './arguments/tokens';
+import { checkCss } from './checked-css';
 import { confirmWrite } from './confirm-write';
 import type { CanvasTool } from './tool';
 import { okJson } from './tool-result';
@@ -12,6 +13,8 @@ export const createFrame: CanvasTool = async (server, call, args) => {
   if (typeof width !== 'number' || typeof height !== 'number') {
     throw invalidInput('width and height must be numbers.');
   }
+  const background = textArgument(args.background);
+  if (background) await checkCss(server, [['background', background]]);
   const engine = await canvasOfWrite(server, call, args, { takesActive: false, fallbackName: name.trim() });
   const pageId = targetPage(engine.snapshot(), args.page_id).id;
   const { doc: before, x } = await findFreeX(server, call, engine, pageId, numberOf(args.x));
@@ -25,7 +28,7 @@ export const createFrame: CanvasTool = async (server, call, args) => {
       y: numberOf(args.y) ?? 0,
       width,
       height,
-      background: textArgument(args.background),
+      background,
       direction: textArgument(args.direction),
       ...(tokens && { tokens }),
     },

@@ -4,6 +4,7 @@ import { prepareAgentLayer } from '../design/layer-names';
 import { findFrameInDoc } from '../document/find-layer';
 import type { LayerNode } from '../document/types';
 import { normalizeRawLayer, readSizing } from './arguments/layers';
+import { checkCss, cssOfLayer } from './checked-css';
 import { confirmWrite } from './confirm-write';
 import type { CanvasTool } from './tool';
 import { okJson } from './tool-result';
@@ -16,6 +17,7 @@ export const createLayer: CanvasTool = async (server, call, args) => {
   const isPageRoot = !frameId && !parentId;
   const given = freelyPlaced(withoutMargins(normalizeRawLayer(args.layer)), isPageRoot);
   let layer = prepareAgentLayer(given, isPageRoot, readSizing(args.sizing));
+  await checkCss(server, cssOfLayer(given));
   const engine = await canvasOfWrite(server, call, args, { takesActive: true, fallbackName: layer.name });
   let before = engine.snapshot();
   const pageId = pageOfWrite(before, args, frameId).id;

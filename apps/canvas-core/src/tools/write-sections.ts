@@ -13,6 +13,7 @@ import type { SectionInput } from '../render/render-records';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { readSizing, type Sizing } from './arguments/layers';
 import { readTokens } from './arguments/tokens';
+import { checkCss } from './checked-css';
 import { confirmWrite } from './confirm-write';
 import { keepIds } from './kept-ids';
 import type { CanvasTool } from './tool';
@@ -47,6 +48,7 @@ export const writeSections: CanvasTool = async (server, call, args) => {
   const frame = frameId ? findFrameInDoc(start, frameId)?.frame : undefined;
   if (frameId && !frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
   const runtime = server.mustRender();
+  if (frameChanges?.background) await checkCss(server, [['background', frameChanges.background]]);
 
   const withTokens = (doc: CanvasDocument) =>
     tokens ? { ...doc, tokens: mergeCanvasTokens(doc.tokens, tokens) } : doc;

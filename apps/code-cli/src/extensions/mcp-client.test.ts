@@ -47,6 +47,7 @@ test('an older server hears of the version it chose alone; one that breaks off i
 
 test('a server at an address is told which call to stop, and says itself why it refuses one', async () => {
   const stopped = vi.fn();
+  const stop = new AbortController();
   const place = await serve(async (request, response) => {
     const { id, method, params } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
     if (method === 'notifications/cancelled') stopped(params);
@@ -56,13 +57,11 @@ test('a server at an address is told which call to stop, and says itself why it 
     if (method === 'tools/call' && params.arguments.forgotten) {
       return response.writeHead(400).end(JSON.stringify({ error: { message: 'No valid session ID' } }));
     }
-    if (method !== 'tools/call') response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }));
-    return undefined;
+    if (method === 'tools/call') return stop.abort(new Error('Stopped'));
+    return response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }));
   });
   const client = await connect(`${place}/mcp`);
-  const stop = new AbortController();
   const call = client.call('tide', {}, { signal: stop.signal });
-  setTimeout(() => stop.abort(new Error('Stopped')), 50);
   await expect(call).rejects.toThrow('Stopped');
   // After the first request and the list of tools.
   await expect.poll(() => stopped.mock.calls).toEqual([[{ requestId: 3 }]]);
@@ -110,6 +109,10 @@ test.each([
   ['SOME_API_KEY environment variable is required\n', 'SOME_API_KEY environment variable is required'],
   ['index.js:3\n  throw new Error("No key");\n  ^\n\nError: No key\n    at index.js:3\n\nNode.js v20.20.2', 'No key'],
   ['npm error code E404\nnpm error 404 Not Found - x\nnpm error A complete log is in y', '404 Not Found - x'],
+  [
+    'npm ERR! code ENOENT\nnpm ERR! syscall open\nnpm ERR! enoent Could not read package.json',
+    'enoent Could not read package.json',
+  ],
   ['Traceback (most recent call last):\n  File "x"\nValueError: no port', 'no port'],
 ])('what a program says before it ends: %j', (errors, cause) => {
   expect(causeOf(errors)).toBe(cause);

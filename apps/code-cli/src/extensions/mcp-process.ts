@@ -19,8 +19,10 @@ export function causeOf(errors: string): string | undefined {
   const lines = errors.trim().split('\n');
   const named = lines.flatMap((line) => {
     const thrown = /^(?:Uncaught )?[\w.]*(?:Error|Exception)(?: \[\w+\])?: (.+)/.exec(line.trim());
-    // Package managers begin with a code and end with the place of their log.
-    const told = /^(?:npm )?(?:err!|error|fatal|panic)\b:?\s+(?!code )(.+)/i.exec(line.trim());
+    // Package managers begin with codes and end with the place of their log.
+    const told = /^(?:npm )?(?:err!|(?:error|fatal|panic)\b):?\s+(?!(?:code|syscall|path|errno) )(.+)/i.exec(
+      line.trim(),
+    );
     return thrown?.[1] ?? told?.[1] ?? [];
   });
   return named[0] ?? lines.at(-1);

@@ -78,7 +78,7 @@ export async function fork(host: CodeHost, session: Session, id: string): Promis
   const message = visibleRequest(session, id);
   const title = titleOf(message);
   const copy = await host.sessions.copy(session.id, title, id);
-  copy.keep({ set: { fork: { after: copy.messages.at(-1)?.id ?? null, title } } });
+  copy.keep({ set: { forkTitle: title } });
   return { ...restoredDraft(message), session: copy.id };
 }
 

@@ -46,8 +46,8 @@ export interface SessionRecords {
   parent?: string;
   created: number;
   title: string;
-  /** A session that began as a copy: the last message it took over, and the name it was given. */
-  fork?: { after: string | null; title: string };
+  /** Of a session that began as a copy, the name it was given. */
+  forkTitle?: string;
   /** Branch and changed files when the conversation began, as its model is told; kept, since it begins every request. */
   startedWith?: string;
   mode: SessionMode;

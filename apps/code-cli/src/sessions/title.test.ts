@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { titleFrom, titleOf } from './title';
+import type { Session } from './session';
+import { nameSession, titleFrom, titleOf } from './title';
 
 test.each([
   ['\n  Mend the cart \nplease', 'Mend the cart'],
@@ -28,4 +29,17 @@ test.each([
   ['p0.png p1.png', { files: [picture('p0.png', 0), picture('p1.png', 7)] }, 'New session'],
 ])('a message “%s” names its session', (text, more, title) => {
   expect(titleOf({ type: 'user', id: 'm', text, time: { created: 0 }, ...more })).toBe(title);
+});
+
+test('a copy is named after its own messages, also once it went back into those it took over', () => {
+  const request = (text: string, created: number) => ({ type: 'user', id: text, text, time: { created } });
+  const messages = [request('Build a shop', 1), request('Make it blue', 2), request('Make it red', 11)];
+  const titleWith = (visible: number) => {
+    const records = { title: 'Make it red', forkTitle: 'Make it green', created: 10 };
+    const keepIfPossible = ({ set }: { set: object }) => Object.assign(records, set);
+    const session = { records, messages, visible: () => messages.slice(0, visible), keepIfPossible };
+    nameSession(session as unknown as Session);
+    return records.title;
+  };
+  expect([3, 2, 1].map(titleWith)).toEqual(['Make it red', 'Make it green', 'Make it green']);
 });

@@ -39,11 +39,11 @@ const titles = (messages: Session['messages']) =>
 
 /** Names a session after the first message with words that still counts; a name that its user gave stays. */
 export function nameSession(session: Session): void {
-  const { title, fork } = session.records;
+  const { title, forkTitle, created } = session.records;
   // What a copy took over named its original.
   const own = (messages: Session['messages']) =>
-    fork ? messages.slice(messages.findIndex(({ id }) => id === fork.after) + 1) : messages;
-  if (title !== UNNAMED && title !== fork?.title && !titles(own(session.messages)).includes(title)) return;
-  const next = titles(own(session.visible())).find((each) => each !== UNNAMED) ?? fork?.title ?? UNNAMED;
+    forkTitle === undefined ? messages : messages.filter(({ time }) => (time.created ?? 0) >= created);
+  if (title !== UNNAMED && title !== forkTitle && !titles(own(session.messages)).includes(title)) return;
+  const next = titles(own(session.visible())).find((each) => each !== UNNAMED) ?? forkTitle ?? UNNAMED;
   if (next !== title) session.keepIfPossible({ set: { title: next } });
 }

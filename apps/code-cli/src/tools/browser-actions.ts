@@ -206,6 +206,9 @@ function browserTool(actions: Record<string, string>): Tool {
   };
 }
 
+/** After these, somebody who names no tab means another one than before. */
+const OTHER_IN_FRONT = new Set(['preview', 'tabs.focus', 'tabs.close']);
+
 async function runActions(given: unknown, names: readonly string[], call: ToolCall): Promise<ToolResult> {
   const steps = (Array.isArray(given) ? given : []).map((step: unknown) => {
     const { tool, input } = isRecord(step) ? step : {};
@@ -226,6 +229,7 @@ async function runActions(given: unknown, names: readonly string[], call: ToolCa
     try {
       const { value, files } = await runAction(call, connection, tabID === undefined ? action : { tabID, ...action });
       if (action.type === 'tabs.open' && isRecord(value) && typeof value.id === 'string') tabID = value.id;
+      else if (OTHER_IN_FRONT.has(action.type)) tabID = undefined;
       shown.status = 'completed';
       content.push({ type: 'text', text: `${name}: ${describe(value)}` });
       for (const file of files)

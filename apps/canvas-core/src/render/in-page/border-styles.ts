@@ -55,6 +55,12 @@ function lineFields({ authored }: PageStyles, read: ReadStyle, bare: readonly Re
   return fields;
 }
 
+/** Without the lines on its sides, however they are kept. */
+export function withoutBorders(style: Fields = {}): Fields {
+  const names = new Set<string>(['stroke', ...BORDERS.map(([field]) => field)]);
+  return Object.fromEntries(Object.entries(style).filter(([name]) => !names.has(name)));
+}
+
 export const NO_LINE = '0px';
 
 export function lineOf(read: ReadStyle, property: string, color: string): string {

@@ -1,5 +1,7 @@
+import { collapsed } from '../../document/fields';
 import { makeId } from '../../document/ids';
 import type { FrameLayerNode, LayerNode } from '../../document/types';
+import { withoutBorders } from './border-styles';
 import { extractStyles } from './box-styles';
 import { fieldDrawing, fieldLayout, fieldText, isButtonField, isOpenList } from './form-fields';
 import { extractPseudoChild } from './pseudo-layers';
@@ -89,13 +91,6 @@ const isNative = ({ authored }: PageStyles, read: ReadStyle) =>
 /** Around a field that nobody styled, the browser draws a thinner line than its border says. */
 function withNativeLine(page: PageStyles, styles: LayerStyles, read: ReadStyle): LayerStyles {
   if (read('border-top-style') !== 'inset' || !isNative(page, read)) return styles;
-  const {
-    borderTop: _top,
-    borderRight: _right,
-    borderBottom: _bottom,
-    borderLeft: _left,
-    ...style
-  } = styles.style ?? {};
   const padding = ['top', 'right', 'bottom', 'left'].map(
     (side) => `${pixels(read(`padding-${side}`)) + pixels(read(`border-${side}-width`))}px`,
   );
@@ -103,7 +98,7 @@ function withNativeLine(page: PageStyles, styles: LayerStyles, read: ReadStyle):
   return {
     ...styles,
     layout: { ...styles.layout, padding: padding.join(' ') },
-    style: { radius: '2px', ...style, stroke },
+    style: { radius: '2px', ...withoutBorders(styles.style), stroke },
   };
 }
 
@@ -112,7 +107,7 @@ function choicesOf(page: PageStyles, list: HTMLSelectElement, parent: ReadStyle,
   return [...list.options].slice(0, list.size || 4).map((element) => {
     const read = styleReader(getComputedStyle(element));
     const styles = extractStyles(page, { element, read, parent, tags: ['div'], isRoot: false, needsSize: false });
-    const content = element.label.replace(/\s+/g, ' ').trim();
+    const content = collapsed(element.label);
     const style = { minHeight: read('min-height'), ...styles.style };
     return {
       id: makeId('lyr'),

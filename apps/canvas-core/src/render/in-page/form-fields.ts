@@ -1,3 +1,4 @@
+import { collapsed } from '../../document/fields';
 import type { PathPrimitive } from '../../document/types';
 import type { ReadStyle } from './read-style';
 import type { Fields } from './style-source';
@@ -30,7 +31,7 @@ export function isOpenList(element: Element): element is HTMLSelectElement {
 /** Nothing for a field that shows no text. */
 export function fieldText(element: Element): FieldText | undefined {
   if (element instanceof HTMLSelectElement) {
-    return { content: (element.selectedOptions[0]?.label ?? '').replace(/\s+/g, ' ').trim() };
+    return { content: collapsed(element.selectedOptions[0]?.label ?? '') };
   }
   if (element instanceof HTMLInputElement) {
     if (DRAWN.test(element.type)) return undefined;

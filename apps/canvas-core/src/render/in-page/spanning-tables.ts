@@ -1,3 +1,4 @@
+import { withoutBorders } from './border-styles';
 import { type ReadStyle, styleReader } from './read-style';
 import { type Fields, filled, type LayerStyles, type PageStyles } from './style-source';
 import { gridOf, type TableGrid } from './table-grid';
@@ -39,15 +40,7 @@ export function withColumns(page: PageStyles, element: Element, read: ReadStyle,
     };
   }
   // Its lines are drawn by the cells, so that a caption stays outside of them.
-  const {
-    stroke: _all,
-    borderTop: _top,
-    borderRight: _right,
-    borderBottom: _bottom,
-    borderLeft: _left,
-    ...plain
-  } = box;
-  return { ...styles, layout, style: { ...plain, width: width ?? grid.width } };
+  return { ...styles, layout, style: { ...withoutBorders(box), width: width ?? grid.width } };
 }
 
 const isCollapsed = (read: ReadStyle) => read('border-collapse') === 'collapse';

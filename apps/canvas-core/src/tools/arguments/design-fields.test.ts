@@ -32,6 +32,11 @@ test.each<[string, object, object]>([
     { kind: 'frame', style: { background: 'linear-gradient(red, blue)' } },
     { 'background-image': 'linear-gradient(red, blue)' },
   ],
+  [
+    'no fill, which browsers call transparent',
+    { kind: 'shape', fill: 'none', stroke: '2px solid red' },
+    { 'background-color': 'transparent', border: '2px solid red' },
+  ],
   ['a path’s own colour, which is no background', { kind: 'path', fill: 'red', width: 9 }, { width: '9px' }],
 ])('a new layer is drawn with %s', (_, raw, expected) => {
   expect(Object.fromEntries(layerCssDeclarations(normalizeRawLayer(raw)))).toEqual(expected);
@@ -67,6 +72,8 @@ test.each<[string, unknown]>([
   ['layer must be an object.', { kind: 'frame', children: [null] }],
   ['icon layer requires iconName.', { kind: 'icon', iconName: ' ' }],
   ['Unsupported layer kind "Photo".', { kind: 'Photo' }],
+  ['A stroke is {color, width}', { kind: 'shape', stroke: 'red' }],
+  ['"shadow" is no CSS property with a plain value.', { kind: 'shape', style: { shadow: { blur: 2 } } }],
   ['"hover" is no CSS property with a plain value.', { kind: 'shape', style: { hover: { fill: 'red' } } }],
 ])('%s', (message, raw) => {
   expect(() => normalizeRawLayer(raw)).toThrow(message);
@@ -90,6 +97,12 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     'frame',
     { set_style: { background: '#fff' } },
     { setStyle: { fill: '#fff', gradient: null } },
+  ],
+  [
+    'colours a border, which keeps its width',
+    'frame',
+    { set_style: { stroke: { color: 'red' } } },
+    { setStyle: { stroke: { color: 'red', width: 3 } } },
   ],
   [
     'colours icons',
@@ -124,7 +137,8 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
   ],
 ])('a patch %s', (_, kind, raw, expected) => {
   const typography = { fontSize: 16, lineHeight: '20px' };
-  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => ({ kind, typography }))).toEqual({ layerId: 'a', ...expected });
+  const layer = { kind, typography, style: { stroke: { color: 'blue', width: 3 } } };
+  expect(mapRawPatch({ layer_id: 'a', ...raw }, () => layer)).toEqual({ layerId: 'a', ...expected });
 });
 
 test.each<[string, unknown]>([

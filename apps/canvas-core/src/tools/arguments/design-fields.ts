@@ -58,13 +58,17 @@ function put(fields: DesignFields, target: Target, map: MapName, given: string, 
     putProperty(fields, target, name.slice('extraCss.'.length), value);
   } else if (target.kind === 'path' && map === 'style' && ['fill', 'stroke', 'strokeWidth'].includes(name)) {
     putPaint(fields.own, name, value);
+  } else if (target.kind === 'icon' && name === 'stroke' && isPlain(value)) {
+    fields.own.color = value;
   } else if (map === 'style' && (name === 'left' || name === 'top')) {
     putSide(fields.style, name, value);
   } else {
     const own = [map, ...MAPS].find((each) => FIELDS[each].has(name) && (each === map || isDrawn(target, each)));
     // Of text this is the way in which it runs.
     const isTextDirection = name === 'direction' && /^(?:ltr|rtl)$/.test(String(value));
-    if (own && !isTextDirection) fields[own][name] = value;
+    if (own === 'style' && name === 'stroke') fields.style.stroke = readStroke(value);
+    else if (own === 'style' && name === 'fill') fields.style.fill = fillOf(value);
+    else if (own && !isTextDirection && isPlain(value)) fields[own][name] = value;
     else putProperty(fields, target, name, value);
   }
 }
@@ -91,7 +95,7 @@ const propertyOf = (name: string) => name.replaceAll(/[A-Z]/g, (letter) => `-${l
 
 function putProperty(fields: DesignFields, target: Target, name: string, value: unknown): void {
   const property = propertyOf(name);
-  if (!PROPERTY.test(name) || isRecord(value) || Array.isArray(value)) {
+  if (!PROPERTY.test(name) || !isPlain(value)) {
     throw new CanvasError('INVALID_INPUT', `"${name}" is no CSS property with a plain value.`);
   }
   const { style } = fields;
@@ -100,11 +104,23 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   if (stroke !== undefined) style.stroke = stroke;
   else if (property === 'background' && isPlainBackground(value)) {
     const picture = isPicture(String(value));
-    Object.assign(style, { fill: picture ? null : value, gradient: picture ? value : null });
+    Object.assign(style, { fill: picture ? null : fillOf(value), gradient: picture ? value : null });
   } else if (target.kind === 'icon' && property === 'color') fields.own.color = value;
   else if (property === 'left' || property === 'top') putSide(style, property, value);
   else if (place && isDrawn(target, place.map)) fields[place.map][place.field] = value;
   else style[`extraCss.${property}`] = typeof value === 'number' && LENGTH.test(property) ? `${value}px` : value;
+}
+
+/** The single properties as one record, and nothing for fields that were to be removed. */
+export function withExtraCss(fields: Fields): Fields {
+  const style: Record<string, unknown> = {};
+  const extraCss: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === null || value === undefined) continue;
+    if (name.startsWith('extraCss.')) extraCss[name.slice('extraCss.'.length)] = value;
+    else style[name] = value;
+  }
+  return { ...style, ...(Object.keys(extraCss).length > 0 && { extraCss }) };
 }
 
 /** Lines that an agent broke stay apart, as those that a user types do. */
@@ -145,6 +161,17 @@ function putSide(style: Record<string, unknown>, side: 'left' | 'top', value: un
 function putPaint(own: Record<string, unknown>, name: string, value: unknown): void {
   if (!isRecord(value)) own[name] = value;
   else Object.assign(own, { stroke: value.color, strokeWidth: textOf(value.width) });
+}
+
+const isPlain = (value: unknown) => !isRecord(value) && !Array.isArray(value);
+
+/** No background is a colour of its own. */
+const fillOf = (value: unknown) => (value === 'none' ? 'transparent' : value);
+
+function readStroke(value: unknown): unknown {
+  const stroke = isRecord(value) ? value : strokeOf(value);
+  if (stroke !== undefined) return stroke;
+  throw new CanvasError('INVALID_INPUT', 'A stroke is {color, width}, or a border such as "1px solid red".');
 }
 
 /** A colour or one gradient; what has further parts, such as a position, stays as it was written. */

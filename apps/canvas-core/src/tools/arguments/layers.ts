@@ -2,7 +2,7 @@ import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { designFields, keepLines, looseFields, readIconName } from './design-fields';
+import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
 
 export type Sizing = 'content' | 'authored';
 
@@ -105,20 +105,8 @@ function shorthands(raw: Fields): Fields {
     else if (typeof value === 'string') style[length] = value;
   }
   if (typeof raw.fill === 'string') style.fill = raw.fill;
-  if (isRecord(raw.stroke)) style.stroke = raw.stroke;
+  if (raw.stroke !== undefined) style.stroke = raw.stroke;
   return style;
-}
-
-/** The single properties as one record, and nothing for fields that were to be removed. */
-function withExtraCss(fields: Fields): Fields {
-  const style: Record<string, unknown> = {};
-  const extraCss: Record<string, unknown> = {};
-  for (const [name, value] of Object.entries(fields)) {
-    if (value === null || value === undefined) continue;
-    if (name.startsWith('extraCss.')) extraCss[name.slice('extraCss.'.length)] = value;
-    else style[name] = value;
-  }
-  return { ...style, ...notEmpty({ extraCss }) };
 }
 
 function notEmpty<Name extends string>(maps: Readonly<Record<Name, Fields>>): Partial<Record<Name, Fields>> {

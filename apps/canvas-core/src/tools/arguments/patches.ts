@@ -25,7 +25,7 @@ const PATCH_FIELDS = new Set(
 );
 
 /** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */
-type ChangedItem = Pick<LayerNode, 'kind' | 'typography'> & { readonly isScreen?: true };
+type ChangedItem = Pick<LayerNode, 'kind' | 'style' | 'typography'> & { readonly isScreen?: true };
 
 /** One change as an agent describes it. */
 export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
@@ -51,6 +51,9 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
       typography: raw.set_typography,
     },
   );
+  // A colour alone leaves the line as wide as it is.
+  const stroke = layer?.style?.stroke;
+  if (isRecord(style.stroke) && isRecord(stroke)) style.stroke = { ...stroke, ...style.stroke };
   const setIcon = operation(raw, 'set_icon');
   const icon = {
     ...(kind === 'icon' && own),

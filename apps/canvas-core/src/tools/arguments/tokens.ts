@@ -15,7 +15,8 @@ const ALIASES: Readonly<Record<string, TokenBucket>> = {
 
 /** Tokens as an agent gives them. What would be left out without a word is refused. */
 export function readTokens(value: unknown): PartialTokens | undefined {
-  if (!isRecord(value)) return undefined;
+  if (value === undefined || value === null) return undefined;
+  if (!isRecord(value)) throw invalidInput('tokens takes groups such as {colors: {name: CSS value}}.');
   const tokens: Partial<Record<TokenBucket, Record<string, string>>> = {};
   for (const [name, group] of Object.entries(value)) {
     const bucket = TOKEN_BUCKETS.find((known) => known === name) ?? ALIASES[name];
