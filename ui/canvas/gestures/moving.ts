@@ -23,7 +23,7 @@ import { isPositioned } from '../state/tree-queries';
 import { blockedFrames } from './drawing';
 import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';
-import { buildReparentPatch } from './reparent';
+import { buildReparentPatch, NO_SIDES } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
 
@@ -46,8 +46,6 @@ interface MovedLayer {
 type Moved = MovedFrame | MovedLayer;
 
 const NO_SNAP: Snap = { dx: 0, dy: 0, lines: [] };
-/** Other ways of placing a layer would fight with its coordinates. */
-const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
 
 /**
  * Moves a frame or layer, and with it all that is selected when it is, too:
