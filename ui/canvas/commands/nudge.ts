@@ -1,8 +1,8 @@
 import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
 import { NO_SIDES } from '../gestures/reparent';
-import { boxInContainer, movableItems } from '../stage/measured-box';
+import { boxInContainer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
-import { isLayerLocked, isPositioned } from '../state/tree-queries';
+import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 
 const WAYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowLeft: [-1, 0],

@@ -11,7 +11,6 @@ import {
   type MeasuredLayer,
   measureLayer,
   middleOf,
-  movableItems,
   placeInside,
   tidy,
   wayInside,
@@ -19,7 +18,7 @@ import {
 } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
-import { isPositioned } from '../state/tree-queries';
+import { isPositioned, movableItems } from '../state/tree-queries';
 import { blockedFrames } from './drawing';
 import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';
