@@ -83,11 +83,11 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
   const stopped = phase === 2 && outcomeWord(metadata.status) === 'Stopped';
   const failed = phase === 2 && !stopped;
   // What was stopped reads as it did while it ran.
-  const worded = stopped ? 0 : phase;
+  const shownAs = stopped ? 0 : phase;
 
   const call = describeAppTool(name, app, input);
   const [, computer] = /^varnok[-_]computer[-_][0-9a-f]{8}_(\w+)$/.exec(name ?? '') ?? [];
-  const canvas = canvasAction && describeCanvasTool(canvasAction, worded, input, output, names);
+  const canvas = canvasAction && describeCanvasTool(canvasAction, shownAs, input, output, names);
   const words = call?.labels ?? COMPUTER_VERBS.get(computer ?? '') ?? toolVerbs(name);
   const browserCall = running && name === 'execute' ? runningBrowserCall(metadata.toolCalls) : undefined;
   // Told before the user is asked, too.
@@ -111,7 +111,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
     appName: call?.nameOfApp,
     appError: call && failed ? (appFailureCode(errorText || output) ?? 'other') : undefined,
     sources: call && phase === 1 ? linkedAppItems(call.app, output) : undefined,
-    verb: canvas?.verb ?? browserCall ?? words[worded],
+    verb: canvas?.verb ?? browserCall ?? words[shownAs],
     subject,
     detail: detailText(optionalString(input.command), errorText, output),
     images: imagesOf(
