@@ -127,6 +127,22 @@ test('subagents side by side: one asks for approval, one is stopped', async () =
   expect((await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id)).toEqual([session]);
 });
 
+test('a subagent that is stopped with its session can still be looked at', async () => {
+  await start([{ calls: [{ tool: 'subagent', input: { description: 'Wait', prompt: 'Wait' } }] }], {
+    for: 'subagent',
+    steps: [{ wait: 60_000 }],
+  });
+  const session = await host.send(folder, 'Hand it on');
+  const at = { directory: folder, session };
+  const children = () => host.call<SubagentSummary[]>('session.children', at);
+  await expect.poll(async () => (await children()).map(({ time }) => Boolean(time.busy))).toEqual([true]);
+  await host.call('session.interrupt', at);
+  const [child] = await children();
+  const { view } = await host.rest(session);
+  const metadata = { sessionID: child?.id, status: 'cancelled' };
+  expect(view.messages.find(({ type }) => type === 'assistant')).toMatchObject({ content: [{ state: { metadata } }] });
+});
+
 test('subagents that change one file at the same moment keep each other’s changes', async () => {
   const list = join(folder, 'list.txt');
   const fruits = ['apple', 'pear', 'plum'];

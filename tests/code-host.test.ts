@@ -464,7 +464,7 @@ test('an interrupt ends a command with all its children at once', async () => {
   await host.call('session.interrupt', { directory: folder, session });
   const stopped = await host.rest(session);
   expect(stopped.view.messages[0]).toMatchObject({ type: 'idle', outcome: 'interrupted' });
-  expect(tools(stopped)[0]?.state.status).toBe('error');
+  expect(tools(stopped)[0]?.state).toMatchObject({ status: 'error', metadata: { status: 'cancelled' } });
   await expect.poll(children).toHaveLength(0);
 });
 

@@ -20,7 +20,7 @@ export { mergeCanvasTokens, type PartialTokens } from './document/new-document';
 export { countCanvasItems, getPageItems, hasCanvasContent, type PageItem } from './document/page-items';
 export type * from './document/types';
 export { keepDocument } from './document/versions';
-export type { CopyItem, Drops, Offset } from './engine/copies';
+export { type CopyItem, copyItems, type Drops, LAYER_OFFSET, type Offset } from './engine/copies';
 export type { CreateFrameInput, CreateLayerInput } from './engine/create-and-delete';
 export type { GroupInput } from './engine/groups';
 export type { IconToPathInput } from './engine/icon-to-path';

@@ -2,11 +2,11 @@ import {
   type Box,
   type CanvasFrame,
   type CopyItem,
-  findItemInDoc,
-  isFrameLocation,
+  copyItems,
+  findLayerInDoc,
+  LAYER_OFFSET,
   type LayerLocation,
   type LayerNode,
-  parentIdOf,
 } from '@varnok/canvas-core/interface';
 import { buildReparentPatch } from '../gestures/reparent';
 import { isInSight, wayIntoSight } from '../stage/in-sight';
@@ -28,23 +28,13 @@ interface FreeLayer {
   readonly box: Box;
 }
 
-/** How far from its original the shell puts what is pasted. */
-const PASTE_OFFSET = 16;
-
 export function copiedItems(canvas: CanvasParts, ids: readonly string[]): Copied[] {
   const { doc } = canvas.store.getState();
-  return ids.flatMap((id): Copied[] => {
-    const item = doc && findItemInDoc(doc, id);
-    if (!item) return [];
-    // Records never change, so they are copies as they are.
-    if (isFrameLocation(item)) return [{ item: { kind: 'frame', frame: item.frame } }];
-    const copy = {
-      kind: 'layer',
-      frameId: item.frame?.id ?? null,
-      parentId: parentIdOf(item),
-      layer: item.layer,
-    } as const;
-    return [{ item: copy, free: freeLayer(canvas, item) }];
+  if (!doc) return [];
+  // Records never change, so they are copies as they are.
+  return copyItems(doc, ids).map((item) => {
+    const location = item.kind === 'layer' ? findLayerInDoc(doc, item.layer.id) : null;
+    return { item, free: location ? freeLayer(canvas, location) : undefined };
   });
 }
 
@@ -95,5 +85,5 @@ const NO_WAY: Point = { x: 0, y: 0 };
 /** The shell puts what is pasted beside its original. In another frame there is none. */
 export function withoutOffset({ item, free }: Copied): CopyItem {
   if (item.kind === 'frame' || !free) return item;
-  return { ...item, layer: movedBy(free, { x: -PASTE_OFFSET, y: -PASTE_OFFSET }).layer };
+  return { ...item, layer: movedBy(free, { x: -LAYER_OFFSET, y: -LAYER_OFFSET }).layer };
 }

@@ -73,13 +73,16 @@ test('zooming by keys keeps what is in the middle, and Shift turns the wheel sid
   expect(middle()).toEqual([(before[0] ?? 0) - 40, before[1]]);
 });
 
-test('what lies in something selected moves with it, not by itself', async () => {
+test('what lies in something selected moves and is copied with it, not by itself', async () => {
   const { shell, layer } = await showCanvas([shape('a', { style: free })]);
   await row('menu').click();
   await row('a').click({ modifiers: ['Shift'] });
   await userEvent.keyboard('{ArrowRight}');
   await vi.waitFor(() => expect(shell.engine.snapshot().pages[0]?.frames[0]?.x).toBe(1));
   expect(layer('a')?.style?.x).toBe(20);
+  await userEvent.keyboard('{Control>}cv{/Control}');
+  await vi.waitFor(() => expect(copies('menu')).toBe(1));
+  expect(copies('a')).toBe(0);
 });
 
 test('a menu is for the layer under the pointer, and nothing is done to what is locked or lies behind it', async () => {

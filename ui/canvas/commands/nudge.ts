@@ -1,7 +1,8 @@
 import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
-import { boxInContainer, movableItems } from '../stage/measured-box';
+import { NO_SIDES } from '../gestures/reparent';
+import { boxInContainer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
-import { isLayerLocked, isPositioned } from '../state/tree-queries';
+import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 
 const WAYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowLeft: [-1, 0],
@@ -37,6 +38,6 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
         : boxInContainer(parts, item);
     const to = { x: Math.round(x + dx), y: Math.round(y + dy) };
     if (!item.frame && !item.parent) return [{ layerId: id, move: to }];
-    return [{ layerId: id, setStyle: { ...to, left: null, top: null, right: null, bottom: null, inset: null } }];
+    return [{ layerId: id, setStyle: { ...to, ...NO_SIDES } }];
   });
 }

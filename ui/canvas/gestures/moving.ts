@@ -11,7 +11,6 @@ import {
   type MeasuredLayer,
   measureLayer,
   middleOf,
-  movableItems,
   placeInside,
   tidy,
   wayInside,
@@ -19,11 +18,11 @@ import {
 } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
-import { isPositioned } from '../state/tree-queries';
+import { isPositioned, movableItems } from '../state/tree-queries';
 import { blockedFrames } from './drawing';
 import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';
-import { buildReparentPatch } from './reparent';
+import { buildReparentPatch, NO_SIDES } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
 
@@ -46,8 +45,6 @@ interface MovedLayer {
 type Moved = MovedFrame | MovedLayer;
 
 const NO_SNAP: Snap = { dx: 0, dy: 0, lines: [] };
-/** Other ways of placing a layer would fight with its coordinates. */
-const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
 
 /**
  * Moves a frame or layer, and with it all that is selected when it is, too:

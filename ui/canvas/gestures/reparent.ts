@@ -11,13 +11,19 @@ interface CapturedStyle {
   readonly extraStyle: Record<string, unknown>;
 }
 
+/** Other ways of placing a layer would fight with its coordinates. */
+export const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
+
 /** Everything that placed the layer in its old container. */
-const OLD_PLACE = Object.fromEntries(
-  'left top right bottom inset flex flexGrow flexShrink flexBasis alignSelf justifySelf gridColumn gridRow gridArea order'
-    .split(' ')
-    .map((field) => [field, null]),
-);
-const OLD_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRight: null, marginBottom: null };
+const OLD_PLACE = {
+  ...NO_SIDES,
+  ...Object.fromEntries(
+    'flex flexGrow flexShrink flexBasis alignSelf justifySelf gridColumn gridRow gridArea order'
+      .split(' ')
+      .map((field) => [field, null]),
+  ),
+};
+export const NO_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRight: null, marginBottom: null };
 
 /** Moves a layer into another container, or to a free place, and keeps the look that it inherited. */
 export function buildReparentPatch(
@@ -35,7 +41,7 @@ export function buildReparentPatch(
       position: position && container ? 'absolute' : null,
       x: position?.x ?? null,
       y: position?.y ?? null,
-      ...(position && OLD_MARGINS),
+      ...(position && NO_MARGINS),
       ...extraStyle,
     },
     ...(setTypography && { setTypography }),

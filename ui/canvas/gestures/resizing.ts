@@ -13,7 +13,6 @@ import {
   type MeasuredLayer,
   measureLayer,
   middleOf,
-  movableItems,
   placeOfMiddle,
   wayInside,
   wayOutside,
@@ -21,7 +20,7 @@ import {
 import type { ResizeHandle } from '../stage/overlay';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
-import { isLayerLocked, isPositioned } from '../state/tree-queries';
+import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
 import { isFluidSize } from './reparent';
 import {

@@ -1,4 +1,5 @@
 import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
+import { NO_MARGINS, NO_SIDES } from '../gestures/reparent';
 import type { InspectorTarget } from './inspector-targets';
 
 /** A patch without the item that it is for. */
@@ -111,10 +112,6 @@ export function colorChange(target: InspectorTarget, color: string): Change {
   if (isLineShape(target)) return { setStyle: { stroke: { ...strokeOf(target), color } } };
   return { setStyle: { fill: color } };
 }
-
-/** Removes what else could place a layer. */
-const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
-const NO_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marginRight: null, marginBottom: null };
 
 /** Takes items out of the flow or back into it, or to another place. Without a place they stay where they are seen. */
 export function positionPatches(

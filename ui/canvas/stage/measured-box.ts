@@ -1,15 +1,5 @@
-import {
-  type Box,
-  type CanvasDocument,
-  type FrameLocation,
-  findItemInDoc,
-  getLayerNumericBounds,
-  isFrameLocation,
-  type LayerLocation,
-  type LayerNode,
-} from '@varnok/canvas-core/interface';
+import { type Box, getLayerNumericBounds, type LayerLocation, type LayerNode } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
-import { isLayerLocked, outwards } from '../state/tree-queries';
 import type { StageElements } from './stage-elements';
 import type { Point } from './viewport';
 
@@ -121,22 +111,6 @@ export function placeOfMiddle(
     x: tidy(x - own.e * across - width / 2 - margin.x),
     y: tidy(y - own.f * down - height / 2 - margin.y),
   };
-}
-
-/** What of a selection moves with it: nothing locked, and nothing in something selected, which takes it along. */
-export function movableItems(doc: CanvasDocument, ids: readonly string[]): (FrameLocation | LayerLocation)[] {
-  const selected = new Set(ids);
-  return ids.flatMap((id) => {
-    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
-    if (!item) return [];
-    return isFrameLocation(item) || !liesInOneOf(item, selected) ? [item] : [];
-  });
-}
-
-/** Something around the layer is among the ids. */
-export function liesInOneOf(location: LayerLocation, ids: ReadonlySet<string>): boolean {
-  const [, ...around] = outwards(location);
-  return (location.frame !== null && ids.has(location.frame.id)) || around.some(({ id }) => ids.has(id));
 }
 
 /** From a container's units, counted from the inner edge of its border, to the world: it may be scaled or turned itself. */

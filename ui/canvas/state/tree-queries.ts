@@ -1,6 +1,7 @@
 import {
   type CanvasDocument,
   type CanvasFrame,
+  type FrameLocation,
   findItemInDoc,
   findLayerInDoc,
   isFrameLocation,
@@ -43,6 +44,21 @@ export function isParentLocked(doc: CanvasDocument, id: string): boolean {
 /** A loose layer of the page, or one placed freely in its container: only these have a place of their own. */
 export function isPositioned({ frame, parent, layer }: LayerLocation): boolean {
   return (!frame && !parent) || layer.style?.position === 'absolute';
+}
+
+/** What of a selection moves with it: nothing locked, and nothing in something selected, which takes it along. */
+export function movableItems(doc: CanvasDocument, ids: readonly string[]): (FrameLocation | LayerLocation)[] {
+  const selected = new Set(ids);
+  return ids.flatMap((id) => {
+    const item = isLayerLocked(doc, id) ? null : findItemInDoc(doc, id);
+    if (!item) return [];
+    return isFrameLocation(item) || !liesInOneOf(item, selected) ? [item] : [];
+  });
+}
+
+function liesInOneOf(location: LayerLocation, ids: ReadonlySet<string>): boolean {
+  const [, ...around] = outwards(location);
+  return (location.frame !== null && ids.has(location.frame.id)) || around.some(({ id }) => ids.has(id));
 }
 
 export function nameOf(doc: CanvasDocument, id: string): string {

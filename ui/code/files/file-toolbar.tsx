@@ -1,7 +1,8 @@
 import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { baseName } from '@varnok/shell/files/file-paths';
-import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { Icon } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { toggleAnchoredMenu, useMenuOpen } from '@varnok/shell/menu/menu-store';
 import { type Ref, useEffect, useRef } from 'react';
 import { FilePathLabel } from './file-path-label';
@@ -83,26 +84,30 @@ export function FileToolbar(props: FileToolbarProps) {
         </span>
       )}
       {isPdf && (
-        <ToolButton
+        <IconButton
           label="Pages"
           tooltip={thumbs ? 'Hide pages' : 'Show pages'}
           icon="panel-left"
           pressed={thumbs}
-          run={() => change({ thumbs: !thumbs })}
+          onClick={() => change({ thumbs: !thumbs })}
         />
       )}
       {isPdf && !find && (
-        <ToolButton
+        <IconButton
           label="Find in PDF"
           tooltip="Find"
           shortcut="Ctrl+F"
           icon="search"
-          run={() => change({ find: { query: '', step: 0 } })}
+          onClick={() => change({ find: { query: '', step: 0 } })}
         />
       )}
       {isZoomable && (
         <span className="file-tools-zoom">
-          <ToolButton label="Zoom out" icon="minus" run={() => change({ zoom: Math.max(0.25, tenths(zoom - 0.1)) })} />
+          <IconButton
+            label="Zoom out"
+            icon="minus"
+            onClick={() => change({ zoom: Math.max(0.25, tenths(zoom - 0.1)) })}
+          />
           <button
             type="button"
             className="chip number"
@@ -112,22 +117,18 @@ export function FileToolbar(props: FileToolbarProps) {
           >
             {percent}%
           </button>
-          <ToolButton label="Zoom in" icon="plus" run={() => change({ zoom: Math.min(4, tenths(zoom + 0.1)) })} />
+          <IconButton label="Zoom in" icon="plus" onClick={() => change({ zoom: Math.min(4, tenths(zoom + 0.1)) })} />
         </span>
       )}
-      <ToolButton label="Open with default app" icon="external-link" run={openDefault} />
-      <button
-        type="button"
-        className="icon-button"
-        aria-label="More"
+      <IconButton label="Open with default app" icon="external-link" onClick={openDefault} />
+      <IconButton
+        label="More"
+        icon="ellipsis"
         aria-haspopup="menu"
         aria-expanded={isMenuOpen}
-        data-tooltip="More"
         data-menu-owner={owner}
         onClick={({ currentTarget }) => openMenu(currentTarget)}
-      >
-        <Icon name="ellipsis" />
-      </button>
+      />
     </div>
   );
 }
@@ -213,36 +214,9 @@ function FindBar({ find, report, field, change }: FindBarProps) {
           {find.query.trim() !== '' && count}
         </span>
       </label>
-      <ToolButton label="Previous result" icon="chevron-up" disabled={matches === 0} run={() => step(-1)} />
-      <ToolButton label="Next result" icon="chevron-down" disabled={matches === 0} run={() => step(1)} />
-      <ToolButton label="Close search" icon="x" run={() => change(undefined)} />
+      <IconButton label="Previous result" icon="chevron-up" disabled={matches === 0} onClick={() => step(-1)} />
+      <IconButton label="Next result" icon="chevron-down" disabled={matches === 0} onClick={() => step(1)} />
+      <IconButton label="Close search" icon="x" onClick={() => change(undefined)} />
     </div>
-  );
-}
-
-interface ToolButtonProps {
-  label: string;
-  tooltip?: string;
-  shortcut?: string;
-  icon: IconName;
-  pressed?: boolean;
-  disabled?: boolean;
-  run: () => void;
-}
-
-function ToolButton({ label, tooltip = label, shortcut, icon, pressed, disabled, run }: ToolButtonProps) {
-  return (
-    <button
-      type="button"
-      className="icon-button"
-      aria-label={label}
-      aria-pressed={pressed}
-      data-tooltip={tooltip}
-      data-tooltip-shortcut={shortcut}
-      disabled={disabled}
-      onClick={run}
-    >
-      <Icon name={icon} />
-    </button>
   );
 }

@@ -1,10 +1,10 @@
-import { Icon } from '@varnok/shell/kit/icon';
+import type { IconName } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactElement, useLayoutEffect, useRef, useState } from 'react';
 import { ColorPanel, FillPanel, ShapesPanel, StrokePanel } from './draw-panels';
 import { DRAW_TOOLS, type DrawSettings, isShapeTool, SHAPE_TOOLS } from './draw-settings';
 import type { MarkItem } from './marks-record';
-import { ToolButton } from './tool-button';
 import './draw-toolbar.css';
 
 interface MarkToolbarProps {
@@ -52,29 +52,27 @@ export function MarkToolbar(props: MarkToolbarProps) {
   usePlaceBeside(rail, panel, open);
 
   const toolButton = ({ tool: own, label, icon, key }: (typeof DRAW_TOOLS)[number]) => (
-    <ToolButton
+    <IconButton
       key={own}
       label={label}
+      icon={icon}
       shortcut={key}
       pressed={tool === own}
-      expanded={own === 'fill' ? open === 'fill' : undefined}
+      aria-expanded={own === 'fill' ? open === 'fill' : undefined}
       onClick={() => {
         change({ tool: own });
         setOpen(own === 'fill' && open !== 'fill' ? 'fill' : undefined);
       }}
-    >
-      <Icon name={icon} />
-    </ToolButton>
+    />
   );
-  const panelButton = (name: PanelName, label: string, icon: ReactNode, pressed?: boolean) => (
-    <ToolButton
+  const panelButton = (name: PanelName, label: string, icon: IconName | ReactElement, pressed?: boolean) => (
+    <IconButton
       label={label}
+      icon={icon}
       pressed={pressed}
-      expanded={open === name}
+      aria-expanded={open === name}
       onClick={() => setOpen(open === name ? undefined : name)}
-    >
-      {icon}
-    </ToolButton>
+    />
   );
   const shape = SHAPE_TOOLS.find((each) => each.tool === tool);
 
@@ -96,18 +94,28 @@ export function MarkToolbar(props: MarkToolbarProps) {
         aria-orientation="vertical"
       >
         {DRAW_TOOLS.slice(0, 3).map(toolButton)}
-        {panelButton('shapes', 'Shapes', <Icon name={shape?.icon ?? 'shapes'} />, isShapeTool(tool))}
+        {panelButton('shapes', 'Shapes', shape?.icon ?? 'shapes', isShapeTool(tool))}
         {DRAW_TOOLS.slice(3).map(toolButton)}
         <hr />
         {panelButton('color', 'Color', <i className="draw-color" style={{ background: color }} />)}
-        {panelButton('stroke', 'Stroke size', <Icon name="stroke-width" />)}
+        {panelButton('stroke', 'Stroke size', 'stroke-width')}
         <hr />
-        <ToolButton label="Undo drawing" tooltip="Undo" shortcut="Mod+Z" disabled={!canUndo} onClick={undo}>
-          <Icon name="undo-2" />
-        </ToolButton>
-        <ToolButton label="Redo drawing" tooltip="Redo" shortcut="Mod+Shift+Z" disabled={!canRedo} onClick={redo}>
-          <Icon name="redo-2" />
-        </ToolButton>
+        <IconButton
+          label="Undo drawing"
+          icon="undo-2"
+          tooltip="Undo"
+          shortcut="Mod+Z"
+          disabled={!canUndo}
+          onClick={undo}
+        />
+        <IconButton
+          label="Redo drawing"
+          icon="redo-2"
+          tooltip="Redo"
+          shortcut="Mod+Shift+Z"
+          disabled={!canRedo}
+          onClick={redo}
+        />
       </div>
       {open && (
         <div ref={panel} className="popover draw-panel" role="dialog" aria-label={PANEL_LABELS[open]}>

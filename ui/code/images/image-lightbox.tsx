@@ -1,4 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
@@ -11,7 +12,6 @@ import { useLightboxState } from './lightbox-state';
 import { clampView, downloadFileName, nextZoomStep, viewportOf, zoomTo } from './lightbox-view';
 import { MarkModeBar, type MarkTool } from './mark-mode-bar';
 import { type ImageMarks, type ImageSize, isZoneMark } from './marks-record';
-import { ToolButton } from './tool-button';
 import { useMarkEditing } from './use-mark-editing';
 import './image-lightbox.css';
 
@@ -148,7 +148,7 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
         !currentTarget.contains(relatedTarget) && update({ isHolding: false })
       }
     >
-      <header>
+      <header data-tooltip-placement="bottom">
         {icon ? (
           <img className="lightbox-icon" src={`data:image/png;base64,${icon}`} alt="" />
         ) : (
@@ -178,13 +178,10 @@ function Lightbox(props: ImageLightboxProps & { item: LightboxItem }) {
           download={downloadFileName(name, mime)}
           aria-label="Download"
           data-tooltip="Download"
-          data-tooltip-placement="bottom"
         >
           <Icon name="download" />
         </a>
-        <ToolButton ref={closeButton} label="Close" shortcut="Esc" isOnTop onClick={close}>
-          <Icon name="x" />
-        </ToolButton>
+        <IconButton ref={closeButton} label="Close" shortcut="Esc" icon="x" onClick={close} />
       </header>
       {showsText ? (
         <AppshotText text={text ?? ''} isComplete={item.complete !== false} />
@@ -296,17 +293,16 @@ function AppshotText({ text, isComplete }: { text: string; isComplete: boolean }
     <section className="lightbox-text">
       <h2>
         Plain text{!isComplete && ' · part of the window'}
-        <ToolButton
+        <IconButton
           label={isCopied ? 'Copied' : 'Copy text'}
+          icon={<Icon name={isCopied ? 'check' : 'copy'} size={14} />}
           onClick={() => {
             navigator.clipboard.writeText(text).then(
               () => copied(),
               () => undefined,
             );
           }}
-        >
-          <Icon name={isCopied ? 'check' : 'copy'} size={14} />
-        </ToolButton>
+        />
       </h2>
       {text ? <pre tabIndex={0}>{text}</pre> : <p>This window shares no text. Code gets the screenshot.</p>}
     </section>

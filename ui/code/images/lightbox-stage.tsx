@@ -1,4 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { type Offset, wheelDistance, wheelZoom } from '@varnok/shell/lib/zoom';
 import { type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -18,7 +19,6 @@ import {
 } from './lightbox-view';
 import { type ImageSize, isZoneMark, type MarkItem } from './marks-record';
 import { StageNotice } from './stage-notice';
-import { ToolButton } from './tool-button';
 import type { MarkEditing } from './use-mark-editing';
 import { ZoneOverlay } from './zone-overlay';
 
@@ -243,24 +243,25 @@ export function LightboxStage(props: LightboxStageProps) {
       </div>
       <StageNotice stage={stage} text={props.hasLostMarks ? "The marks on this picture can't be read." : undefined} />
       {props.previous && (
-        <ToolButton className="lightbox-step" label="Previous" shortcut="Left" onClick={props.previous}>
-          <Icon name="chevron-left" />
-        </ToolButton>
+        <IconButton
+          className="lightbox-step"
+          label="Previous"
+          icon="chevron-left"
+          shortcut="Left"
+          onClick={props.previous}
+        />
       )}
       {props.next && (
-        <ToolButton className="lightbox-step" label="Next" shortcut="Right" onClick={props.next}>
-          <Icon name="chevron-right" />
-        </ToolButton>
+        <IconButton className="lightbox-step" label="Next" icon="chevron-right" shortcut="Right" onClick={props.next} />
       )}
       <div className="lightbox-zoom" role="group" aria-label="Zoom">
-        <ToolButton
+        <IconButton
           label="Zoom out"
+          icon="minus"
           shortcut="-"
           disabled={!size || !canZoom(view, frame, -1)}
           onClick={() => props.zoomStep(-1)}
-        >
-          <Icon name="minus" />
-        </ToolButton>
+        />
         <button
           type="button"
           className="chip number"
@@ -272,14 +273,13 @@ export function LightboxStage(props: LightboxStageProps) {
         >
           {Math.round(zoom * 100)} %
         </button>
-        <ToolButton
+        <IconButton
           label="Zoom in"
+          icon="plus"
           shortcut="+"
           disabled={!size || !canZoom(view, frame, 1)}
           onClick={() => props.zoomStep(1)}
-        >
-          <Icon name="plus" />
-        </ToolButton>
+        />
       </div>
     </div>
   );

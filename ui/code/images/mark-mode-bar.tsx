@@ -21,7 +21,7 @@ interface MarkModeBarProps {
 /** How to mark the picture below, and whether its marks show. */
 export function MarkModeBar({ tool, items, visible, onTool, onToggle }: MarkModeBarProps) {
   return (
-    <div className="lightbox-modes" role="group" aria-label="Image annotations">
+    <div className="lightbox-modes" role="group" aria-label="Image annotations" data-tooltip-placement="bottom">
       {onTool && (
         <span className="segments low">
           {MARK_TOOLS.map((mode) => (
@@ -31,7 +31,6 @@ export function MarkModeBar({ tool, items, visible, onTool, onToggle }: MarkMode
               aria-pressed={tool === mode.tool}
               data-tooltip={mode.label}
               data-tooltip-shortcut={mode.key}
-              data-tooltip-placement="bottom"
               onClick={() => onTool(mode.tool)}
             >
               <Icon name={mode.icon} size={14} />

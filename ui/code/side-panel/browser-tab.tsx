@@ -1,7 +1,8 @@
 import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop, failure } from '@varnok/shell/bridge';
-import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { Icon } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BrowserComment } from '../send/comment-text';
 import type { SidePanelTab } from '../workspace/panel-tabs';
@@ -64,26 +65,26 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   return (
     <>
       <div className="panel-tools address-bar">
-        <BarButton icon="chevron-left" label="Back" disabled={!state?.back} press={() => act('back')} />
-        <BarButton icon="chevron-right" label="Forward" disabled={!state?.forward} press={() => act('forward')} />
+        <IconButton icon="chevron-left" label="Back" disabled={!state?.back} onClick={() => act('back')} />
+        <IconButton icon="chevron-right" label="Forward" disabled={!state?.forward} onClick={() => act('forward')} />
         {state?.loading ? (
-          <BarButton icon="x" label="Stop" tooltip="Stop loading" press={() => act('stop')} />
+          <IconButton icon="x" label="Stop" tooltip="Stop loading" onClick={() => act('stop')} />
         ) : (
-          <BarButton icon="refresh-cw" label="Reload" press={() => act('reload')} />
+          <IconButton icon="refresh-cw" label="Reload" onClick={() => act('reload')} />
         )}
         <AddressField shown={state?.url || url} go={go} />
-        <BarButton
+        <IconButton
           icon="message-circle-plus"
           label="Comment on the page"
           tooltip="Comment on an element"
           pressed={isPicking || picked !== undefined}
-          press={pick}
+          onClick={pick}
         />
-        <BarButton
+        <IconButton
           icon="external-link"
           label="Open in your browser"
           disabled={!isHttpUrl(state?.url ?? '')}
-          press={() => act('external')}
+          onClick={() => act('external')}
         />
       </div>
       {error && (
@@ -121,31 +122,6 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
       )}
       {picked && <ElementComment picked={picked} submit={submit} cancel={() => setPicked(undefined)} />}
     </>
-  );
-}
-
-interface BarButtonProps {
-  icon: IconName;
-  label: string;
-  tooltip?: string;
-  disabled?: boolean;
-  pressed?: boolean;
-  press: () => void;
-}
-
-function BarButton({ icon, label, tooltip = label, disabled, pressed, press }: BarButtonProps) {
-  return (
-    <button
-      type="button"
-      className="icon-button"
-      aria-label={label}
-      data-tooltip={tooltip}
-      aria-pressed={pressed}
-      disabled={disabled}
-      onClick={press}
-    >
-      <Icon name={icon} />
-    </button>
   );
 }
 

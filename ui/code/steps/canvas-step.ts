@@ -181,6 +181,7 @@ interface CanvasStep {
   canvasAction?: CanvasAction;
   running: boolean;
   failed: boolean;
+  stopped?: true;
 }
 
 /** What a group of canvas steps did, for its one-line summary. */
@@ -188,13 +189,15 @@ export function canvasGroupSummary(steps: readonly CanvasStep[]): string {
   const acts = (actions: readonly string[]) =>
     steps.filter(({ canvasAction }) => canvasAction && actions.includes(canvasAction));
   const running = (some: readonly CanvasStep[]) => some.some((step) => step.running);
-  const done = (some: readonly CanvasStep[]) => some.some((step) => !step.running && !step.failed);
+  const done = (some: readonly CanvasStep[]) => some.some((step) => !step.running && !step.failed && !step.stopped);
+  const stopped = (some: readonly CanvasStep[]) => some.some((step) => step.stopped);
   const phrase = (some: readonly CanvasStep[], doing: string, did: string, failed: string) =>
-    running(some) ? doing : done(some) ? did : failed;
+    running(some) ? doing : done(some) ? did : stopped(some) ? `stopped ${doing}` : failed;
 
   const writes = acts(CANVAS_WRITE_ACTIONS);
   if (running(writes)) return 'updating canvas';
   if (done(writes)) return 'updated canvas';
+  if (stopped(writes)) return 'stopped updating canvas';
 
   const team = acts(['team']);
   if (team.length > 0) {

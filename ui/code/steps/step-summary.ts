@@ -28,7 +28,8 @@ function categoryOf({ app, shape, tool }: ToolStep): string {
 
 function phraseOf(category: string, members: Members, running: boolean, withReads: boolean): string {
   const act = (doing: string, did: string) => (running ? doing : did);
-  const done = members.filter(({ failed }) => !failed);
+  const done = members.filter(({ failed, stopped }) => !failed && !stopped);
+  const undone = (stopped: string, failed: string) => (members.some((step) => step.stopped) ? stopped : failed);
   switch (category) {
     case 'read':
       return `${act('exploring', 'explored')} ${counted(new Set(members.map(({ path }) => path)).size, 'file')}`;
@@ -37,12 +38,14 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
       return act('searching', 'searched') + times(members);
     case 'edit': {
       const files = counted(new Set((done.length > 0 ? done : members).flatMap(editedPaths)).size, 'file');
-      return done.length > 0 ? `${act('editing', 'edited')} ${files}` : `could not edit ${files}`;
+      return done.length > 0
+        ? `${act('editing', 'edited')} ${files}`
+        : `${undone('stopped editing', 'could not edit')} ${files}`;
     }
     case 'shell':
       return done.length > 0
         ? `${act('running', 'ran')} ${counted(done.length, 'command')}`
-        : `could not run ${counted(members.length, 'command')}`;
+        : `${undone('stopped', 'could not run')} ${counted(members.length, 'command')}`;
     case 'fetch':
       return `${act('reading', 'read')} ${counted(members.length, 'page')}`;
     case 'websearch':

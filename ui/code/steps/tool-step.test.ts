@@ -14,6 +14,13 @@ const done = (input: object, content: unknown = '', metadata: object = {}): Part
   metadata,
 });
 
+const stopped = (input: object): PartState => ({
+  status: 'error',
+  input,
+  metadata: { status: 'cancelled' },
+  error: { message: 'Stopped before it was done.' },
+});
+
 it.each([
   ['cat "my notes.txt"', 'my notes.txt'],
   ["sed -n '5,20p' a.ts", 'a.ts'],
@@ -56,6 +63,7 @@ it.each([
   ['constructor', done({}), { verb: 'constructor', tool: 'constructor' }],
   [undefined, undefined, { verb: 'Tool', tool: '' }],
   ['toString', { status: 'error' }, { verb: 'toString failed' }],
+  ['toString', stopped({}), { verb: 'toString', failed: false, stopped: true, detail: '' }],
   ['varnok-computer-0a1b2c3d_click', done({}), { verb: 'Clicked', tool: 'computer' }],
   [
     'subagent',
@@ -152,6 +160,14 @@ it.each([
       ['canvas_context', done({}, '{}')],
     ],
     'Inspected canvas',
+  ],
+  [
+    [
+      ['edit', stopped({ path: 'a' })],
+      ['bash', stopped({ command: 'make' })],
+      ['canvas_create_frame', stopped({})],
+    ],
+    'Stopped editing 1 file, stopped 1 command, stopped updating canvas',
   ],
 ] as [[string, PartState][], string][])('sums up %j', (steps, sentence) => {
   expect(summarizeStepGroup(steps.map(([name, state]) => step(name, state)))).toBe(sentence);

@@ -39,6 +39,8 @@ export interface ToolStep extends StepShape {
   childOutcome?: string;
   images?: StepImage[];
   failed: boolean;
+  /** It ended with its turn, before it was done. */
+  stopped?: true;
   running: boolean;
   /** The user is asked whether it may run, and has to see what it would do. */
   waits?: true;
@@ -74,15 +76,18 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
   const canvasAction = canvasToolAction(name);
   const phase = readPhase(state, canvasAction !== undefined && /^\s*\{\s*"error"\s*:/.test(output));
   const running = phase === 0;
-  const failed = phase === 2;
   const metadata = {
     ...(isPlainObject(state.metadata) ? state.metadata : {}),
     ...(running && isPlainObject(progress) ? progress : {}),
   };
+  const stopped = phase === 2 && outcomeWord(metadata.status) === 'Stopped';
+  const failed = phase === 2 && !stopped;
+  // What was stopped reads as it did while it ran.
+  const shownAs = stopped ? 0 : phase;
 
   const call = describeAppTool(name, app, input);
   const [, computer] = /^varnok[-_]computer[-_][0-9a-f]{8}_(\w+)$/.exec(name ?? '') ?? [];
-  const canvas = canvasAction && describeCanvasTool(canvasAction, phase, input, output, names);
+  const canvas = canvasAction && describeCanvasTool(canvasAction, shownAs, input, output, names);
   const words = call?.labels ?? COMPUTER_VERBS.get(computer ?? '') ?? toolVerbs(name);
   const browserCall = running && name === 'execute' ? runningBrowserCall(metadata.toolCalls) : undefined;
   // Told before the user is asked, too.
@@ -92,7 +97,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
   const tool = computer ? 'computer' : canvas ? 'canvas' : (name ?? '');
   const subject = canvas ? canvas.subject : call ? '' : subjectOf(tool, input, metadata, folder, diffs);
   const errorText =
-    isPlainObject(state.error) && typeof state.error.message === 'string'
+    !stopped && isPlainObject(state.error) && typeof state.error.message === 'string'
       ? stripTerminalCodes(state.error.message)
       : '';
 
@@ -106,7 +111,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
     appName: call?.nameOfApp,
     appError: call && failed ? (appFailureCode(errorText || output) ?? 'other') : undefined,
     sources: call && phase === 1 ? linkedAppItems(call.app, output) : undefined,
-    verb: canvas?.verb ?? browserCall ?? words[phase],
+    verb: canvas?.verb ?? browserCall ?? words[shownAs],
     subject,
     detail: detailText(optionalString(input.command), errorText, output),
     images: imagesOf(
@@ -115,6 +120,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
       canvasAction === 'capture' ? subject || 'Canvas capture' : undefined,
     ),
     failed,
+    stopped: stopped || undefined,
     running,
     streaming: state.status === 'streaming' ? true : undefined,
   };

@@ -1,5 +1,6 @@
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { IconButton } from '@varnok/shell/kit/icon-button';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
 import { useCopied } from '@varnok/shell/lib/use-copied';
 import { createContext, type RefObject } from 'react';
@@ -19,12 +20,8 @@ export function copyElementText(element: HTMLElement): Promise<void> {
 }
 
 function ActionButton(props: { icon: IconName; label: string; tooltip?: string; run: () => void }) {
-  const { icon, label, tooltip = label, run } = props;
-  return (
-    <button type="button" className="icon-button" aria-label={label} data-tooltip={tooltip} onClick={run}>
-      <Icon name={icon} size={14} />
-    </button>
-  );
+  const { icon, label, tooltip, run } = props;
+  return <IconButton label={label} tooltip={tooltip} icon={<Icon name={icon} size={14} />} onClick={run} />;
 }
 
 interface RequestActionsProps {

@@ -52,6 +52,32 @@ test('rests of the pointer show a tooltip, and leaving hides it again', async ()
   expect(button('Undo').element().getAttribute('aria-describedby')).toBe('x');
 });
 
+test('tooltips stand above, in a bar that asks for it below', async () => {
+  await show(
+    <div style={{ padding: 80 }}>
+      <TooltipHost titlebarArea={none} />
+      <div data-tooltip-placement="bottom">
+        <button type="button" data-tooltip="Larger">
+          Zoom
+        </button>
+      </div>
+      <button type="button" data-tooltip="Back">
+        Undo
+      </button>
+    </div>,
+  );
+  const isBelow = async (name: string) => {
+    await button(name).hover();
+    await expect.poll(() => tip()?.textContent).toBeTruthy();
+    const [shown, anchor] = [tip(), button(name).element()].map((element) => element?.getBoundingClientRect().top ?? 0);
+    return (shown ?? 0) > (anchor ?? 0);
+  };
+  expect(await isBelow('Zoom')).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(tip).toBeNull();
+  expect(await isBelow('Undo')).toBe(false);
+});
+
 test('the pointer may rest on a tooltip, unless it is on its way to what lies below', async () => {
   const place = await render();
   const reach = async () => {

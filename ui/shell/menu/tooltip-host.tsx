@@ -69,7 +69,9 @@ function installTooltips(titlebarArea: Titlebar['titlebarArea']) {
     if (gone) return hide();
     const size = { width: tip.offsetWidth, height: tip.offsetHeight };
     const room = { width, height, titlebar: titlebarArea() };
-    const { left, top, below } = placeTooltip(box, size, room, anchor.dataset.tooltipPlacement === 'bottom');
+    // A bar at the top says it for all that stands in it.
+    const prefersBelow = anchor.closest('[data-tooltip-placement="bottom"]') !== null;
+    const { left, top, below } = placeTooltip(box, size, room, prefersBelow);
     const place = `${left}px ${top}px`;
     if (tip.dataset.place !== place) {
       tip.dataset.place = place;

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { IconButton } from '../kit/icon-button';
 import { useNewest } from '../lib/newest';
 import {
   clampImage,
@@ -14,7 +15,6 @@ import {
   ZOOM_STEP,
   zoomImage,
 } from './image-zoom';
-import { ViewerButton } from './viewer-button';
 
 interface ImageViewerProps {
   url: string;
@@ -69,8 +69,8 @@ export function ImageViewer({ url, name, onError }: ImageViewerProps) {
   const zoomBy = (factor: number) => change((last, frame) => zoomImage(last, frame, last.zoom * factor));
   return (
     <>
-      <div className="viewer-tools" role="toolbar" aria-label="Image zoom">
-        <ViewerButton
+      <div className="viewer-tools" data-tooltip-placement="bottom" role="toolbar" aria-label="Image zoom">
+        <IconButton
           label="Zoom out"
           icon="minus"
           disabled={isOff || view.zoom <= ZOOM_LIMITS.least}
@@ -86,13 +86,13 @@ export function ImageViewer({ url, name, onError }: ImageViewerProps) {
         >
           {isOff ? '—' : `${Math.round(view.zoom * 100)}%`}
         </button>
-        <ViewerButton
+        <IconButton
           label="Zoom in"
           icon="plus"
           disabled={isOff || view.zoom >= ZOOM_LIMITS.most}
           onClick={() => zoomBy(ZOOM_STEP)}
         />
-        <ViewerButton
+        <IconButton
           label="Show whole image"
           icon="fullscreen"
           pressed={view.fit}

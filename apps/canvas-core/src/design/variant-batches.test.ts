@@ -153,6 +153,15 @@ test('frames are the targets themselves', async () => {
 });
 
 test.each([
+  [200, 260],
+  [720, 840],
+])('rows of frames %i high leave room for the names between them', async (height, next) => {
+  const { engine, ask } = canvas();
+  await ask({ destination: 'frames', height });
+  expect(engine.snapshot().pages[0]?.frames.map(({ y }) => y)).toEqual([0, 0, next, next]);
+});
+
+test.each([
   [
     'locked',
     (engine: CanvasSessionEngine) => engine.editLayers([{ layerId: 'board', locked: true }], { actor: 'user' }),

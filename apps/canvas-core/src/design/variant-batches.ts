@@ -88,6 +88,9 @@ const MAX_RECEIPTS = 256;
 /** Pixels between a batch and the next one on its right. */
 const BATCH_GAP = 32;
 
+/** Between rows of frames stand their names, which don't shrink when one zooms out to see all of them. */
+const roomForNames = (height: number) => Math.max(60, Math.round(height / 6));
+
 /** Draws several alternatives of one design on a canvas, and remembers which of them are still missing. */
 export class AgentVariants {
   #latest: VariantBatchRunner | undefined;
@@ -198,13 +201,18 @@ export class AgentVariants {
   }
 
   async #positions(doc: CanvasDocument, { place, x, y, columns, designs }: VariantPlan): Promise<Position[]> {
-    const { board, width, height } = place;
+    const { destination, board, width, height } = place;
     const startX = x ?? (board ? 0 : await this.#freeX(doc, place.pageId));
     if (this.engine.revision !== doc.revision) {
       throw new CanvasError('REVISION_CONFLICT', 'Canvas changed while placing alternatives.');
     }
     const specs = designs.map(() => ({ width, height }));
-    const positions = computeSiblingFramePositions(specs, { startX, startY: y ?? 0, columns });
+    const positions = computeSiblingFramePositions(specs, {
+      startX,
+      startY: y ?? 0,
+      gapY: destination === 'frames' ? roomForNames(height) : undefined,
+      columns,
+    });
     const fits = (at: Position) =>
       !board || (at.x >= 0 && at.y >= 0 && at.x + width <= board.width && at.y + height <= board.height);
     if (!positions.every(fits)) {

@@ -58,7 +58,8 @@ export interface DuplicateLayersInput {
 }
 
 const FRAME_GAP = 32;
-const LAYER_OFFSET = 16;
+/** From a layer to its copy, to the right and down. */
+export const LAYER_OFFSET = 16;
 
 export function planFrameCopy(draft: Draft, input: DuplicateFrameInput, actor: Actor): Plan<{ frame: CanvasFrame }> {
   const source = findFrameInDoc(draft.doc, input.frameId);

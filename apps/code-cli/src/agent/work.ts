@@ -3,7 +3,7 @@ import { NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { IdleMessage, UserMessage } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
 import { objectiveOf } from '../sessions/restored-draft';
-import { atRest, newMessageId, type Session, type SessionChange } from '../sessions/session';
+import { atRest, newMessageId, partKey, type Session, type SessionChange } from '../sessions/session';
 import { createCheckpoints } from '../sessions/snapshots';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
@@ -273,7 +273,10 @@ function closeReply(session: Session): void {
   if (changed) settleText(session, reply);
   for (const part of reply.content) {
     if (part.type !== 'tool' || ['completed', 'error', 'failed'].includes(part.state.status)) continue;
-    part.state = { ...part.state, status: 'error', error: { message: 'Stopped before it was done.' } };
+    // Its subagent can still be looked at.
+    const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? {};
+    const metadata = { sessionID, status: 'cancelled' };
+    part.state = { ...part.state, status: 'error', metadata, error: { message: 'Stopped before it was done.' } };
     changed = true;
   }
   if (!changed) return;

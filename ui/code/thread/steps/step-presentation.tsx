@@ -70,8 +70,8 @@ function stepIcon({ app, tool }: ToolStep): ReactNode {
 
 /** Words for the kinds of step that read better than their tool's name. */
 function shapePresentation(step: ToolStep): Partial<StepPresentation> {
-  const { shape, path, query, command, output, url, running } = step;
-  const verb = (doing: string, done: string) => (running ? doing : done);
+  const { shape, path, query, command, output, url } = step;
+  const verb = (doing: string, done: string) => (isUndone(step) ? doing : done);
   switch (shape) {
     case 'read':
       if (path === undefined) return {};
@@ -134,7 +134,10 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
   }
 }
 
-function editPresentation({ path, edits = [], running }: ToolStep): Partial<StepPresentation> {
+const isUndone = ({ running, stopped }: ToolStep) => running || stopped;
+
+function editPresentation(step: ToolStep): Partial<StepPresentation> {
+  const { path, edits = [] } = step;
   const [only, ...more] = edits;
   const single = more.length === 0 ? (only?.path ?? path) : undefined;
   if (!only && path === undefined) return {};
@@ -142,7 +145,7 @@ function editPresentation({ path, edits = [], running }: ToolStep): Partial<Step
   const { additions, deletions } = lineTotals(edits);
   return {
     icon: single ? <FileIcon name={stepBaseName(single)} /> : <SmallIcon n="pencil" />,
-    verb: running ? 'Editing' : created ? 'Created' : 'Edited',
+    verb: isUndone(step) ? 'Editing' : created ? 'Created' : 'Edited',
     subject: single ? stepBaseName(single) : `${edits.length} files`,
     tooltip: single ?? edits.map((edit) => edit.path).join('\n'),
     counts: only && { added: additions, deleted: deletions },

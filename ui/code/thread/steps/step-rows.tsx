@@ -85,7 +85,7 @@ const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
   if (!row.detail) {
     return (
       <div className={className}>
-        <StepRowContent row={row} />
+        <StepRowContent row={row} stopped={step.stopped} />
       </div>
     );
   }
@@ -94,7 +94,7 @@ const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
       className="step-box"
       summaryClass={className}
       opened={step.waits && step.shape === 'edit'}
-      summary={<StepRowContent row={row} expandable />}
+      summary={<StepRowContent row={row} stopped={step.stopped} expandable />}
     >
       {() => (
         <div ref={row.failure ? showEnd : undefined} className="step-detail">
@@ -108,7 +108,13 @@ const StepRow = memo(function StepRow({ step }: { step: ToolStep }) {
 /** Errors stand there. */
 const showEnd = (detail: HTMLElement | null) => detail?.scrollTo(0, detail.scrollHeight);
 
-function StepRowContent({ row, expandable }: { row: StepPresentation; expandable?: boolean }) {
+interface StepRowContentProps {
+  row: StepPresentation;
+  stopped?: boolean;
+  expandable?: boolean;
+}
+
+function StepRowContent({ row, stopped, expandable }: StepRowContentProps) {
   const { icon, verb, subject, tooltip, counts, failure, images } = row;
   return (
     <>
@@ -124,6 +130,7 @@ function StepRowContent({ row, expandable }: { row: StepPresentation; expandable
         </span>
       )}
       {failure && <span className="counts failure">{failure}</span>}
+      {stopped && <span className="counts">stopped</span>}
       {images.length > 0 && <StepThumbnails images={images} />}
       {expandable && <SmallIcon n="chevron-right" s={14} />}
     </>

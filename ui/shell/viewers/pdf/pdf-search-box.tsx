@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { IconButton } from '../../kit/icon-button';
 import { SearchField } from '../../kit/search-field';
 import { useNewest } from '../../lib/newest';
-import { ViewerButton } from '../viewer-button';
 import type { PdfDocument } from './pdf-document';
 import { besideMatch, matchingPages } from './pdf-search';
 
@@ -70,8 +70,8 @@ export function PdfSearch({ id, document, word, page, goTo }: PdfSearchProps) {
       />
       <p>
         <span role="status">{term !== '' && searchStatus(result, word)}</span>
-        <ViewerButton label="Previous match" icon="chevron-up" disabled={pages.length === 0} onClick={() => step(-1)} />
-        <ViewerButton label="Next match" icon="chevron-down" disabled={pages.length === 0} onClick={() => step(1)} />
+        <IconButton label="Previous match" icon="chevron-up" disabled={pages.length === 0} onClick={() => step(-1)} />
+        <IconButton label="Next match" icon="chevron-down" disabled={pages.length === 0} onClick={() => step(1)} />
       </p>
     </div>
   );

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useId, useRef, useState } from 'react';
-import { ViewerButton } from '../viewer-button';
+import { IconButton } from '../../kit/icon-button';
 import { PageNumber } from './page-number';
 import type { PageSize, PdfDocument } from './pdf-document';
 import { canZoomIn, canZoomOut, stepScale } from './pdf-position';
@@ -50,38 +50,33 @@ export function PdfToolbar(props: PdfToolbarProps) {
     onClick: () => setPopover(popover === kind ? undefined : kind),
   });
   return (
-    <div ref={bar} className="viewer-tools" role="group" aria-label="Document controls">
+    <div ref={bar} className="viewer-tools" data-tooltip-placement="bottom" role="group" aria-label="Document controls">
       {count > 1 && (
         <>
-          <ViewerButton label={`${unit}s`} icon="panel-left" {...toggle('pages')} />
+          <IconButton label={`${unit}s`} icon="panel-left" {...toggle('pages')} />
           <i />
         </>
       )}
-      <ViewerButton label={`Previous ${word}`} icon="chevron-up" disabled={page <= 1} onClick={() => goTo(page - 1)} />
+      <IconButton label={`Previous ${word}`} icon="chevron-up" disabled={page <= 1} onClick={() => goTo(page - 1)} />
       <PageNumber unit={unit} page={page} count={count} goTo={goTo} />
-      <ViewerButton
-        label={`Next ${word}`}
-        icon="chevron-down"
-        disabled={page >= count}
-        onClick={() => goTo(page + 1)}
-      />
+      <IconButton label={`Next ${word}`} icon="chevron-down" disabled={page >= count} onClick={() => goTo(page + 1)} />
       <i />
-      <ViewerButton
+      <IconButton
         label="Zoom out"
         icon="minus"
         disabled={!canZoomOut(scale)}
         onClick={() => setScale(stepScale(scale, -1))}
       />
       <span className="viewer-zoom number">{Math.round(scale * 100)}%</span>
-      <ViewerButton
+      <IconButton
         label="Zoom in"
         icon="plus"
         disabled={!canZoomIn(scale)}
         onClick={() => setScale(stepScale(scale, 1))}
       />
-      <ViewerButton label={`Fit ${word}`} icon="scan" pressed={isFitted} onClick={() => setScale(null)} />
+      <IconButton label={`Fit ${word}`} icon="scan" pressed={isFitted} onClick={() => setScale(null)} />
       <i />
-      <ViewerButton label="Find in document" icon="search" {...toggle('search')} />
+      <IconButton label="Find in document" icon="search" {...toggle('search')} />
       {popover === 'pages' && (
         <nav id={id} className="popover pdf-thumbnails" aria-label={`Browse ${word}s`}>
           {sizes.map((size, at) => (
