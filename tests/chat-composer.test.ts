@@ -130,7 +130,7 @@ test('a file beside the chat stays with every question, and its next version tak
   await viewer.getByText('9.50').waitFor();
   await expect.poll(written).toBe('And now tea');
   // The name of the file that it is about
-  expect(await page.locator('.chat-dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
+  expect(await page.locator('.dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
 });
 
