@@ -242,7 +242,11 @@ test('an open file shows its next version, also when its answer comes all at onc
   stop();
 });
 
-test('a chat that was deleted elsewhere gives way to a new one', async () => {
+test.each([
+  ['was deleted elsewhere', 404],
+  ['is damaged', 422],
+])('a chat that %s gives way to a new one', async (_, status) => {
+  vi.stubGlobal('fetch', async () => Response.json({ error: 'This chat no longer exists.' }, { status }));
   await open('gone');
   await vi.waitFor(() => expect(chat.store.getState()).toMatchObject({ id: null, loading: false }));
   expect(chat.store.getState().error).toBe('This chat no longer exists.');

@@ -76,11 +76,13 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
       });
   };
 
-  // Nothing works on these any more: the service ended in the middle.
-  for (const { session } of database.all<{ session: string }>('select distinct session from runs where pending = 1')) {
-    for (const run of of(session)) {
-      if (isPendingState(run.status)) save(session, { ...run, status: 'failed', error: INTERRUPTED });
-    }
+  // Nothing works on these any more: the service ended in the middle. A damaged one keeps no other session from opening.
+  const left = database.all<{ session: string; record: string }>(
+    'select session, record from runs where pending = 1 and json_valid(record)',
+  );
+  for (const { session, record } of left) {
+    const run: CreateRun = JSON.parse(record);
+    save(session, { ...run, status: 'failed', error: INTERRUPTED });
   }
 
   async function make(
