@@ -67,6 +67,7 @@ export const ENDED = 'This temporary chat has ended.';
 export function createChatRecords(database: Database, watchers: Watchers, now: () => number): ChatRecords {
   /** Newer than what is stored, by conversation and message. */
   const shown = new Map<string, Map<string, ChatMessage>>();
+  /** By the ids of the messages. */
   const unsaved = new Map<string, { conversation: string; message: ChatMessage }>();
   const rowsOf = (conversation: string) =>
     database.all<{ id: string; record: string }>(
@@ -81,16 +82,14 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
   };
   const store = (conversation: string, message: ChatMessage) => {
     database.update('messages', message.id, storedForm(message));
+    unsaved.delete(message.id);
     shown.get(conversation)?.delete(message.id);
     watchers.changed(conversation);
   };
 
   const saveRest = () => {
     try {
-      for (const [id, { conversation, message }] of unsaved) {
-        store(conversation, message);
-        unsaved.delete(id);
-      }
+      for (const { conversation, message } of unsaved.values()) store(conversation, message);
     } catch (error) {
       if (!isDiskFull(error)) console.error(error);
     }
