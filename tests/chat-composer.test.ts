@@ -196,6 +196,10 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await expect
     .poll(alert)
     .toBe('text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  // Then the next one has no place to go to either.
+  service.refuse('POST /api/chat/images', 410, { error: 'This temporary chat has ended.' });
+  await drop([{ name: 'late.png' }, { name: 'later.png' }]);
+  await expect.poll(alert).toBe('This temporary chat has ended.');
   // What comes while others are on their way waits for them.
   await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();
