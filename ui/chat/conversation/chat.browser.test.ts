@@ -183,8 +183,10 @@ test('the end of an answer is told to whoever isn’t looking at it, once', asyn
   const stop = chat.start();
   const settle = async (id: string) => {
     const messages = [{ ...answer, id: 'a', state: 'completed' as const }];
+    service.asked = [];
     streams.get(id)?.onmessage?.({ data: JSON.stringify({ ...service.chats.get(id), messages }) });
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    // The list is read anew then, whoever looks.
+    await vi.waitFor(() => expect(service.asked).toContain('GET /api/chat/conversations?offset=0'));
   };
   for (const id of ['seen', 'left', 'code']) {
     add(id);
