@@ -130,7 +130,7 @@ test('a file beside the chat stays with every question, and its next version tak
   await viewer.getByText('9.50').waitFor();
   await expect.poll(written).toBe('And now tea');
   // The name of the file that it is about
-  expect(await page.locator('.chat-dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
+  expect(await page.locator('.dock').getByRole('button', { name: 'prices.csv' }).count()).toBe(1);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Soup,8.00');
 });
 
@@ -196,6 +196,10 @@ test('files that can’t be taken say why, and leave the others alone', async ()
   await expect
     .poll(alert)
     .toBe('text.PDF can’t be attached. Use a PNG, JPEG or WebP image, or a PDF, DOCX, XLSX or PPTX document.');
+  // Then the next one has no place to go to either.
+  service.refuse('POST /api/chat/images', 410, { error: 'This temporary chat has ended.' });
+  await drop([{ name: 'late.png' }, { name: 'later.png' }]);
+  await expect.poll(alert).toBe('This temporary chat has ended.');
   // What comes while others are on their way waits for them.
   await drop([{ name: 'one.png' }], [{ name: 'two.png' }]);
   await page.getByText('+1 file').click();

@@ -242,8 +242,8 @@ test('a lost answer, a service that is away and a failed run cost nobody their w
   await page.getByRole('alert').waitFor();
   await page.reload();
   const alert = await page.getByRole('alert').elementHandle();
-  // It asks again meanwhile, and nothing on screen blinks.
-  await page.waitForTimeout(1500);
+  // It asks again, and nothing on screen blinks.
+  await page.waitForResponse((answer) => answer.url().endsWith('/api/chat/create'));
   expect(await alert?.evaluate((element) => element.isConnected)).toBe(true);
   await service.comeBack();
   // What was written is still there, and reaches the service now.

@@ -16,7 +16,7 @@ export function ChatFooter({ docked }: { docked: boolean }) {
   const { connection, error } = useChatState(useShallow(({ connection, error }) => ({ connection, error })));
   return (
     <>
-      <div className="chat-notices">
+      <div className="dock-notices">
         <DamagedChatsNotice />
         {connection && (
           <div className="alert" role="status">

@@ -13,6 +13,7 @@ import { FilePanel } from './files/file-panel';
 import { useFilePanelDock } from './files/use-file-panel-dock';
 import { SourcesDialog } from './thread/sources-dialog';
 import { ChatThread } from './thread/thread';
+import '@varnok/shell/composer/dock.css';
 import './chat-screen.css';
 
 interface ChatScreenProps {
@@ -64,11 +65,7 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
           <Header />
           <Thread />
         </div>
-        <footer
-          ref={footer}
-          className={isCovered ? 'chat-dock viewer-composer' : 'chat-dock'}
-          id="file-viewer-composer"
-        >
+        <footer ref={footer} className={isCovered ? 'dock viewer-composer' : 'dock'} id="file-viewer-composer">
           <Footer docked={isFileOpen && dock.docked} />
         </footer>
       </main>

@@ -155,17 +155,20 @@ export async function listServerModels(server: ModelServer, signal?: AbortSignal
   return rows.map(recordOf).filter((row) => row !== undefined);
 }
 
-/** One question with one answer: what is no chat, such as pictures and recordings. */
+/** One question with one answer: what is no chat, such as pictures and recordings. Nothing for one that can't be read. */
 export async function askServer(
   server: ModelServer,
   path: string,
   body: object | FormData,
   signal?: AbortSignal,
-): Promise<Record<string, unknown>> {
+): Promise<Record<string, unknown> | undefined> {
   const response = await send(server, path, signal, body);
-  const answer = readRecord(await readText(response, MAX_ANSWER));
-  if (!answer) throw nonsense(server);
-  return answer;
+  try {
+    return readRecord(await readText(response, MAX_ANSWER));
+  } catch (error) {
+    if (signal?.aborted) throw signal.reason;
+    throw error instanceof ModelError ? error : brokenOff(server);
+  }
 }
 
 /** Whether the server refused because it has no such thing to offer. */

@@ -112,15 +112,22 @@ test('the newest chats are kept too: after a kill they are in the log of the dat
 
 test('a chat that can’t be read says so, and the others are there', async () => {
   await write();
+  const [{ id }] = await (await service.ask('GET /api/chat/conversations')).json();
   const canvas = { id: randomUUID(), title: 'Quay', node: { id: randomUUID(), x: 0, y: 0 }, temporary: false };
   await service.ask('POST /api/chat/create', { body: canvas });
   await service.goAway();
-  edit('update sessions set graph = substr(graph, 1, 5)');
+  edit(
+    'update sessions set graph = substr(graph, 1, 5)',
+    // Also where an answer was on its way.
+    'update messages set pending = 1, record = substr(record, 1, 5)',
+  );
   await service.comeBack();
-  expect(await chats().read(`GET /api/chat/create/${canvas.id}`)).toEqual({
-    status: 500,
-    error: 'Some of your chats are damaged and can’t be read any more.',
-  });
+  for (const address of [`create/${canvas.id}`, `conversations/${id}`]) {
+    expect(await chats().read(`GET /api/chat/${address}`)).toEqual({
+      status: 422,
+      error: 'Some of your chats are damaged and can’t be read any more.',
+    });
+  }
   expect(await listed()).toBe(1);
 });
 

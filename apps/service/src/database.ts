@@ -125,7 +125,7 @@ class NoTables extends Error {
   override message = 'The database is empty, though it was in use.';
 }
 
-/** Whether this or any later query found the file to be no database any more, or one of something else. */
+/** Whether a query failed because the file is damaged, or holds something else. Some damage shows only after a while. */
 export function isDamage(error: unknown): boolean {
   if (error instanceof NoTables) return true;
   const isForeign = error instanceof Error && error.message.startsWith('no such table');

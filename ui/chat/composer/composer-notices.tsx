@@ -16,7 +16,7 @@ export function ComposerNotices(props: ComposerNoticesProps) {
   const isSearchMissing = searchAvailable === false && !loading;
   if (!incompatible && !isSearchMissing) return null;
   return (
-    <div className="chat-notices">
+    <div className="dock-notices">
       {incompatible && (
         <div className="alert chat-error" role="alert">
           <Icon name="triangle-alert" />

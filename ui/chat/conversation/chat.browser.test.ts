@@ -183,8 +183,10 @@ test('the end of an answer is told to whoever isn’t looking at it, once', asyn
   const stop = chat.start();
   const settle = async (id: string) => {
     const messages = [{ ...answer, id: 'a', state: 'completed' as const }];
+    service.asked = [];
     streams.get(id)?.onmessage?.({ data: JSON.stringify({ ...service.chats.get(id), messages }) });
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    // The list is read anew then, whoever looks.
+    await vi.waitFor(() => expect(service.asked).toContain('GET /api/chat/conversations?offset=0'));
   };
   for (const id of ['seen', 'left', 'code']) {
     add(id);
@@ -242,7 +244,11 @@ test('an open file shows its next version, also when its answer comes all at onc
   stop();
 });
 
-test('a chat that was deleted elsewhere gives way to a new one', async () => {
+test.each([
+  ['was deleted elsewhere', 404],
+  ['is damaged', 422],
+])('a chat that %s gives way to a new one', async (_, status) => {
+  vi.stubGlobal('fetch', async () => Response.json({ error: 'This chat no longer exists.' }, { status }));
   await open('gone');
   await vi.waitFor(() => expect(chat.store.getState()).toMatchObject({ id: null, loading: false }));
   expect(chat.store.getState().error).toBe('This chat no longer exists.');

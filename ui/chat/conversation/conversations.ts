@@ -112,8 +112,8 @@ export function createConversations(chat: Chat) {
   /** The service doesn't give the open conversation. */
   const refused = (id: string, error: unknown) => {
     if (isGone(error)) return chat.temporary.endTemporaryChat(id);
-    // Deleted, perhaps on another device: there is nothing left to write to.
-    if (error instanceof RequestError && error.status === 404) {
+    // Deleted, perhaps on another device, or damaged: there is nothing left to write to.
+    if (error instanceof RequestError && [404, 422].includes(error.status)) {
       chat.begun.remove(id);
       void openConversation(null, 'replace');
     } else store.setState({ loading: false });

@@ -1,8 +1,9 @@
 import type { ChatPart, ChatUpload } from '@varnok/desktop/shared/service-records';
 import { maxImageReferences, readTemporaryChat } from '@varnok/shell/lib/chat-session';
+import { RequestError } from '@varnok/shell/lib/request-json';
 import { documentKindOf, sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import type { Chat } from './chat';
-import { isRefused, requestFailure } from './chat-requests';
+import { requestFailure } from './chat-requests';
 import type { DraftPlace } from './composer-drafts';
 import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf, withReferences } from './creation-options';
 import { type ChatDraft, draftOf } from './drafts';
@@ -11,7 +12,11 @@ import { isImage } from './model-fit';
 /** A message takes no more. */
 export const mostAttachments = 4;
 
-/** Uploads one file after another. One that is refused keeps no other back; any other failure ends it. */
+/** It is too large, of no known kind or damaged, and the sentence names it. */
+const isAboutFile = (error: unknown): error is RequestError =>
+  error instanceof RequestError && [413, 415, 422].includes(error.status);
+
+/** Uploads one file after another. One that can't be taken keeps no other back; any other failure ends it. */
 export function createUploads(chat: Chat) {
   const { store, drafts } = chat;
   let running: Promise<unknown> = Promise.resolve();
@@ -28,11 +33,10 @@ export function createUploads(chat: Chat) {
       try {
         uploads.push(await uploadFile(file, { conversation }));
       } catch (error) {
-        if (!isRefused(error) || error.status === 401) {
+        if (!isAboutFile(error)) {
           problems.push(requestFailure(error));
           break;
         }
-        // It begins with the file's name.
         problems.push(error.message);
       }
     }

@@ -11,6 +11,7 @@ import { ActivityFloats } from './activity-floats';
 import { DockNotices } from './dock-notices';
 import { ProjectSwitcher } from './project-switcher';
 import type { SessionActivity } from './session-activity';
+import '@varnok/shell/composer/dock.css';
 
 interface SessionDockProps {
   session: OpenSession;

@@ -1,6 +1,7 @@
 import type { ChatUpload, CreateNode } from '@varnok/desktop/shared/service-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { RequestError } from '@varnok/shell/lib/request-json';
+import { sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import { putNodes, stepFrom } from '../graph/edit-graph';
 import { saveGraph } from '../session/save-session';
 import { type AttachmentPlacement, type Studio, showFailure } from '../studio';
@@ -8,16 +9,14 @@ import { isLocked, nodeOf } from './node-actions';
 
 export const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const MOST = 4;
-const LARGEST = 5 * 1024 * 1024;
 const LONGEST_NAME = 160;
 const WRONG_TYPE = 'Use static JPEG, PNG or WebP images.';
 
 /** What has to be changed before these can be uploaded. */
 function problemWith(files: readonly File[]): string | undefined {
   if (files.length > MOST) return 'Attach up to four images at a time.';
-  if (files.some(({ size }) => size > LARGEST)) return 'Images must be no larger than 5 MiB.';
   if (files.some(({ type }) => !pictureTypes.includes(type))) return WRONG_TYPE;
-  return undefined;
+  return files.map(sizeProblem).find((problem) => problem !== undefined);
 }
 
 /** Uploads pictures for the bubble that asked for them and puts them on the canvas, it first. */
@@ -35,7 +34,6 @@ export async function attachImages(studio: Studio, files: readonly File[]): Prom
   const uploads: ChatUpload[] = [];
   let failure: unknown;
   try {
-    const { uploadFile } = await import('@varnok/shell/lib/upload-file');
     for (const file of files) {
       uploads.push(
         await uploadFile(file, { conversation: state.session.id, failure: 'The image could not be attached.' }),

@@ -5,7 +5,7 @@ import { errorDetailsMenu } from './error-menu';
 
 interface FailureCardProps {
   error: ChatError;
-  /** In place of what is generally said of such a failure. */
+  /** In place of what is generally said of such failures. */
   text?: string | undefined;
   retry?: Retry | undefined;
 }
@@ -20,7 +20,7 @@ export interface Retry {
 }
 
 /** Why an answer ended, with the way on. */
-export function FailureCard({ error, text = error.cause ?? chatErrorText(error), retry }: FailureCardProps) {
+export function FailureCard({ error, text = chatErrorText(error), retry }: FailureCardProps) {
   const [busy, setBusy] = useState(false);
   const run = async () => {
     setBusy(true);

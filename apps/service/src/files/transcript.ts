@@ -30,8 +30,8 @@ async function askSpeechServer({ wav }: Recording): Promise<string | undefined> 
   const ids = models.map(({ id }) => String(id));
   form.set('model', ids.find((id) => /whisper|transcri|speech/i.test(id)) ?? server.model ?? ids[0] ?? 'default');
   try {
-    const { text } = await askServer(server, '/audio/transcriptions', form, signal);
-    if (typeof text === 'string') return text;
+    const answer = await askServer(server, '/audio/transcriptions', form, signal);
+    if (typeof answer?.text === 'string') return answer.text;
   } catch (error) {
     const status = error instanceof ModelError ? error.failure.response?.status : undefined;
     if ([400, 404, 405, 422, 501].includes(status ?? 0)) return undefined;

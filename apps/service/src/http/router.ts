@@ -70,7 +70,8 @@ function refusalOf(error: unknown): Refusal {
   console.error(error);
   // Requests are read elsewhere: what can't be parsed here was stored.
   if (isDamage(error) || error instanceof SyntaxError) {
-    return new Refusal(500, 'Some of your chats are damaged and can’t be read any more.', 'DAMAGED');
+    // No passing trouble: the page would ask again and again.
+    return new Refusal(422, 'Some of your chats are damaged and can’t be read any more.', 'DAMAGED');
   }
   return new Refusal(500, 'Something went wrong. Try again.', 'FAILED');
 }

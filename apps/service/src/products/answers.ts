@@ -93,10 +93,10 @@ export function createAnswers({ database, records, produce, settled }: AnswerOpt
   };
 }
 
-/** Nothing works on these any more: the service ended in the middle. */
+/** Nothing works on these any more: the service ended in the middle. A damaged one keeps no other chat from opening. */
 function settleLeftovers(database: Database, records: ChatRecords): void {
   const left = database.all<{ conversation: string; record: string }>(
-    'select conversation, record from messages where pending = 1',
+    'select conversation, record from messages where pending = 1 and json_valid(record)',
   );
   for (const { conversation, record } of left) {
     const message: ChatMessage = JSON.parse(record);

@@ -4,7 +4,7 @@ import { openDatabase } from '../database';
 import { createWatchers } from '../http/event-stream';
 import { createChatRecords } from './chat-records';
 
-test('an answer that met a full disk is shown, and stored with the next one', () => {
+test('a message that met a full disk is shown, and stored with the next one, unless it was changed since', () => {
   const database = openDatabase(':memory:');
   const records = createChatRecords(database, createWatchers(), () => 0);
   records.add({ id: 'c', account: 'a', title: '', temporary: 0, expires_at: null });
@@ -28,4 +28,11 @@ test('an answer that met a full disk is shown, and stored with the next one', ()
   limitPages(1000);
   records.save('c', answer('second', 'Short'));
   expect(stored().map(({ record }) => JSON.parse(record))).toEqual([long, answer('second', 'Short')]);
+
+  limitPages(1);
+  records.save('c', { ...long, text: long.text.repeat(9) });
+  limitPages(1000);
+  records.store('c', answer('first', 'Changed'));
+  records.save('c', answer('second', 'Again'));
+  expect(stored().map(({ record }) => JSON.parse(record).text)).toEqual(['Changed', 'Again']);
 });

@@ -1,4 +1,3 @@
-import { isDiskFull } from '@varnok/common/sentence';
 import {
   type ChatConversation,
   type ChatMessage,
@@ -8,6 +7,7 @@ import {
 import type { Database } from '../database';
 import { Refusal } from '../http/answer';
 import type { Watchers } from '../http/event-stream';
+import { createPostponed } from './postponed';
 
 export interface ConversationRow {
   id: string;
@@ -67,7 +67,6 @@ export const ENDED = 'This temporary chat has ended.';
 export function createChatRecords(database: Database, watchers: Watchers, now: () => number): ChatRecords {
   /** Newer than what is stored, by conversation and message. */
   const shown = new Map<string, Map<string, ChatMessage>>();
-  const unsaved = new Map<string, { conversation: string; message: ChatMessage }>();
   const rowsOf = (conversation: string) =>
     database.all<{ id: string; record: string }>(
       'select id, record from messages where conversation = ? order by place',
@@ -81,20 +80,13 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
   };
   const store = (conversation: string, message: ChatMessage) => {
     database.update('messages', message.id, storedForm(message));
+    unsaved.drop(message.id);
     shown.get(conversation)?.delete(message.id);
     watchers.changed(conversation);
   };
 
-  const saveRest = () => {
-    try {
-      for (const [id, { conversation, message }] of unsaved) {
-        store(conversation, message);
-        unsaved.delete(id);
-      }
-    } catch (error) {
-      if (!isDiskFull(error)) console.error(error);
-    }
-  };
+  /** By the ids of the messages. */
+  const unsaved = createPostponed<[conversation: string, message: ChatMessage]>((entry) => store(...entry));
 
   return {
     find,
@@ -140,10 +132,9 @@ export function createChatRecords(database: Database, watchers: Watchers, now: (
     store,
     save(conversation, message) {
       show(conversation, message);
-      unsaved.set(message.id, { conversation, message });
-      saveRest();
+      unsaved.save(message.id, [conversation, message]);
     },
-    saveRest,
+    saveRest: unsaved.saveRest,
     show,
     forget(conversation) {
       shown.delete(conversation);

@@ -51,7 +51,12 @@ export function conversationRoutes(options: ConversationOptions): SignedInRoutes
       return json(conversationRecord(temporary.begin(account, id, uploads)));
     },
 
-    'GET /api/chat/conversations/:id': ({ account, params }) => snapshot(records.own(account, params.id).id),
+    'GET /api/chat/conversations/:id': ({ account, params }) => {
+      const { id } = records.own(account, params.id);
+      // Fails for damaged ones, which a snapshot would pass on as they are.
+      records.messages(id);
+      return snapshot(id);
+    },
 
     'GET /api/chat/conversations/:id/events': ({ account, params }) => {
       const { id } = records.own(account, params.id);

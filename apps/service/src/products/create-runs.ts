@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { isDiskFull } from '@varnok/common/sentence';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { type CreateReference, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
@@ -11,6 +10,7 @@ import type { Usage } from '../usage';
 import { answerFailure } from './answer-failures';
 import type { SessionRow } from './create-sessions';
 import { frameAt, keepClip, keepPicture } from './make-media';
+import { createPostponed } from './postponed';
 import { imageSettings, videoSettings } from './send-request';
 import { firstWords } from './titles';
 
@@ -42,45 +42,35 @@ const runRequest = v.variant('kind', [
 export function createRuns(database: Database, files: FileRecords, engines: Engines, usage: Usage): CreateRuns {
   const queue = createSerialQueue();
   const controllers = new Map<string, AbortController>();
-  /** What a full disk has kept from being stored, by session and key. It is told all the same. */
-  const unsaved = new Map<string, { session: string; run: CreateRun }>();
+  const unsaved = createPostponed<[session: string, run: CreateRun]>(([session, run]) => {
+    database.run(
+      'update runs set pending = ?, record = ? where session = ? and key = ?',
+      Number(isPendingState(run.status)),
+      JSON.stringify(run),
+      session,
+      run.key,
+    );
+  });
   const placeOf = (session: string, { key }: CreateRun) => `${session} ${key}`;
-  const saveAll = () => {
-    try {
-      for (const [place, { session, run }] of unsaved) {
-        database.run(
-          'update runs set pending = ?, record = ? where session = ? and key = ?',
-          Number(isPendingState(run.status)),
-          JSON.stringify(run),
-          session,
-          run.key,
-        );
-        unsaved.delete(place);
-      }
-    } catch (error) {
-      if (!isDiskFull(error)) console.error(error);
-    }
-  };
-  const save = (session: string, run: CreateRun) => {
-    unsaved.set(placeOf(session, run), { session, run });
-    saveAll();
-  };
+  const save = (session: string, run: CreateRun) => unsaved.save(placeOf(session, run), [session, run]);
   const of = (session: string) => {
     // The page looks every few seconds, and the disk may have room again.
-    saveAll();
+    unsaved.saveRest();
     return database
       .all<{ record: string }>('select record from runs where session = ? order by place', session)
       .map(({ record }): CreateRun => {
         const run: CreateRun = JSON.parse(record);
-        return unsaved.get(placeOf(session, run))?.run ?? run;
+        return unsaved.get(placeOf(session, run))?.[1] ?? run;
       });
   };
 
-  // Nothing works on these any more: the service ended in the middle.
-  for (const { session } of database.all<{ session: string }>('select distinct session from runs where pending = 1')) {
-    for (const run of of(session)) {
-      if (isPendingState(run.status)) save(session, { ...run, status: 'failed', error: INTERRUPTED });
-    }
+  // Nothing works on these any more: the service ended in the middle. A damaged one keeps no other session from opening.
+  const left = database.all<{ session: string; record: string }>(
+    'select session, record from runs where pending = 1 and json_valid(record)',
+  );
+  for (const { session, record } of left) {
+    const run: CreateRun = JSON.parse(record);
+    save(session, { ...run, status: 'failed', error: INTERRUPTED });
   }
 
   async function make(

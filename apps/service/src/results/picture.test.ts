@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -7,19 +7,33 @@ import { makePicture } from './picture';
 
 afterEach(() => vi.unstubAllEnvs());
 
-test('a picture that never ends is given up', async () => {
-  let sent = 0;
+const UNREADABLE = 'The model server sent no picture that can be shown. Try again.';
+const link = (response: ServerResponse) => response.end('{"data":[{"url":"/endless"}]}');
+const breakOff = (response: ServerResponse) => response.write('{"data":', () => response.destroy());
+
+let megabytes = 0;
+function endless(response: ServerResponse) {
   const piece = Buffer.alloc(1024 * 1024, 'x');
+  const pieces = new Readable({
+    read() {
+      megabytes++;
+      this.push(piece);
+    },
+  });
+  response.on('close', () => pieces.destroy());
+  pieces.pipe(response);
+}
+
+test.each([
+  ['a picture that never ends', link, UNREADABLE, 100],
+  ['an answer that never ends', endless, UNREADABLE, 150],
+  ['half an answer', breakOff, 'closed the connection in the middle of its reply.', 1],
+])('%s is given up', async (_, answer, expected, most) => {
+  megabytes = 0;
   const server = createServer((request, response) => {
-    if (request.url !== '/endless') return response.end('{"data":[{"url":"/endless"}]}');
-    const endless = new Readable({
-      read() {
-        sent++;
-        this.push(piece);
-      },
-    });
-    response.on('close', () => endless.destroy());
-    endless.pipe(response);
+    if (request.url === '/endless') endless(response);
+    else if (request.url === '/v1/models') response.end('{"data":[]}');
+    else answer(response);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   vi.stubEnv('VARNOK_MODEL_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
@@ -31,10 +45,8 @@ test('a picture that never ends is given up', async () => {
     transparent: false,
   } as const;
   const request = { prompt: 'A harbour', settings, references: [] };
-  await expect(makePicture(request, new AbortController().signal)).rejects.toThrow(
-    'The model server sent no picture that can be shown. Try again.',
-  );
-  expect(sent).toBeLessThan(100);
+  await expect(makePicture(request, new AbortController().signal)).rejects.toThrow(expected);
+  expect(megabytes).toBeLessThan(most);
   server.close();
   server.closeAllConnections();
 });

@@ -94,6 +94,7 @@ async function askForPicture(server: ModelServer, request: PictureRequest, signa
       const answer = await (references.length > 0
         ? askServer(server, '/images/edits', formOf(members, references), signal)
         : askServer(server, '/images/generations', members, signal));
+      if (!answer) throw unreadable();
       const content = await contentOf(answer, server, signal);
       // Some servers answer anything with a friendly page.
       if (!content && !model) return undefined;
