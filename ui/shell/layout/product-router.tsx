@@ -5,13 +5,13 @@ import { Boundary } from '../kit/boundary';
 import { perWindow, windowKeys } from '../lib/storage';
 import { CodeApp, CreateCanvas, useLoadedRoute } from '../products';
 import { SettingsRouter } from '../settings/settings-frame';
-import { UpdateButton } from '../settings/update-button';
 import { ApplicationLayout } from './application-layout';
 import { clientRouter, useRoute } from './client-router';
 import { useNavigationGuard } from './navigation-guard';
 import { loadReturnRoutes, rememberRoute, storeLastRoute } from './return-routes';
 import { isAppRoute, type Product, pathOf, productOf, productRoutes, settingsSectionOf } from './routes';
 import { SideControls, type SideControlsProps } from './side-controls';
+import { UpdateButton } from './update-button';
 
 /** Pixels. The splash and the sign-in page have a higher bar. */
 const TITLE_BAR = 40;

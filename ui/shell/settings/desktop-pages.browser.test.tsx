@@ -3,6 +3,7 @@ import type { PreferencesSnapshot } from '@varnok/desktop/shared/desktop-records
 import { defaultPreferences, type PreferencesChange, readPreferences } from '@varnok/desktop/shared/preferences';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { UpdateButton } from '../layout/update-button';
 import { currentCodeAppearance } from '../lib/code-appearance';
 import { settled, show } from '../testing/show';
 import { bridge, raise } from '../testing/stub-bridge';
@@ -11,7 +12,6 @@ import { AppearanceSettings } from './appearance';
 import { AppshotSettings } from './appshots';
 import { GeneralSettings } from './general';
 import { NotificationSettings } from './notifications';
-import { UpdateButton } from './update-button';
 
 let snapshot: PreferencesSnapshot;
 let changes: PreferencesChange[];
