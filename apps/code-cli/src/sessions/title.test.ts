@@ -26,6 +26,11 @@ test.each([
     { skills: [{ id: 's', mention: { start: 0, end: 14, text: '$Release notes' } }] },
     'Release notes for $PATH',
   ],
+  [
+    'Work until this objective is met',
+    { metadata: { source: 'goal', title: 'Widen [@Plan](varnok://canvas/c1?layers=l1)' } },
+    'Widen @Plan',
+  ],
   ['p0.png p1.png', { files: [picture('p0.png', 0), picture('p1.png', 7)] }, 'New session'],
 ])('a message “%s” names its session', (text, more, title) => {
   expect(titleOf({ type: 'user', id: 'm', text, time: { created: 0 }, ...more })).toBe(title);

@@ -24,8 +24,9 @@ const MENTION = /\[(@[^\]]*)\]\(varnok:[^)]*\)/g;
 
 /** What a session would be called after this message; pictures alone name none. */
 export function titleOf(message: UserMessage): string {
-  const { text, skills = [], metadata } = message;
-  if (metadata?.title !== undefined) return titleFrom(metadata.title);
+  const { skills = [], metadata } = message;
+  // Of a goal this is its objective, which has the mentions.
+  const text = metadata?.title ?? message.text;
   const names = pictures(message).flatMap(({ mention }) => mention?.text ?? []);
   if (!names.reduce((rest, name) => rest.replace(name, ''), text).trim()) return UNNAMED;
   // From the end, so that the places before it stay true.
