@@ -106,7 +106,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         store.setState({ rewound: undefined });
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
-        if (!draft || (draft.text === '' && !draft.images?.length)) return;
+        if (!draft || (draft.text === '' && !draft.images?.length && !draft.attached?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
       }),

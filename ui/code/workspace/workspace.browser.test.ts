@@ -200,6 +200,11 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   await history.redo();
   // The composer takes it only while it still holds what was restored.
   expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
+
+  const attached = [{ path: '/shop/prices.pdf', name: 'prices.pdf', size: 1 }];
+  host.answers['session.undo'] = { text: '', attached };
+  await history.undo();
+  expect(store.getState().restores.get('a')).toMatchObject({ attached });
 });
 
 test('a message that waits for a rewind moves with its fork, and the user stays where they went', async () => {
