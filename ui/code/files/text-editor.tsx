@@ -86,6 +86,8 @@ export function TextFileEditor(props: TextFileEditorProps) {
     const { doc } = view.state;
     const { from } = doc.line(Math.min(Math.max(1, wantedLine), doc.lines));
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+    // The tab may have been in front already.
+    view.focus();
     onLineShown?.();
   }, [active, sync, wantedLine, onLineShown]);
 
