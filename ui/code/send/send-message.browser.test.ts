@@ -122,7 +122,11 @@ test('whoever has left the conversation hears that the message did not go', asyn
     'Linear wants you to sign in. Your last message is back in its draft.',
     0,
   ]);
-  expect(await leave('session.send', new Error('The disk is full.'))).toEqual([false, 'The disk is full.', 0]);
+  expect(await leave('session.send', new Error('The disk is full.'))).toEqual([
+    false,
+    'The disk is full. Your last message is back in its draft.',
+    0,
+  ]);
   // In another product, too: it is there on coming back.
   const [, notice] = await leave('project.execution', { blocked: true }, endVisit);
   expect(notice).toContain('Your last message is back in its draft.');

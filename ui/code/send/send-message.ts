@@ -86,9 +86,10 @@ export function createSending(options: SendingOptions) {
     const { conversations: rows, marks } = store.getState();
     return rows.some(({ id, directory }) => directory === folder && marks.get(id)?.working);
   };
-  /** Where a message waits for the user is seen in its own conversation alone. */
-  const tellOfReturn = ({ hasMovedOn }: Delivery, reason: string) => {
+  /** Where a message waits for the user is seen in its own conversation alone, and often the reason, too. */
+  const tellOfReturn = ({ hasMovedOn }: Delivery, reason: string, { isSeenThere = true } = {}) => {
     if (hasMovedOn() || !isShown()) store.notify(`${reason} Your last message is back in its draft.`);
+    else if (!isSeenThere) store.notify(reason);
   };
   /** The app needs the user first; nothing was sent. */
   const stoppedBy = (appIssue: AppIssue, delivery: Delivery) => {
@@ -234,8 +235,7 @@ export function createSending(options: SendingOptions) {
 
     store.setState({ notice: undefined, rewound: undefined, appIssue: undefined });
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
-      // Also to somebody who has left the conversation: nothing there would tell that the message didn't go.
-      store.notify(failure(error));
+      tellOfReturn(delivery, failure(error), { isSeenThere: false });
       return false;
     });
     if (outcome === true) {
