@@ -72,11 +72,15 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await form.getByText('button#send · 200 × 40 · “Send”').waitFor();
   await form.getByRole('textbox').fill('Say “Keep”');
   await page.keyboard.press('Enter');
-  await page.getByRole('group', { name: 'Browser comments' }).getByText('Say “Keep”').waitFor();
+  const waits = () => code?.page.getByRole('group', { name: 'Browser comments' }).getByText('Say “Keep”').waitFor();
+  await waits();
   // Nothing was loaded anew meanwhile.
   expect(cookies.length).toBe(asked);
+  await page.keyboard.type('Please');
+  await expect.poll(() => code?.composer.innerText()).toBe('Please');
 
   code = await code.restart();
+  await waits();
   await code.page.getByRole('link', { name: site }).click();
   await pageOf(code.page).waitFor();
   expect(cookies.at(-1)).toBe('signed=in');

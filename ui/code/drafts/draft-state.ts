@@ -14,7 +14,15 @@ import {
 import type { BrowserComment } from '../send/comment-text';
 import type { DraftImage } from './image-drafts';
 import { type DraftFacts, draftFacts } from './send-rule';
-import { createSavedImages, readStoredDraft, type SavedImages, type StoredSend, storeDraft } from './stored-draft';
+import {
+  createSavedComments,
+  createSavedImages,
+  readStoredDraft,
+  type SavedComments,
+  type SavedImages,
+  type StoredSend,
+  storeDraft,
+} from './stored-draft';
 
 export const MAX_IMAGES = 8;
 
@@ -74,6 +82,7 @@ export function newMessageId(): string {
 export function createDraftState(key: string) {
   /** Of the time since it was loaded; nothing before. */
   let saved: SavedImages | undefined;
+  let savedComments: SavedComments | undefined;
   let isFailureKnown = false;
 
   const storeText = () => {
@@ -83,10 +92,12 @@ export function createDraftState(key: string) {
     if (!isFailureKnown) state.notify('Could not save this draft for reopening.');
     isFailureKnown = true;
   };
-  const saveImages = () => {
+  const saveAttachments = () => {
     const { sent, outline } = state;
-    const { images } = outline.getState();
-    saved?.save(sent && !sent.isShown ? [...sent.images, ...images] : images);
+    const { images, comments } = outline.getState();
+    const isApart = sent && !sent.isShown;
+    saved?.save(isApart ? [...sent.images, ...images] : images);
+    savedComments?.save(isApart ? [...sent.comments, ...comments] : comments);
   };
 
   const state = {
@@ -114,7 +125,7 @@ export function createDraftState(key: string) {
       if (next === before) return;
       if (next.blocks !== before.blocks) state.arriving.clear();
       state.outline.setState(next, true);
-      saveImages();
+      saveAttachments();
     },
     /** Also in the editor. */
     write(value: ComposerValue, more: Partial<Written> = {}) {
@@ -126,6 +137,8 @@ export function createDraftState(key: string) {
       if (saved) return;
       const loading = createSavedImages(key, () => state.notify('Could not save these draft images for reopening.'));
       saved = loading;
+      const loadingComments = createSavedComments(key);
+      savedComments = loadingComments;
       state.isRestored = false;
       const { id = newMessageId(), value, sending } = readStoredDraft(key);
       const text = withoutBlocks(value, 'computer');
@@ -133,25 +146,34 @@ export function createDraftState(key: string) {
       const isUnchanged = sending && sameValue(text, sending.value);
       state.held = { ...state.held, id: isUnchanged ? sending.id : id, value: text };
       state.hold({ id: state.held.id });
+      const isTheirs = ({ id }: { id: string }) => sending?.images.includes(id) === true;
+      const hasArrived = () => sending !== undefined && state.sent?.id !== sending.id;
+      void loadingComments.read().then((found) => {
+        if (savedComments !== loadingComments) return;
+        const left = hasArrived() ? found.filter((comment) => !isTheirs(comment)) : found;
+        if (sending && state.sent?.id === sending.id) state.sent.comments = found.filter(isTheirs);
+        state.hold({ id: state.held.id, comments: [...left, ...state.held.comments] });
+        saveAttachments();
+      });
       void loading.read().then((found) => {
         if (saved !== loading) return;
-        const isTheirs = ({ id }: DraftImage) => sending?.images.includes(id) === true;
-        const isSettled = sending && state.sent?.id !== sending.id;
+        const isSettled = hasArrived();
         if (sending && state.sent?.id === sending.id) state.sent.images = found.filter(isTheirs);
         const { id: current, images } = state.held;
         const left = state.isRestored ? [] : found.filter((image) => !isSettled || !isTheirs(image));
         state.hold({ id: current, images: [...left.slice(0, Math.max(0, MAX_IMAGES - images.length)), ...images] });
-        saveImages();
+        saveAttachments();
       });
     },
-    /** Pictures are large, and whoever comes back reads them again. */
+    /** Pictures are large, those of comments too, and whoever comes back reads them again. */
     rest() {
       const { editor, sent, readings, held } = state;
       if (editor || sent?.isAwaited || readings.size > 0) return;
       saved = undefined;
+      savedComments = undefined;
       state.sent = undefined;
       held.images.forEach(release);
-      state.held = { ...held, images: [] };
+      state.held = { ...held, images: [], comments: [] };
     },
   };
   return state;
@@ -159,8 +181,8 @@ export function createDraftState(key: string) {
 
 export type DraftState = ReturnType<typeof createDraftState>;
 
-function storedSend({ id, value, images }: OnItsWay): StoredSend {
-  return { id, value, images: images.map((image) => image.id) };
+function storedSend({ id, value, images, comments }: OnItsWay): StoredSend {
+  return { id, value, images: [...images, ...comments].map((part) => part.id) };
 }
 
 function outlineOf({ value, ...attachments }: DraftContents, isSending: boolean): DraftOutline {

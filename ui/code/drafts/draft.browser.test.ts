@@ -2,7 +2,7 @@ import { persistent } from '@varnok/shell/lib/storage';
 import { expect, test } from 'vitest';
 import type { ComposerValue } from '../message/composer-value';
 import { createDraft, type Draft } from './draft';
-import { readDraftImages, writeDraftImages } from './image-drafts';
+import { readDraftComments, readDraftImages, writeDraftImages } from './image-drafts';
 import { DRAFT_KEY } from './stored-draft';
 
 const text = (words: string): ComposerValue => ({ text: words, blocks: [] });
@@ -96,6 +96,22 @@ test('after a reload during a send the message leaves its draft once a conversat
   again.set(text('and more'));
   again.settle((message) => message === last.id);
   expect(again.read().text).toBe('and more');
+});
+
+test('comments on a page outlive a reload, until a conversation holds their message', async () => {
+  const key = crypto.randomUUID();
+  const comments = (draft: Draft) => draft.outline.getState().comments.map(({ id }) => id);
+  const before = await begun(key, 'sent');
+  before.addComment(comment('first'));
+  const { id } = before.send();
+  before.addComment(comment('second'));
+  await expect.poll(async () => (await readDraftComments(key)).length).toBe(2);
+
+  const draft = await begun(key, 'sent');
+  await expect.poll(() => comments(draft)).toEqual(['first', 'second']);
+  draft.settle((message) => message === id);
+  expect(comments(draft)).toEqual(['second']);
+  await expect.poll(async () => (await readDraftComments(key)).length).toBe(1);
 });
 
 test('more words draw nothing anew', async () => {

@@ -1,5 +1,6 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { type ImageMarks, isValidImageMarks } from '../images/marks-record';
+import type { BrowserComment } from '../send/comment-text';
 
 /** Pictures that a message carries as pictures; all other files go by their path. */
 const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
@@ -28,12 +29,14 @@ export interface DraftImage extends StoredDraftImage {
 
 /*
  * Pictures are too large for the storage that keeps a draft's text, so they lie
- * in a database of their own under the same key.
+ * in a database of their own under the same key. So do comments on web pages, which
+ * have a picture each.
  */
 
 const STORE = 'drafts';
 /** Marks that are newer than those of the stored pictures. */
 const marksKey = (key: string) => [key, 'marks'];
+const commentsKey = (key: string) => [key, 'comments'];
 let opened: Promise<IDBDatabase> | undefined;
 
 /** One connection for as long as the page lives; a failed one is tried again. */
@@ -135,4 +138,26 @@ function put(store: IDBObjectStore, key: string, images: readonly unknown[]) {
   }
   store.delete(key);
   store.delete(marksKey(key));
+}
+
+export async function readDraftComments(key: string): Promise<BrowserComment[]> {
+  const database = await openImageDraftStore();
+  const stored = await read(database.transaction(STORE).objectStore(STORE), commentsKey(key));
+  return Array.isArray(stored) ? stored.filter(isComment) : [];
+}
+
+function isComment(value: unknown): value is BrowserComment {
+  if (!isPlainObject(value)) return false;
+  const { id, url, comment, selector, tag, text, image } = value;
+  const texts = [id, url, comment, selector, tag, text, image ?? ''];
+  return texts.every((each) => typeof each === 'string');
+}
+
+export function writeDraftComments(key: string, comments: readonly BrowserComment[]): Promise<void> {
+  return change((store) => {
+    if (comments.length > 0) store.put(comments, commentsKey(key));
+    else store.delete(commentsKey(key));
+    // The page may be about to go.
+    store.transaction.commit();
+  });
 }

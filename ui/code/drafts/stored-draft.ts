@@ -1,7 +1,15 @@
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
 import { type ComposerValue, readStoredValue, sameValue, sliceComposerValue } from '../message/composer-value';
-import { type DraftImage, readDraftImages, writeDraftImages, writeDraftMarks } from './image-drafts';
+import type { BrowserComment } from '../send/comment-text';
+import {
+  type DraftImage,
+  readDraftComments,
+  readDraftImages,
+  writeDraftComments,
+  writeDraftImages,
+  writeDraftMarks,
+} from './image-drafts';
 
 /** Goes before the key of a draft in the storage. */
 export const DRAFT_KEY = 'varnok-code-draft:';
@@ -10,7 +18,7 @@ export const DRAFT_KEY = 'varnok-code-draft:';
 export interface StoredSend {
   id: string;
   value: ComposerValue;
-  /** Ids of its pictures. */
+  /** Ids of its pictures and comments. */
   images: readonly string[];
 }
 
@@ -83,6 +91,26 @@ export function createSavedImages(key: string, failed: () => void) {
 }
 
 export type SavedImages = ReturnType<typeof createSavedImages>;
+
+/** The stored comments of one draft. */
+export function createSavedComments(key: string) {
+  /** What is stored; nothing before it is read. */
+  let saved: readonly BrowserComment[] | undefined;
+  return {
+    async read(): Promise<readonly BrowserComment[]> {
+      saved = await readDraftComments(key).catch(() => []);
+      return saved;
+    },
+    save(comments: readonly BrowserComment[]) {
+      if (!saved || (saved.length === comments.length && saved.every((comment, at) => comment === comments[at])))
+        return;
+      saved = comments;
+      writeDraftComments(key, comments).catch(() => (saved = []));
+    },
+  };
+}
+
+export type SavedComments = ReturnType<typeof createSavedComments>;
 
 /** Whatever is marked on it. */
 function isSamePicture(one: DraftImage, other: DraftImage | undefined): boolean {

@@ -4,7 +4,9 @@ import { code, desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { IconButton } from '@varnok/shell/kit/icon-button';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { focusComposer } from '../composer/dock-place';
 import type { BrowserComment } from '../send/comment-text';
+import { isCovered } from '../workspace/covering';
 import type { SidePanelTab } from '../workspace/panel-tabs';
 import { useBrowserPlacement } from './browser-placement';
 import { ElementComment } from './element-comment';
@@ -60,6 +62,8 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     const { width: _width, height: _height, image, ...element } = picked;
     comment({ id: crypto.randomUUID(), ...element, comment: text, image });
     setPicked(undefined);
+    // The form goes, and the user goes on with the message.
+    if (!isCovered()) focusComposer();
   };
 
   return (
