@@ -168,6 +168,11 @@ test('commands run instead of being sent, chosen or typed', async () => {
     'session.command',
     { directory: '/work/shop', session: 'ses_1', name: 'review', choice: auto, args: 'the tests' },
   ]);
+
+  bridge.code.call = async () => Promise.reject(new Error('The disk is full.'));
+  await write('/review the cart{Enter}');
+  await expect.poll(() => notify.mock.calls.length).toBe(1);
+  await expect.element(field).toHaveTextContent('/review the cart');
 });
 
 test('a new conversation without a project tells when it has commands, and takes a path as words', async () => {

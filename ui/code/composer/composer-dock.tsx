@@ -189,7 +189,7 @@ export function ComposerDock(props: ComposerDockProps) {
         editor()?.insertBlock({ kind: 'goal' }, query);
       } else {
         editor()?.clearQuery(query);
-        if (option.kind === 'command') option.command.run();
+        if (option.kind === 'command') void option.command.run();
         else void openCanvas('new');
       }
     },

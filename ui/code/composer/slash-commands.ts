@@ -6,8 +6,8 @@ export interface SlashCommand {
   name: `/${string}`;
   group: 'Task' | 'Ask';
   text: string;
-  /** With what was typed behind the command, or nothing. */
-  run: (argument?: string) => void;
+  /** With what was typed behind the command, or nothing. A task that could not begin answers false. */
+  run: (argument?: string) => void | Promise<boolean>;
 }
 
 /** What the commands act on. */
@@ -34,12 +34,15 @@ export function slashCommands(target: CommandTarget): SlashCommand[] {
       if (!session) throw new Error('There is no task here yet.');
       await code.call(method, { directory, session });
     });
-  const command = (name: string) => (argument?: string) =>
-    void run(async () => {
+  const command = (name: string) => async (argument?: string) => {
+    const hasBegun = await run(async () => {
       const args = argument ? { args: argument } : {};
       const reply: unknown = await code.call('session.command', { directory, session, name, choice, ...args });
       target.submitted(isPlainObject(reply) ? optionalString(reply.session) : undefined, choice);
+      return true;
     });
+    return hasBegun === true;
+  };
 
   const commands: SlashCommand[] = [
     { name: '/retry', group: 'Task', text: 'Resume an interrupted task', run: request('session.retry') },

@@ -1,7 +1,7 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { DraftContents } from '../drafts/draft-state';
 import type { ShownDraft } from '../drafts/use-draft';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE, startsWithGoal } from '../message/composer-value';
+import { type ComposerValue, EMPTY_COMPOSER_VALUE, joinValues, startsWithGoal } from '../message/composer-value';
 import { type SlashCommand, typedCommand } from './slash-commands';
 
 /** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
@@ -69,7 +69,7 @@ export function createSubmit(dock: () => SubmittingDock) {
     const typed = value.blocks.length === 0 ? typedCommand(value.text, commands) : undefined;
     if (typed) {
       draft.set(EMPTY_COMPOSER_VALUE);
-      typed.command.run(typed.argument);
+      if ((await typed.command.run(typed.argument)) === false) draft.set(joinValues(value, draft.read()));
       return;
     }
     inFlight = true;
