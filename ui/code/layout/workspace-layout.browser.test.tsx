@@ -250,6 +250,7 @@ test('files that an agent links to open beside the conversation', async () => {
     const place = editor.getByText(line, { exact: true });
     await expect.element(place).toBeVisible();
     await expect.poll(() => Math.abs(place.element().getBoundingClientRect().top - 420)).toBeLessThan(100);
+    await expect.element(editor).toHaveFocus();
   }
 });
 
