@@ -80,12 +80,15 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
 /** Two pages; on the first lie the given annotations, the second leads in a circle. */
 function pdf(annotations: readonly string[]): Uint8Array {
   const page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET';
+  const letters = 'BT /F1 12 Tf 5 4 Td (1) Tj 30 0 Td (2) Tj ET';
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] >> >>',
     '<< /Type /Pages /Kids [3 0 R 2 0 R] /Count 2 >>',
     `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 300 99] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> /Annots [${annotations.map((each) => `<< /Type /Annot ${each} >>`).join(' ')}] >>`,
     `<< /Length ${page.length} >> stream\n${page}\nendstream`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    // How a field with a box for each letter looks.
+    `<< /Subtype /Form /BBox [0 0 99 20] /Resources << /Font << /F1 5 0 R >> >> /Length ${letters.length} >> stream\n${letters}\nendstream`,
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join('');
   return new Uint8Array(Buffer.from(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`));
@@ -99,12 +102,14 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
     `${field} /T (t2) /V (hidden) /F 2`,
     `${field} /T (t3) /V (secret) /Ff 8192`,
     `${box} /T (pets) /TU (Pets allowed) /V /Yes /AS /Yes`,
+    '/Subtype /Widget /FT /Ch /Ff 131072 /TU (Heating) /Opt [[(1) (Gas)]] /V (1) /Rect [0 0 50 20]',
+    '/Subtype /Widget /FT /Tx /Ff 16777216 /MaxLen 2 /TU (Flat) /V (12) /Rect [0 0 99 20] /AP << /N 6 0 R >>',
     '/Subtype /FreeText /Rect [0 0 50 20] /Contents (Paid) /DA (/F1 9 Tf)',
     '/Subtype /Text /Rect [0 0 20 20] /Contents (Too dear)',
     '/Subtype /Highlight /Rect [10 48 40 62] /QuadPoints [10 62 40 62 10 48 40 48] /Contents (With tax?)',
   ];
   const { text } = await pdfText(pdf(annotations));
   expect(text).toBe(
-    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\n\n[Page 2]\n(This page can't be read.)",
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
   );
 });
