@@ -31,9 +31,10 @@ const listed = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w
 test('clauses of a Word document have the numbers that are seen, also those that its styles give', () => {
   const level = (at: number, text: string, more = '') =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
-  const numbering = `<w:abstractNum w:abstractNumId="7">${level(0, '%1.', '<w:pStyle w:val="Titel"/>')}${level(1, '%1.%2')}</w:abstractNum>
-    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num>`;
-  const styles = `<w:style w:styleId="Titel"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+  const numbering = `<w:abstractNum w:abstractNumId="7"><w:styleLink w:val="Clauses"/>${level(0, '%1.', '<w:pStyle w:val="Titel"/>')}${level(1, '%1.%2')}</w:abstractNum>
+    <w:abstractNum w:abstractNumId="8"><w:numStyleLink w:val="Clauses"/></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="8"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="7"/></w:num>`;
+  const styles = `<w:style w:styleId="Titel"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr></w:style>`;
   const title = '<w:pStyle w:val="Titel"/>';
   const body = [
     p('Rent', title),
@@ -50,14 +51,14 @@ test('clauses of a Word document have the numbers that are seen, also those that
 test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
   const box =
     '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
-  const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
+  const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, pre</w:t><w:noBreakHyphen/><w:t>paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
   const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${remarked}`;
   const comment = `<w:comment w:id="3" w:author="Ada">${p('Too dear')}</w:comment>`;
   const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
   const document = word(body, parts, 'word/document2.xml');
   expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
   expect(wordText(document).text).toBe(
-    'Box\n\n900 a month, paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
+    'Box\n\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
   );
 });
 
