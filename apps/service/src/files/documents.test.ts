@@ -71,8 +71,8 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
   const parts = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', sheetStubs: true })));
   const name = 'xl/worksheets/sheet1.xml';
   const far = strFromU8(parts[name] ?? new Uint8Array())
-    .replace(/Z9"/g, 'Z1048576"')
-    .replace('r="9"', 'r="1048576"');
+    .replace(/Z9"/g, 'Z4000000000"')
+    .replace('r="9"', 'r="4000000000"');
   expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
     `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
   );
