@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Libsql from 'libsql';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chatsOf, message } from '../../../tests/support/chats';
 import { startService, type TestService } from '../../../tests/support/service';
+import { takePlace } from './place';
 import { openPreviewSite } from './preview/preview-site';
 
 const PICTURE = Buffer.from(
@@ -99,6 +100,16 @@ test.each([
   }
 });
 
+test('a copy that can’t be opened keeps nothing from starting', async () => {
+  await write();
+  await service.goAway();
+  const copy = join(service.folder, 'accounts.copy.json');
+  await rm(copy);
+  await mkdir(copy);
+  await service.comeBack();
+  expect(await listed()).toBe(1);
+});
+
 test('the newest chats are kept too: after a kill they are in the log of the database', async () => {
   await write();
   const log = join(service.folder, 'chats.db-wal');
@@ -147,6 +158,14 @@ test.each(['banana', '99999999', ''])('a port noted as “%s” is chosen anew',
   const { origin, server } = await openPreviewSite(noted);
   server?.close();
   expect(origin).toBe(`http://127.0.0.1:${await readFile(noted, 'utf8')}`);
+});
+
+test('an empty key, which every program knows, is made anew', async () => {
+  const key = join(service.folder, 'key');
+  await writeFile(key, '');
+  const { server } = await takePlace(service.folder, async () => () => {}, expect.unreachable);
+  server?.close();
+  expect(await readFile(key, 'utf8')).toMatch(/^[\da-f]{64}$/);
 });
 
 test('chats of a newer version stay as they are, and can be used once they can be read', async () => {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { Socket } from 'node:net';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 
 /** What is answered at an origin; `server` listens there, unless the starter of this program does. */
 export interface Site {
@@ -24,6 +25,11 @@ export const keptOrigin = (name: string) => kept?.[name];
 export async function notedPort(file: string): Promise<number | undefined> {
   const port = Number(await readFile(file, 'utf8').catch(() => ''));
   return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+}
+
+/** Where there is no room, this start must not fail for the next one, which only has to look longer. */
+export async function notePort(file: string, port: number): Promise<void> {
+  await writeFileAtomically(file, String(port)).catch(() => {});
 }
 
 export function keepPort(name: string, { origin, listener, server }: Site): void {

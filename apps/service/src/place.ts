@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
-import { notedPort, type Site } from './kept-ports';
+import { notedPort, notePort, type Site } from './kept-ports';
 
 const HOST = '127.0.0.1';
 /** Below the ports that systems hand out to outgoing connections. */
@@ -52,7 +52,7 @@ export async function takePlace(
     if (await listen(server, port)) {
       opened = open(origin);
       await opened;
-      if (port !== last) await writeFileAtomically(noted, String(port));
+      if (port !== last) await notePort(noted, port);
       return { origin, listener, server };
     }
     const question = WHO + randomBytes(16).toString('hex');
@@ -77,13 +77,18 @@ function listen(server: Server, port: number): Promise<boolean> {
   });
 }
 
+const KEY_BYTES = 32;
+const KEY = /^[\da-f]{64}$/;
+
 /** Made at the first start; of several programs that start together the first one's counts. */
 async function keyOf(folder: string): Promise<string> {
   const file = join(folder, 'key');
   const known = await readFile(file, 'utf8').catch(() => undefined);
-  if (known) return known;
+  if (known && KEY.test(known)) return known;
+  // Every program could answer with the key of an empty file.
+  if (known !== undefined) await rm(file);
   const made = `${file}.${process.pid}`;
-  await writeFileAtomically(made, randomBytes(32).toString('hex'));
+  await writeFileAtomically(made, randomBytes(KEY_BYTES).toString('hex'));
   await link(made, file).catch(() => {});
   await rm(made);
   return readFile(file, 'utf8');

@@ -45,11 +45,14 @@ export async function openStore(folder: string): Promise<Store> {
       await Promise.all([file, copy].map(removeUnfinished));
       const found = await Promise.all([file, copy].map((each) => load(each, read)));
       const best = found.find((each) => each?.isWhole) ?? found.find((each) => each?.value);
+      const locked = found.find((each) => each?.failure);
+      // Another program may hold it for a moment, and without it everybody would lose their account.
+      if (!best && locked) throw locked.failure;
       let value = best?.value ?? read(undefined);
       for (const [index, target] of [file, copy].entries()) {
         const loaded = found[index];
         // The next change would write over what may still be rescued.
-        if (loaded && !loaded.isWhole) await rename(target, `${target}.damaged`);
+        if (loaded && !loaded.isWhole) await rename(target, `${target}.damaged`).catch(console.error);
         if (best && !(loaded?.isWhole && isDeepStrictEqual(loaded.value, value))) await saveIfPossible(target, value);
       }
       return {
@@ -75,6 +78,8 @@ interface Loaded<T> {
   value?: T;
   /** Everything in the file could be read. */
   isWhole: boolean;
+  /** Why the file could not even be opened. */
+  failure?: unknown;
 }
 
 /** Nothing when there is no such file. */
@@ -83,8 +88,7 @@ async function load<T extends Lists>(file: string, read: (stored: unknown) => T)
   try {
     text = await readFile(file, 'utf8');
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
+    return errorCode(error) === 'ENOENT' ? undefined : { isWhole: false, failure: error };
   }
   try {
     const stored: unknown = JSON.parse(text);

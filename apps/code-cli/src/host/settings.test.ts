@@ -7,6 +7,7 @@ import { openSettings } from './settings';
 test.each([
   ['a comma too much', '{"instructions": "Write short sentences.", "compaction": false,}', true],
   ['one member that is wrong', '{"instructions": "Write short sentences.", "compaction": "no"}', false],
+  ['another shape', '{"agents": {"instructions": "Write short sentences."}}', true],
 ])('settings with %s are kept beside what the next change writes', async (_, text, lost) => {
   const config = await testFolder();
   const file = join(config, 'settings.json');

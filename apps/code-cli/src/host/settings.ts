@@ -74,7 +74,7 @@ async function readSettings(file: string): Promise<StoredSettings> {
   const text = await readFile(file, 'utf8').catch(() => '{}');
   const stored = readRecord(text);
   const kept: [string, unknown][] = [];
-  let damaged = !stored;
+  let damaged = !stored || Object.keys(stored).some((name) => !(name in settingsChange.entries));
   for (const [name, entry] of Object.entries(settingsChange.entries)) {
     const read = v.safeParse(entry, stored?.[name]);
     if (!read.success) damaged = true;

@@ -31,9 +31,10 @@ const listed = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w
 test('clauses of a Word document have the numbers that are seen, also those that its styles give', () => {
   const level = (at: number, text: string, more = '') =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
-  const numbering = `<w:abstractNum w:abstractNumId="7">${level(0, '%1.', '<w:pStyle w:val="Titel"/>')}${level(1, '%1.%2')}</w:abstractNum>
-    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num>`;
-  const styles = `<w:style w:styleId="Titel"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+  const numbering = `<w:abstractNum w:abstractNumId="7"><w:styleLink w:val="Clauses"/>${level(0, '%1.', '<w:pStyle w:val="Titel"/>')}${level(1, '%1.%2')}</w:abstractNum>
+    <w:abstractNum w:abstractNumId="8"><w:numStyleLink w:val="Clauses"/></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="8"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="7"/></w:num>`;
+  const styles = `<w:style w:styleId="Titel"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr></w:style>`;
   const title = '<w:pStyle w:val="Titel"/>';
   const body = [
     p('Rent', title),
@@ -50,14 +51,14 @@ test('clauses of a Word document have the numbers that are seen, also those that
 test('what stands around the words of a Word document is told once, what was moved away not at all', () => {
   const box =
     '<mc:AlternateContent><mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback></mc:AlternateContent>';
-  const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
+  const remarked = `<w:p><w:commentRangeStart w:id="3"/><w:t>900 a month</w:t><w:commentRangeEnd w:id="3"/><w:t>, pre</w:t><w:noBreakHyphen/><w:t>paid </w:t><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:p>`;
   const body = `<w:p>${box}</w:p><w:p><w:moveFrom><w:r><w:t>Away</w:t></w:r></w:moveFrom></w:p>${remarked}`;
   const comment = `<w:comment w:id="3" w:author="Ada">${p('Too dear')}</w:comment>`;
   const parts = { header1: p('Quay & Co.'.replace('&', '&amp;')), header2: p('Quay &amp; Co.'), comments: comment };
   const document = word(body, parts, 'word/document2.xml');
   expect(isDocument(Buffer.from(document), 'docx')).toBe(true);
   expect(wordText(document).text).toBe(
-    'Box\n\n900 a month, paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
+    'Box\n\n900 a month, pre-paid ☒\n\nHeader:\nQuay & Co.\n\nComments:\nAda on “900 a month”: Too dear',
   );
 });
 
@@ -70,8 +71,8 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
   const parts = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', sheetStubs: true })));
   const name = 'xl/worksheets/sheet1.xml';
   const far = strFromU8(parts[name] ?? new Uint8Array())
-    .replace(/Z9"/g, 'Z1048576"')
-    .replace('r="9"', 'r="1048576"');
+    .replace(/Z9"/g, 'Z4000000000"')
+    .replace('r="9"', 'r="4000000000"');
   expect(sheetText(zipSync({ ...parts, [name]: strToU8(far) })).text).toBe(
     `[Sheet “Costs”]\n"Rent, “cold”",900\nTotal,=SUM(B1:B1)\n${','.repeat(25)}Far\n\nComments:\nB1, Ada: Too dear`,
   );
@@ -80,12 +81,15 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
 /** Two pages; on the first lie the given annotations, the second leads in a circle. */
 function pdf(annotations: readonly string[]): Uint8Array {
   const page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET';
+  const letters = 'BT /F1 12 Tf 5 4 Td (1) Tj 30 0 Td (2) Tj ET';
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] >> >>',
     '<< /Type /Pages /Kids [3 0 R 2 0 R] /Count 2 >>',
     `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 300 99] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> /Annots [${annotations.map((each) => `<< /Type /Annot ${each} >>`).join(' ')}] >>`,
     `<< /Length ${page.length} >> stream\n${page}\nendstream`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    // How a field with a box for each letter looks.
+    `<< /Subtype /Form /BBox [0 0 99 20] /Resources << /Font << /F1 5 0 R >> >> /Length ${letters.length} >> stream\n${letters}\nendstream`,
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join('');
   return new Uint8Array(Buffer.from(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`));
@@ -99,12 +103,14 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
     `${field} /T (t2) /V (hidden) /F 2`,
     `${field} /T (t3) /V (secret) /Ff 8192`,
     `${box} /T (pets) /TU (Pets allowed) /V /Yes /AS /Yes`,
+    '/Subtype /Widget /FT /Ch /Ff 131072 /TU (Heating) /Opt [[(1) (Gas)]] /V (1) /Rect [0 0 50 20]',
+    '/Subtype /Widget /FT /Tx /Ff 16777216 /MaxLen 2 /TU (Flat) /V (12) /Rect [0 0 99 20] /AP << /N 6 0 R >>',
     '/Subtype /FreeText /Rect [0 0 50 20] /Contents (Paid) /DA (/F1 9 Tf)',
     '/Subtype /Text /Rect [0 0 20 20] /Contents (Too dear)',
     '/Subtype /Highlight /Rect [10 48 40 62] /QuadPoints [10 62 40 62 10 48 40 48] /Contents (With tax?)',
   ];
   const { text } = await pdfText(pdf(annotations));
   expect(text).toBe(
-    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\n\n[Page 2]\n(This page can't be read.)",
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
   );
 });

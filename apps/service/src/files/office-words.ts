@@ -68,6 +68,7 @@ export function wordsOf(
       else if (name === 't') isText = true;
       else if (name === 'tab' && !isSettling) say('\t');
       else if (name === 'br' || name === 'cr') out.push('\n');
+      else if (name === 'noBreakHyphen') say('-');
       else if (name === 'tc') cells++;
       else if (name === 'commentRangeStart') commented.add(String(attributes['w:id']));
       else if (name === 'commentRangeEnd') commented.delete(String(attributes['w:id']));

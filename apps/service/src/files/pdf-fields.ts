@@ -16,6 +16,10 @@ interface Annotation {
   quadPoints?: ArrayLike<number> | null;
   fieldName?: string;
   fieldValue?: string | string[] | null;
+  /** Of a list: the names that are seen, and what stands for them in the value. */
+  options?: { exportValue: string; displayValue: string }[];
+  /** Each letter has a box of its own. */
+  comb?: boolean;
   alternativeText?: string;
   password?: boolean;
   checkBox?: boolean;
@@ -67,13 +71,14 @@ function markedWords({ quadPoints }: Annotation, words: readonly TextItem[]): st
 }
 
 function valueOf(field: Annotation): string | undefined {
-  const { fieldValue, exportValue, buttonValue, textContent } = field;
+  const { fieldValue, exportValue, buttonValue, textContent, options = [] } = field;
   if (field.password || field.pushButton) return undefined;
   if (field.checkBox) return fieldValue === exportValue ? exportValue : undefined;
   if (field.radioButton) return fieldValue === buttonValue ? buttonValue : undefined;
   // As it is shown: an amount has its decimals there.
-  const shown = fieldValue ? textContent?.join('\n').trim() : undefined;
-  return shown || [fieldValue ?? []].flat().join(', ').trim();
+  const shown = fieldValue && !field.comb ? textContent?.join('\n').trim() : undefined;
+  const nameOf = (value: string) => options.find((option) => option.exportValue === value)?.displayValue ?? value;
+  return shown || [fieldValue ?? []].flat().map(nameOf).join(', ').trim();
 }
 
 function labelOf(field: Annotation, fields: readonly Annotation[], words: readonly TextItem[]): string {

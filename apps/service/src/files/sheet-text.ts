@@ -13,33 +13,37 @@ export function sheetText(bytes: Uint8Array): DocumentText {
     const lines: string[] = [];
     const comments: string[] = [];
     const rows: (CellObject[] | undefined)[] = book.Sheets[name]?.['!data'] ?? [];
-    // Passes over what is missing.
-    rows.forEach((cells, row) => {
-      const line = rowText(cells ?? [], row, comments);
+    for (const row of placesOf(rows)) {
+      const line = rowText(rows[row] ?? [], row, comments);
       if (line) lines.push(line);
-    });
+    }
     if (comments.length > 0) lines.push('', 'Comments:', ...comments);
     return lines.length > 0 ? [`[Sheet “${name}”]\n${lines.join('\n')}`] : [];
   });
   return { text: tables.join('\n\n') };
 }
 
+/** What is there: the first of them may be the four billionth. */
+const placesOf = (list: readonly unknown[]) => Object.keys(list).map(Number);
+
 /** Adds what is remarked on the cells to `comments`. */
 function rowText(cells: readonly CellObject[], row: number, comments: string[]): string {
   let line = '';
   let next = 0;
-  cells.forEach((cell, column) => {
+  for (const column of placesOf(cells)) {
+    const cell = cells[column];
+    if (!cell) continue;
     for (const { a: author, t: said } of cell.c ?? []) {
       // Some programs write the author into the text too.
       const name = author && !said.startsWith(`${author}:`) ? `${author}: ` : '';
       comments.push(`${utils.encode_cell({ r: row, c: column })}, ${name}${said.trim()}`);
     }
     const text = cellText(cell);
-    if (!text) return;
+    if (!text) continue;
     const empty = column - next;
     line += empty > MOST_EMPTY ? `(${utils.encode_cell({ r: row, c: column })}) ` : ','.repeat(empty);
     line += `${/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text},`;
     next = column + 1;
-  });
+  }
   return line.slice(0, -1);
 }

@@ -75,10 +75,14 @@ interface List {
   /** Levels that are chosen by a paragraph's style. */
   levelOf: Map<string, number>;
   restarts: Map<number, number>;
+  /** It has no levels of its own, but those of the style with this name. */
+  link?: string;
 }
 
 function readLists(xml: string): Map<string, List> {
   const shared = new Map<string, List>();
+  /** Definitions that others refer to, by the name of their style. */
+  const named = new Map<string, List>();
   const lists = new Map<string, List>();
   let open: List | undefined;
   let level: Level | undefined;
@@ -98,9 +102,12 @@ function readLists(xml: string): Map<string, List> {
         open = { shared: '', levels: [], levelOf: new Map(), restarts: new Map() };
         lists.set(String(attributes['w:numId']), open);
       } else if (!open) return;
+      else if (name === 'styleLink') named.set(value, open);
+      else if (name === 'numStyleLink') open.link = value;
       else if (name === 'abstractNumId' && isOwn) {
-        const base = shared.get(value);
-        if (base) Object.assign(open, { shared: value, levels: [...base.levels], levelOf: base.levelOf });
+        const given = shared.get(value);
+        const base = named.get(given?.link ?? '') ?? given;
+        if (base) Object.assign(open, { shared: base.shared, levels: [...base.levels], levelOf: base.levelOf });
       } else if (name === 'lvlOverride') place = Number(attributes['w:ilvl']);
       else if (name === 'startOverride') open.restarts.set(place, Number(value));
       else if (name === 'lvl') {

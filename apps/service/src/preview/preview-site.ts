@@ -1,6 +1,5 @@
 import { createServer, type RequestListener } from 'node:http';
-import { writeFileAtomically } from '@varnok/common/atomic-file';
-import { notedPort, type Site } from '../kept-ports';
+import { notedPort, notePort, type Site } from '../kept-ports';
 import page from './page.html?raw';
 
 /*
@@ -53,7 +52,7 @@ export async function openPreviewSite(noted: string, kept?: string): Promise<Sit
       server.listen(port, HOST, () => resolve(true));
     });
     if (!isOpen) continue;
-    if (port !== last) await writeFileAtomically(noted, String(port));
+    if (port !== last) await notePort(noted, port);
     return { origin: `http://${HOST}:${port}`, listener, server };
   }
   throw new Error('No port is free for file previews.');

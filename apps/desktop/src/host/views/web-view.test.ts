@@ -324,6 +324,11 @@ test('a page fills no folder with downloads: one by itself, ten after a press', 
   await click(AT.ask);
   await pause(1500);
   expect(await kept()).toBe(11);
+  // An agent that only moves the pointer has pressed nothing.
+  await (await view.devTools()).send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
+  await inSite(many);
+  await pause(1500);
+  expect(await kept()).toBe(11);
 });
 
 test('the interface keeps nothing of a closed tab', async () => {

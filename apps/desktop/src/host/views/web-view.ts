@@ -380,7 +380,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       return {
         onEvent,
         async send(method, params) {
-          if (method.startsWith('Input.')) presses.byAgent();
+          if (params && 'type' in params && PRESSES.has(params.type)) presses.byAgent();
           return await send(method, params);
         },
       };
@@ -415,6 +415,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   await current();
   return view;
 }
+
+/** Agents also move the pointer and scroll, which leads to nothing by itself. */
+const PRESSES = new Set<unknown>(['mousePressed', 'keyDown', 'rawKeyDown']);
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
