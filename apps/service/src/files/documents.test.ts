@@ -111,6 +111,6 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
   ];
   const { text } = await pdfText(pdf(annotations));
   expect(text).toBe(
-    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment on “Total”: With tax?\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment: With tax? (about “Total”)\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
   );
 });

@@ -46,7 +46,7 @@ export function writtenOnPage(annotations: readonly Annotation[], words: readonl
     if (!text || SILENT.has(each.subtype)) return [];
     if (each.subtype === 'FreeText') return [text];
     const marked = markedWords(each, words);
-    return [`Comment${marked && ` on “${marked}”`}: ${text}`];
+    return [`Comment: ${text}${marked && ` (about “${marked}”)`}`];
   });
 }
 
