@@ -1,6 +1,7 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
+import { MOST_LEVELS, tooDeep } from '../../document/nested-levels';
 import type { LayerNode, PathPrimitive } from '../../document/types';
 import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
 
@@ -23,7 +24,8 @@ const KINDS = new Map<string, LayerNode['kind']>([
 ]);
 
 /** A layer as an agent describes it, with everything inside it. */
-export function normalizeRawLayer(raw: unknown): LayerNode {
+export function normalizeRawLayer(raw: unknown, level = 0): LayerNode {
+  if (level >= MOST_LEVELS) throw tooDeep();
   if (!isRecord(raw)) throw new CanvasError('INVALID_INPUT', 'layer must be an object.');
   const word = typeof raw.kind === 'string' ? raw.kind.trim().toLowerCase() : '';
   const kind = KINDS.get(word);
@@ -32,7 +34,7 @@ export function normalizeRawLayer(raw: unknown): LayerNode {
   const fields = designFields({ kind, takesLayout: true }, { ...raw, style: given });
   const style = withExtraCss(fields.style);
   const { layout, effects, typography } = fields;
-  const own = ownFields(kind, raw, fields.own);
+  const own = ownFields(kind, raw, fields.own, level);
   if (own.kind === 'text') keepLines(own.content, typography, typography);
   const base = {
     id: named(raw.id) ?? makeId('lyr'),
@@ -47,7 +49,7 @@ export function normalizeRawLayer(raw: unknown): LayerNode {
 
 type OwnFields = LayerNode extends infer Layer ? (Layer extends LayerNode ? Omit<Layer, 'id' | 'name'> : never) : never;
 
-function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFields {
+function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields, level: number): OwnFields {
   switch (kind) {
     case 'shape':
       return { kind, shape: shapeOf(raw.shape), ...(isRecord(raw.line) && { line: lineOf(raw.line) }) };
@@ -89,7 +91,10 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
         fit: raw.fit === 'contain' ? 'contain' : 'cover',
       };
     case 'frame':
-      return { kind, children: Array.isArray(raw.children) ? raw.children.map(normalizeRawLayer) : [] };
+      return {
+        kind,
+        children: Array.isArray(raw.children) ? raw.children.map((child) => normalizeRawLayer(child, level + 1)) : [],
+      };
   }
 }
 
