@@ -23,9 +23,8 @@ export const editLayers: CanvasTool = async (server, call, args) => {
     mapRawPatch(patch, (id) => {
       const item = findItemInDoc(start, id);
       if (!item) return undefined;
-      if (isFrameLocation(item)) return { kind: 'frame', style: item.frame.style, isScreen: true };
-      checkOperations(item.layer, isRecord(patch) ? patch : {});
-      return item.layer;
+      checkOperations(isFrameLocation(item) ? item.frame : item.layer, isRecord(patch) ? patch : {});
+      return isFrameLocation(item) ? { kind: 'frame', style: item.frame.style, isScreen: true } : item.layer;
     }),
   );
   const scope = readScope('target', args.frame_revision_scope);

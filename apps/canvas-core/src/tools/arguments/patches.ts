@@ -18,11 +18,17 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-const PATCH_FIELDS = new Set(
-  `layer_id rename visible locked set_style set_layout set_effects set_text set_typography ${Object.keys(OPERATIONS).join(' ')}`.split(
-    ' ',
+const RECORDS = ['set_style', 'set_layout', 'set_effects', 'set_typography', ...Object.keys(OPERATIONS)];
+/** What each field of a patch takes; anything else would be passed over without a word. */
+const PATCH_FIELDS = new Map<string, { readonly takes: string; readonly fits: (value: unknown) => boolean }>([
+  ...['layer_id', 'rename', 'set_text'].map(
+    (name) => [name, { takes: 'a text', fits: (value: unknown) => textOf(value) !== undefined }] as const,
   ),
-);
+  ...['visible', 'locked'].map(
+    (name) => [name, { takes: 'true or false', fits: (value: unknown) => typeof value === 'boolean' }] as const,
+  ),
+  ...RECORDS.map((name) => [name, { takes: 'an object', fits: isRecord }] as const),
+]);
 
 /** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */
 type ChangedItem = Pick<LayerNode, 'kind' | 'style' | 'typography'> & { readonly isScreen?: true };
@@ -36,8 +42,14 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
   }
   const unknown = Object.keys(raw).filter((key) => !PATCH_FIELDS.has(key));
   if (unknown.length > 0) {
-    const known = [...PATCH_FIELDS].join(', ');
+    const known = [...PATCH_FIELDS.keys()].join(', ');
     throw new CanvasError('INVALID_INPUT', `Unknown patch fields: ${unknown.join(', ')}. Use ${known}.`);
+  }
+  for (const [name, { takes, fits }] of PATCH_FIELDS) {
+    const value = raw[name];
+    // Models write null for what they leave out.
+    if (value === undefined || value === null || fits(value)) continue;
+    throw new CanvasError('INVALID_INPUT', `${name} takes ${takes}.`);
   }
   checkLayout(raw.set_layout);
   const layer = find(layerId);
@@ -59,19 +71,21 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     ...(kind === 'icon' && own),
     ...setIcon,
     ...(setIcon?.iconName !== undefined && readIconName(setIcon.iconName)),
+    ...(setIcon?.size !== undefined && pixels('set_icon', { size: setIcon.size })),
   };
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
+  const rename = textOf(raw.rename);
   const setText = textOf(raw.set_text);
   if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
   keepLineHeight(layer?.typography ?? {}, typography);
   const place = layer?.isScreen ? placeOfScreen(style) : {};
   const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
   const size = { ...place.resize, ...operation(raw, 'resize') };
-  const resize = layer?.isScreen ? pixels('resize', size) : size;
+  const resize = layer?.isScreen || kind === 'icon' ? pixels('resize', size) : size;
   const reorder = operation(raw, 'reorder');
   return {
     layerId,
-    ...(typeof raw.rename === 'string' && { rename: raw.rename }),
+    ...(rename !== undefined && { rename }),
     ...(typeof raw.visible === 'boolean' && { visible: raw.visible }),
     ...(typeof raw.locked === 'boolean' && { locked: raw.locked }),
     ...notEmpty('setStyle', style),
@@ -90,7 +104,7 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
 }
 
 /** Pixels as numbers, however they were written. */
-function pixels(name: 'move' | 'resize', given: Fields): Fields {
+function pixels(name: 'move' | 'resize' | 'set_icon', given: Fields): Fields {
   return Object.fromEntries(
     Object.entries(given).map(([side, value]) => {
       const length = parsePx(value);
