@@ -31,7 +31,7 @@ export function replacedTexts(
       .map(({ content }) => content)
       .join(' '),
   );
-  const lost = textsIn(old).filter(({ content }) => !kept.includes(collapsed(content)));
+  const lost = textsIn(old).filter(({ content }) => !holdsWords(kept, collapsed(content)));
   if (lost.length === 0) return [];
   const writers = writersOf(lost, history);
   const warnings = lost.flatMap(({ id, content }) => {
@@ -43,6 +43,18 @@ export function replacedTexts(
   });
   const more = warnings.length - MOST_QUOTED;
   return more > 0 ? [...warnings.slice(0, MOST_QUOTED), `… and ${more} more texts.`] : warnings;
+}
+
+const LETTER = /[\p{L}\p{N}]/u;
+
+/** Whether a text has these words, and not as a part of others: "9" is not in "19:30". */
+function holdsWords(text: string, words: string): boolean {
+  const [first = '', last = ''] = [words.at(0), words.at(-1)];
+  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
+    const [before = '', after = ''] = [text[at - 1], text[at + words.length]];
+    if (!(LETTER.test(before) && LETTER.test(first)) && !(LETTER.test(after) && LETTER.test(last))) return true;
+  }
+  return false;
 }
 
 /** Who last wrote the words of each text, as far as the history reaches. */

@@ -53,7 +53,9 @@ test('words that the user typed are quoted when a section written again lacks th
   engine.editLayers([{ layerId: 't0', setText: 'Open from nine' }], { actor: 'user' });
   expect(write('Hours: Open  from nine', 'Rates')).toEqual([]);
   engine.editLayers([{ layerId: 't1', setText: 'Rates from 1 May' }], { actor: 'user' });
-  expect(write('Hours')).toEqual(['Replaced the user’s text “Rates from 1 May”.']);
+  expect(write('Hours', '9')).toEqual(['Replaced the user’s text “Rates from 1 May”.']);
+  engine.editLayers([{ layerId: 't1', setText: '8' }], { actor: 'user' });
+  expect(write('Open until 18:00')).toEqual(['Replaced the user’s text “8”.']);
 });
 
 test('frame changes, tokens and layers are one step', () => {
