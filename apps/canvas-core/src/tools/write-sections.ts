@@ -5,9 +5,9 @@ import { pageGeometry } from '../design/page-placement';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
 import { findFrameInDoc } from '../document/find-layer';
-import { getLayerNumericBounds } from '../document/layer-box';
+import { getLayerNumericBounds, withoutMargins } from '../document/layer-box';
 import { mergeCanvasTokens } from '../document/new-document';
-import type { CanvasDocument, CanvasPage, FieldMap, LayerNode } from '../document/types';
+import type { CanvasDocument, CanvasPage, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
 import type { SectionInput } from '../render/render-records';
 import { resolveTargetNames } from './arguments/layer-tree';
@@ -153,11 +153,6 @@ function readSection(section: unknown): RawSection {
 function prepareSection(section: CompiledSection, given: RawSection | undefined, isOnPage: boolean): CompiledSection {
   const name = section.layers.length === 1 ? given?.name : undefined;
   return { ...section, layers: section.layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)) };
-}
-
-/** A page has no flow that they could hold off. */
-function withoutMargins(style: FieldMap): FieldMap {
-  return { ...Object.fromEntries(Object.entries(style).filter(([field]) => !field.startsWith('margin'))), margin: '0' };
 }
 
 type Place = { readonly x?: number; readonly y?: number };
