@@ -45,6 +45,7 @@ function treeOf(layer: LayerNode): Tree {
 test.each<[string, string, Tree]>([
   ['words around a link', '<p>See <a>this</a>, now</p>', ['p', 'span:See ', 'a:this', 'span:, now']],
   ['a space at the end of a bold word', '<p><b>bold </b>text</p>', ['p', 'b:bold ', 'span:text']],
+  ['a space before a mark', '<style>p::after { content: "b" }</style><p>a </p>', ['p', 'span:a ', 'span:b']],
   ['a space between two words', '<p><i>a</i> <i>b</i></p>', ['p', 'i:a', 'span: ', 'i:b']],
   ['no space between two boxes', '<div><div>a</div> <div>b</div></div>', ['div', 'div:a', 'div:b']],
   ['no space in a row', '<div style="display: flex"> a <b>b</b> </div>', ['div', 'span:a', 'b:b']],
@@ -256,7 +257,7 @@ test.each<[string, string, object]>([
   ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
   [
-    '<select multiple><option>a<option selected>b</select>',
+    '<select multiple><optgroup label="a"><option selected>b</select>',
     '',
     { kind: 'frame', children: [{ content: 'a' }, { content: 'b', style: { fill: 'rgb(206, 206, 206)' } }] },
   ],

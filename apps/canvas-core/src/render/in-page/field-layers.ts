@@ -104,7 +104,8 @@ function withNativeLine(page: PageStyles, styles: LayerStyles, read: ReadStyle):
 
 /** As many rows as the list has room for. */
 function choicesOf(page: PageStyles, list: HTMLSelectElement, parent: ReadStyle, sectionId: string): LayerNode[] {
-  return [...list.options].slice(0, list.size || 4).map((element) => {
+  const rows = list.querySelectorAll<HTMLOptionElement | HTMLOptGroupElement>('option, optgroup');
+  return [...rows].slice(0, list.size || 4).map((element) => {
     const read = styleReader(getComputedStyle(element));
     const styles = extractStyles(page, { element, read, parent, tags: ['div'], isRoot: false, needsSize: false });
     const content = collapsed(element.label);
