@@ -468,6 +468,19 @@ test('the signs of a list keep their own look', () => {
   expect(list).toMatchObject({ children: [{ pseudoCss: [{ pseudo: '::marker', decls }] }] });
 });
 
+test.each([
+  ['a link that inherits it', '<p style="color: TOKEN">a <a href="#" style="color: inherit">b</a></p>'],
+  ['the arrow of a list', '<select style="color: TOKEN"><option>a</select>'],
+  ['a tick', '<p style="accent-color: TOKEN"><input type="checkbox" checked></p>'],
+  ['a hint', '<style>input::placeholder { color: TOKEN }</style><input placeholder="a">'],
+  ['outlines of letters', '<h1 style="-webkit-text-stroke: 1px TOKEN">a</h1>'],
+  ['a background of several layers', '<p style="background: linear-gradient(TOKEN, red), TOKEN">a</p>'],
+])('%s follows the token of its colour', (_, html) => {
+  const layer = JSON.stringify(rootOf(html.replaceAll('TOKEN', 'var(--cv-color-brand)')));
+  expect(layer).toContain('--cv-color-brand');
+  expect(layer).not.toContain('rgb(1, 2, 3)');
+});
+
 test('icons keep the token of their colour, also an inherited one', () => {
   const icon = '<span data-canvas-icon="lucide:star"><svg></svg></span>';
   const layer = rootOf(`<div>${icon}<mark>${icon}</mark></div>`, 'div { color: var(--cv-color-brand) }');
