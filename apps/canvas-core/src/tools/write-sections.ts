@@ -25,7 +25,11 @@ const ROOT_GAP = 24;
 
 interface RawSection extends SectionInput {
   readonly sizing?: Sizing;
+  /** Names of what nobody reads, as of styles under another name. */
+  readonly unknown: readonly string[];
 }
+
+const SECTION_FIELDS = ['id', 'name', 'sizing', 'html', 'css'];
 
 export const writeSections: CanvasTool = async (server, call, args) => {
   const { projectDir, signal } = call;
@@ -143,6 +147,7 @@ function readSection(section: unknown): RawSection {
   return {
     id,
     sizing: readSizing(section.sizing),
+    unknown: Object.keys(section).filter((field) => !SECTION_FIELDS.includes(field)),
     ...(typeof name === 'string' && { name }),
     html,
     ...(typeof css === 'string' && { css }),
@@ -152,7 +157,15 @@ function readSection(section: unknown): RawSection {
 /** A section's name is that of its root when it has only one. */
 function prepareSection(section: CompiledSection, given: RawSection | undefined, isOnPage: boolean): CompiledSection {
   const name = section.layers.length === 1 ? given?.name : undefined;
-  return { ...section, layers: section.layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)) };
+  const { warnings = [], layers } = section;
+  const passedOver = given?.unknown.length
+    ? [`Unknown section fields: ${given.unknown.join(', ')}. Use ${SECTION_FIELDS.join(', ')}.`]
+    : [];
+  return {
+    ...section,
+    warnings: [...warnings, ...passedOver],
+    layers: layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)),
+  };
 }
 
 type Place = { readonly x?: number; readonly y?: number };

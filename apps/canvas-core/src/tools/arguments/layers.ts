@@ -1,6 +1,7 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
+import { parsePx } from '../../document/layer-box';
 import { MOST_LEVELS, tooDeep } from '../../document/nested-levels';
 import type { LayerNode, PathPrimitive } from '../../document/types';
 import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
@@ -30,6 +31,10 @@ export function normalizeRawLayer(raw: unknown, level = 0): LayerNode {
   const word = typeof raw.kind === 'string' ? raw.kind.trim().toLowerCase() : '';
   const kind = KINDS.get(word);
   if (!kind) throw new CanvasError('INVALID_INPUT', `Unsupported layer kind "${textOf(raw.kind) ?? ''}".`);
+  for (const map of ['style', 'layout', 'effects', 'typography']) {
+    if (raw[map] === undefined || raw[map] === null || isRecord(raw[map])) continue;
+    throw new CanvasError('INVALID_INPUT', `${map} takes an object of CSS properties, such as {opacity: 0.5}.`);
+  }
   const given = { ...looseFields(raw), ...(isRecord(raw.style) && raw.style), ...shorthands(raw) };
   const fields = designFields({ kind, takesLayout: true }, { ...raw, style: given });
   const style = withExtraCss(fields.style);
@@ -64,7 +69,7 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields, level: n
         kind,
         catalog: catalog === 'varnok' ? 'varnok' : 'lucide',
         iconName,
-        size: typeof raw.size === 'number' ? raw.size : 16,
+        size: parsePx(raw.size ?? raw.width ?? raw.height) ?? 16,
         ...(typeof strokeWidth === 'number' && { strokeWidth }),
         ...(color !== undefined && { color }),
       };
@@ -103,7 +108,12 @@ const singlePath = (d: unknown): PathPrimitive[] => (typeof d === 'string' ? [{ 
 /** Members of the layer itself that stand for fields of its style, and count before them. */
 function shorthands(raw: Fields): Fields {
   const style: Record<string, unknown> = {};
-  for (const side of ['x', 'y'] as const) if (typeof raw[side] === 'number') style[side] = raw[side];
+  for (const [place, side] of [
+    ['x', 'left'],
+    ['y', 'top'],
+  ] as const) {
+    if (textOf(raw[place]) !== undefined) style[side] = raw[place];
+  }
   for (const length of ['width', 'height', 'radius'] as const) {
     const value = raw[length];
     if (typeof value === 'number') style[length] = `${value}px`;
@@ -123,6 +133,7 @@ const named = (value: unknown) => (typeof value === 'string' && value.trim() ? v
 
 function shapeOf(value: unknown): 'rect' | 'ellipse' | 'line' {
   const shape = typeof value === 'string' ? value.toLowerCase() : '';
+  if (shape === 'circle') return 'ellipse';
   return shape === 'ellipse' || shape === 'line' ? shape : 'rect';
 }
 

@@ -78,11 +78,15 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
   const setText = textOf(raw.set_text);
   if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
   keepLineHeight(layer?.typography ?? {}, typography);
-  const place = layer?.isScreen ? placeOfScreen(style) : {};
+  const place = layer?.isScreen ? placeOfScreen(style) : kind === 'icon' ? { resize: sizeOfIcon(style) } : {};
   const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
   const size = { ...place.resize, ...operation(raw, 'resize') };
   const resize = layer?.isScreen || kind === 'icon' ? pixels('resize', size) : size;
   const reorder = operation(raw, 'reorder');
+  const index = reorder?.index ?? Number.MAX_SAFE_INTEGER;
+  if (typeof index !== 'number' || !Number.isInteger(index)) {
+    throw new CanvasError('INVALID_INPUT', 'reorder.index takes a whole number, 0 for the first place.');
+  }
   return {
     layerId,
     ...(rename !== undefined && { rename }),
@@ -99,7 +103,7 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     ...notEmpty('move', move),
     ...notEmpty('resize', resize),
     // Without an index the layer goes behind the others of its new place.
-    ...(reorder && { reorder: { index: Number.MAX_SAFE_INTEGER, ...reorder } }),
+    ...(reorder && { reorder: { ...reorder, index } }),
   };
 }
 
@@ -114,6 +118,13 @@ function pixels(name: 'move' | 'resize' | 'set_icon', given: Fields): Fields {
   );
 }
 
+/** A larger box alone would leave the drawing in it as small as it was. */
+function sizeOfIcon(style: Record<string, unknown>): Fields {
+  const sizes = Object.entries(style).filter(([field, value]) => /^(?:width|height)$/.test(field) && parsePx(value));
+  for (const [field] of sizes) delete style[field];
+  return Object.fromEntries(sizes);
+}
+
 const SCREEN_PLACE = { x: 'move', y: 'move', width: 'resize', height: 'resize' } as const;
 const NOT_OF_SCREENS = /^(?:extraCss\.)?(?:position|right|bottom|left|top|inset|margin)/;
 
@@ -121,7 +132,7 @@ const NOT_OF_SCREENS = /^(?:extraCss\.)?(?:position|right|bottom|left|top|inset|
  * A screen lies on its page: what CSS says of place and size means its own, and takes its content
  * nowhere. What was set of them before can still be removed.
  */
-function placeOfScreen(style: Fields & Record<string, unknown>): { move?: Fields; resize?: Fields } {
+function placeOfScreen(style: Record<string, unknown>): { move?: Fields; resize?: Fields } {
   const place: { move: Record<string, unknown>; resize: Record<string, unknown> } = { move: {}, resize: {} };
   for (const [field, value] of Object.entries(style)) {
     if (value === null) continue;
