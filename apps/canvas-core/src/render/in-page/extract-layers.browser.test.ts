@@ -306,10 +306,13 @@ test.each<[string, object]>([
 });
 
 test('rows become grids with the same columns where a cell spans several', () => {
-  const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></table>');
+  const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="9">c</td></tr></table>');
   const [body] = table.kind === 'frame' ? table.children : [];
   const [first, second] = body?.kind === 'frame' ? body.children : [];
-  expect(first?.layout).toMatchObject({ display: 'grid', gridColumns: expect.stringMatching(/^minmax.* minmax/) });
+  expect(first?.layout).toMatchObject({
+    display: 'grid',
+    gridColumns: expect.stringMatching(/^minmax\S+ \S+ minmax\S+ \S+$/),
+  });
   expect(second?.layout).toEqual(first?.layout);
   expect(second).toMatchObject({ children: [{ content: 'c', style: { gridColumn: 'span 2' } }] });
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
