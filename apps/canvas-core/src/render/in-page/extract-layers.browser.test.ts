@@ -454,6 +454,15 @@ test('references that can’t be drawn are told', () => {
   ]);
 });
 
+test('what no shape can hold is told, but no clip that cuts nothing', () => {
+  const drawing = (
+    clip: string,
+  ) => `<svg width="99" height="99"><defs><clipPath id="c${clip}"><rect width="${clip}" height="99" />
+    </clipPath><mask id="m" /></defs><g clip-path="url(#c${clip})"><path d="M0 0h50v50z" mask="url(#m)" /></g></svg>`;
+  const warnings = ['99', '20'].map((clip) => compile(drawing(clip))[0]?.warnings);
+  expect(warnings).toEqual([[expect.stringContaining(': mask.')], [expect.stringContaining(': clip-path, mask.')]]);
+});
+
 test('arrow heads become shapes at the ends of their line', () => {
   const [line, start, end] = shapesOf(
     rootOf(`<svg width="99" height="99"><marker id="head" viewBox="0 0 10 10" markerWidth="5" markerHeight="5" refX="10" refY="5"
