@@ -115,6 +115,12 @@ test.each<[string, string, string, object]>([
     },
   ],
   [
+    'a dialog among the others',
+    '<dialog open style="position: static">x</dialog>',
+    '',
+    { style: { position: 'static' } },
+  ],
+  [
     'a place in a grid',
     '<div style="grid-column: span 2; grid-row: var(--x, 3); flex: 1">x</div>',
     '',
