@@ -39,7 +39,7 @@ export function replacedTexts(
     if (writer === 'agent') return [];
     const whole = collapsed(content);
     const quote = whole.length > LONGEST_QUOTE ? `${whole.slice(0, LONGEST_QUOTE).trimEnd()}…` : whole;
-    return [`Replaced ${writer === 'user' ? 'the user’s' : 'an earlier'} text “${quote}”.`];
+    return [`Replaced ${writer === 'user' ? "the user's" : 'an earlier'} text “${quote}”`];
   });
   const more = warnings.length - MOST_QUOTED;
   return more > 0 ? [...warnings.slice(0, MOST_QUOTED), `… and ${more} more texts.`] : warnings;
