@@ -7,7 +7,7 @@ interface Text {
   readonly content: string;
 }
 
-const MOST_QUOTED = 5;
+/** Of a text that nobody may miss. What the user wrote stands there whole, to be brought back. */
 const LONGEST_QUOTE = 120;
 
 function textsIn(layers: readonly LayerNode[]): Text[] {
@@ -34,15 +34,14 @@ export function replacedTexts(
   const lost = textsIn(old).filter(({ content }) => !holdsWords(kept, collapsed(content)));
   if (lost.length === 0) return [];
   const writers = writersOf(lost, history);
-  const warnings = lost.flatMap(({ id, content }) => {
+  return lost.flatMap(({ id, content }) => {
     const writer = writers.get(id);
     if (writer === 'agent') return [];
     const whole = collapsed(content);
+    if (writer === 'user') return [`Replaced the user's text “${whole}”`];
     const quote = whole.length > LONGEST_QUOTE ? `${whole.slice(0, LONGEST_QUOTE).trimEnd()}…` : whole;
-    return [`Replaced ${writer === 'user' ? "the user's" : 'an earlier'} text “${quote}”`];
+    return [`Replaced an earlier text “${quote}”`];
   });
-  const more = warnings.length - MOST_QUOTED;
-  return more > 0 ? [...warnings.slice(0, MOST_QUOTED), `… and ${more} more texts.`] : warnings;
 }
 
 const LETTER = /[\p{L}\p{N}]/u;
