@@ -1,8 +1,11 @@
 import { invalidInput } from '../design/checked-arguments';
 import { readScope } from '../design/contract-checks';
+import { pageGeometry } from '../design/page-placement';
 import { checkVariantEdit } from '../design/variant-targets';
 import { isRecord } from '../document/fields';
-import { findItemInDoc, isFrameLocation } from '../document/find-layer';
+import { findFrameInDoc, findItemInDoc, isFrameLocation } from '../document/find-layer';
+import type { Box, CanvasDocument } from '../document/types';
+import type { CanvasMcpServer } from '../mcp/canvas-server';
 import { checkOperations } from './arguments/layer-operations';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { mapRawPatch } from './arguments/patches';
@@ -61,6 +64,7 @@ export const duplicateFrame: CanvasTool = async (server, call, args) => {
     name: textArgument(args.name),
     offsetX: numberOf(args.offset_x),
     offsetY: numberOf(args.offset_y),
+    measured: await looseBoxes(server, call.projectDir, before, frameId),
   };
   call.signal?.throwIfAborted();
   const result = engine.duplicateFrame(copy, writeMeta(call, args));
@@ -68,6 +72,23 @@ export const duplicateFrame: CanvasTool = async (server, call, args) => {
   const { frame } = result.data;
   return okJson({ canvas_id, frame_id: frame.id, ...fields, frame, replayed: result.replayed });
 };
+
+async function looseBoxes(
+  server: CanvasMcpServer,
+  projectDir: string,
+  doc: CanvasDocument,
+  frameId: string,
+): Promise<ReadonlyMap<string, Box> | undefined> {
+  const page = findFrameInDoc(doc, frameId)?.page;
+  if (!page?.layers?.length) return undefined;
+  const geometry = await pageGeometry(server.runtime, projectDir, doc, page);
+  return new Map(
+    page.layers.flatMap((layer): [string, Box][] => {
+      const { x, y, width, height } = geometry.box(layer);
+      return width === null || height === null ? [] : [[layer.id, { x, y, width, height }]];
+    }),
+  );
+}
 
 export const deleteLayers: CanvasTool = async (server, call, args) => {
   const missing = 'canvas_id and ids[] are required.';
