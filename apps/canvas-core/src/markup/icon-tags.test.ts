@@ -25,7 +25,7 @@ test('a section of tags that never end takes no longer than another', () => {
 });
 
 test.each([
-  ['icon, .a > icon.b:hover { color: red }', 'SPAN, .a > SPAN.b:hover { color: red }'],
+  ['/* @a */ icon, .a > icon.b:hover { color: red }', '/* @a */ SPAN, .a > SPAN.b:hover { color: red }'],
   [
     '.icon, #icon, icon-bar, [name="icon"] { grid-area: icon }',
     '.icon, #icon, icon-bar, [name="icon"] { grid-area: icon }',

@@ -30,12 +30,13 @@ export function extractIconsFromHtml(html: string): IconRef[] {
 }
 
 const RULE_START = /([^{};]*)([{};]|$)/g;
+const AT_RULE = /^(?:\s|\/\*[^]*?\*\/)*@/;
 const ICON_TYPE = /(?<![\w.#:"'=\\-])icon(?![\w-])/gi;
 
 /** Rules for icon tags, for the spans that stand in their place; they count no more than before. */
 export function rulesForIcons(css: string): string {
   return css.replace(RULE_START, (all, start: string, end: string) =>
-    end === '{' && !start.includes('@') ? start.replace(ICON_TYPE, 'span:where([data-canvas-icon])') + end : all,
+    end === '{' && !AT_RULE.test(start) ? start.replace(ICON_TYPE, 'span:where([data-canvas-icon])') + end : all,
   );
 }
 

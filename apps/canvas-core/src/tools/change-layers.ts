@@ -59,13 +59,10 @@ export const duplicateFrame: CanvasTool = async (server, call, args) => {
   if (typeof frameId !== 'string') throw invalidInput(missing);
   const engine = await server.getEngine(call.projectDir, canvas_id);
   const before = engine.snapshot();
-  const copy = {
-    frameId,
-    name: textArgument(args.name),
-    offsetX: numberOf(args.offset_x),
-    offsetY: numberOf(args.offset_y),
-    measured: await looseBoxes(server, call.projectDir, before, frameId),
-  };
+  const [offsetX, offsetY] = [numberOf(args.offset_x), numberOf(args.offset_y)];
+  const isPlaced = offsetX !== undefined || offsetY !== undefined;
+  const measured = isPlaced ? undefined : await looseBoxes(server, call.projectDir, before, frameId);
+  const copy = { frameId, name: textArgument(args.name), offsetX, offsetY, measured };
   call.signal?.throwIfAborted();
   const result = engine.duplicateFrame(copy, writeMeta(call, args));
   const { fields } = await confirmWrite(server, call, engine, { before, result });

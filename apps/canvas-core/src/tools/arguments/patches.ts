@@ -34,8 +34,8 @@ const PATCH_FIELDS = new Map<string, { readonly takes: string; readonly fits: (v
 type ChangedItem = Pick<LayerNode, 'kind' | 'style' | 'typography'> & { readonly isScreen?: true };
 
 /** One change as an agent describes it. */
-export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
-  const raw = isRecord(given) ? given : {};
+export function mapRawPatch(patch: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
+  const raw = isRecord(patch) ? patch : {};
   const layerId = typeof raw.layer_id === 'string' && raw.layer_id.trim() ? raw.layer_id : undefined;
   if (layerId === undefined) {
     throw new CanvasError('INVALID_INPUT', 'Each patch must include a non-empty layer_id.');
@@ -71,7 +71,7 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     ...(kind === 'icon' && own),
     ...setIcon,
     ...(setIcon?.iconName !== undefined && readIconName(setIcon.iconName)),
-    ...(setIcon?.size !== undefined && pixels('set_icon', { size: setIcon.size })),
+    ...pixels('set_icon', present({ size: setIcon?.size })),
   };
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
   const rename = textOf(raw.rename);
@@ -81,7 +81,7 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
   const place = layer?.isScreen ? placeOfScreen(style) : kind === 'icon' ? { resize: sizeOfIcon(style) } : {};
   const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
   const size = { ...place.resize, ...operation(raw, 'resize') };
-  const resize = layer?.isScreen || kind === 'icon' ? pixels('resize', size) : size;
+  const resize = layer?.isScreen ? pixels('resize', size) : kind === 'icon' ? pixels('resize', present(size)) : size;
   const reorder = operation(raw, 'reorder');
   const index = reorder?.index ?? Number.MAX_SAFE_INTEGER;
   if (typeof index !== 'number' || !Number.isInteger(index)) {
@@ -105,6 +105,11 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     // Without an index the layer goes behind the others of its new place.
     ...(reorder && { reorder: { ...reorder, index } }),
   };
+}
+
+/** Without what models leave out by writing null. */
+function present(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== null));
 }
 
 /** Pixels as numbers, however they were written. */
