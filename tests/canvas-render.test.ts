@@ -95,7 +95,7 @@ async function firstPixel(base64: string): Promise<number[]> {
 
 test('a written screen becomes layers, and those a picture with its findings', async () => {
   const { layers, renderWarnings } = await compiled(
-    '<div class="card"><icon name="lucide:star" size="20" /><h2>Title</h2><p>Pale</p></div>',
+    `<div class="card"><icon name="lucide:star" size="20" /><h2>Title</h2><p style="font-family: 'Menlo'">Pale</p></div>`,
     '.card { display: flex; font-family: Manrope } p { color: #eee } h2 { font-family: "Nobody has it" }',
   );
   expect(layers).toMatchObject([

@@ -13,6 +13,7 @@ test('a font that is still on its way is asked for again, until it is there', as
   onTestFinished(followAssets({ store, props: () => ({ folder: '/shop' }) as CanvasViewProps }));
   const change = (content: string) =>
     store.setState({ doc: documentWith([], [text('title', { content, typography: { fontFamily: 'Late' } })]) });
+  ensureFonts.mockRejectedValueOnce(new Error('Busy'));
   change('One');
   await expect.poll(() => ensureFonts).toHaveBeenCalledTimes(1);
   change('Two');

@@ -13,6 +13,10 @@ import { isMissingIcon } from './stage-icons';
 export function followAssets({ store, props }: Pick<CanvasParts, 'store' | 'props'>): () => void {
   let fontKey = '';
   let iconsKey = '';
+  /** What failed is asked for again, too. */
+  const forget = () => {
+    fontKey = iconsKey = '';
+  };
   const askFonts = async (doc: CanvasDocument) => {
     const families = extractDocumentFontFamilies(doc).sort();
     const key = families.join('|');
@@ -41,16 +45,15 @@ export function followAssets({ store, props }: Pick<CanvasParts, 'store' | 'prop
     const arrived = Object.entries(svgInnerMap);
     if (arrived.length > 0) store.setState(({ icons }) => ({ icons: new Map([...icons, ...arrived]) }));
   };
-  const ignore = () => undefined;
   const ask = (state: CanvasState) => {
-    if (state.doc) askFonts(state.doc).catch(ignore);
-    askIcons(state).catch(ignore);
+    if (state.doc) askFonts(state.doc).catch(forget);
+    askIcons(state).catch(forget);
   };
   const askAgain = () => ask(store.getState());
   window.addEventListener('focus', askAgain);
   const stop = store.subscribe((state, last) => {
     if (state.doc !== last.doc) ask(state);
-    else if (state.previews !== last.previews) askIcons(state).catch(ignore);
+    else if (state.previews !== last.previews) askIcons(state).catch(forget);
   });
   return () => {
     window.removeEventListener('focus', askAgain);

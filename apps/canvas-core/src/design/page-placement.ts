@@ -62,7 +62,7 @@ export async function pageGeometry(
       ...page.frames.map(({ x, width }) => x + width),
       ...shown.map((layer) => box(layer).x + placementWidth(layer)),
     ];
-    return edges.length > 0 ? Math.max(0, ...edges) + PAGE_GAP : 0;
+    return edges.length > 0 ? Math.ceil(Math.max(0, ...edges)) + PAGE_GAP : 0;
   };
   return { box, nextX, placementWidth };
 }

@@ -9,7 +9,11 @@ const captured: RenderRequest[] = [];
 const runtime: Pick<CanvasRuntime, 'compileSections' | 'captureFrame'> = {
   async compileSections({ sections: [section] }) {
     if (section?.html === 'bad') throw new CanvasError('INVALID_SUBSET', 'No scripts.');
-    return { sections: [{ id: 's', layers: [box('root')] }], sourceStyles: {}, renderWarnings: ['Font.'] };
+    return {
+      sections: [{ id: 's', layers: [box('root', [], { style: { marginTop: '40px' } })] }],
+      sourceStyles: {},
+      renderWarnings: ['Font.'],
+    };
   },
   async captureFrame(request) {
     captured.push(request);
@@ -34,9 +38,10 @@ test('pictures ideas in the colours of a canvas; one that fails leaves the other
   ]);
   expect(captured[0]).toMatchObject({
     scale: 0.5,
-    frame: { width: 1280 },
+    frame: { width: 1280, children: [{ style: { margin: '0', width: '1280px' } }] },
     doc: { tokens: { colors: { ink: '#111' } } },
   });
+  expect(captured[0]?.frame?.children[0]?.style).not.toHaveProperty('marginTop');
   expect(engine.revision).toBe(1);
 });
 

@@ -2,6 +2,7 @@ import { summarizeAgentRenderWarnings } from '../audit/warning-texts';
 import { CanvasError } from '../document/canvas-error';
 import { type Fields, isRecord } from '../document/fields';
 import { makeId } from '../document/ids';
+import { withoutMargins } from '../document/layer-box';
 import { createCanvasDocument } from '../document/new-document';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
@@ -66,11 +67,12 @@ export async function compileDesign(
   };
 }
 
-/** The margin of a first heading would push the whole design down, and its end out of the picture. */
+/** Its own margin, or that of a first heading, would push the whole design down, and its end out of the picture. */
 function withOwnMargins(layer: LayerNode): LayerNode {
+  const placed = { ...layer, style: withoutMargins(layer.style) };
   const display = layer.layout?.display;
-  if (layer.kind !== 'frame' || (display !== undefined && display !== 'block')) return layer;
-  return { ...layer, layout: { ...layer.layout, display: 'flow-root' } };
+  if (placed.kind !== 'frame' || (display !== undefined && display !== 'block')) return placed;
+  return { ...placed, layout: { ...layer.layout, display: 'flow-root' } };
 }
 
 interface SketchRow {

@@ -1,4 +1,4 @@
-import type { Box, LayerNode } from './types';
+import type { Box, FieldMap, LayerNode } from './types';
 
 /** A number, or a text such as "24" or "24px"; other units need a browser to measure them. */
 export function parsePx(value: unknown): number | null {
@@ -40,6 +40,11 @@ function textSize(content: string, size: unknown): [width: number, height: numbe
   const longest = lines.reduce((most, line) => Math.max(most, line.length), 1);
   const lineHeight = Math.ceil(fontSize * LINE_HEIGHT);
   return [Math.max(MIN_TEXT_WIDTH, Math.ceil(longest * fontSize * CHARACTER_WIDTH)), lines.length * lineHeight];
+}
+
+/** The style of a layer that stands alone: there is no flow that its margins could hold off. */
+export function withoutMargins(style: FieldMap = {}): FieldMap {
+  return { ...Object.fromEntries(Object.entries(style).filter(([field]) => !field.startsWith('margin'))), margin: '0' };
 }
 
 /** The layer at a place of its own; other ways of placing it are removed, or they would fight with this one. */

@@ -83,6 +83,10 @@ test('the copy of a screen lies beside it, or right of everything when that plac
   const copy = () => engine.duplicateFrame({ frameId: 'frm_a' }, user).data.frame;
   const [first, second, third] = [copy(), copy(), copy()];
   expect([second.x - first.x, third.x - second.x]).toEqual([first.width + 32, first.width + 32]);
+  // As wide as its words, which only a browser can tell.
+  const beside = new CanvasSessionEngine(documentWith([frame('frm_a', [])], [box('card', [], { style: { x: 450 } })]));
+  const measured = new Map([['card', { x: 450, y: 0, width: 900, height: 90 }]]);
+  expect(beside.duplicateFrame({ frameId: 'frm_a', measured }, user).data.frame.x).toBe(1382);
 });
 
 test('what a selected container or frame brings along is copied once', () => {

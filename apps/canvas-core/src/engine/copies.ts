@@ -24,6 +24,8 @@ export interface DuplicateFrameInput {
   readonly name?: string;
   readonly offsetX?: number;
   readonly offsetY?: number;
+  /** The boxes of loose layers where a browser measured them; others are estimated. */
+  readonly measured?: ReadonlyMap<string, Box>;
 }
 
 /** Something to copy, and where it lived; both may be gone from the document by the time it is pasted. */
@@ -65,7 +67,7 @@ export function planFrameCopy(draft: Draft, input: DuplicateFrameInput, actor: A
   const source = findFrameInDoc(draft.doc, input.frameId);
   if (!source) throw new CanvasError('NOT_FOUND', `Frame "${input.frameId}" not found.`);
   const name = input.name?.trim() || copyName(source.frame.name);
-  const frame = addFrameCopy(draft, source.frame, name, { x: input.offsetX, y: input.offsetY }, actor);
+  const frame = addFrameCopy(draft, source.frame, name, { x: input.offsetX, y: input.offsetY }, actor, input.measured);
   return { changedIds: [frame.id], data: { frame } };
 }
 
@@ -103,7 +105,14 @@ export function planCopies(
 }
 
 /** Beside its source, or last on the first page when the source is gone. */
-function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset: Offset, actor: Actor): CanvasFrame {
+function addFrameCopy(
+  draft: Draft,
+  original: CanvasFrame,
+  name: string,
+  offset: Offset,
+  actor: Actor,
+  measured?: DuplicateFrameInput['measured'],
+): CanvasFrame {
   const source = findFrameInDoc(draft.doc, original.id);
   const page = source?.page ?? findPageInDoc(draft.doc);
   if (!page) throw new CanvasError('NOT_FOUND', 'Missing target page.');
@@ -113,7 +122,7 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
     ...own,
     id: makeId('frm'),
     name: layerName(name, actor, 'Frame'),
-    x: isPlaced ? original.x + (offset.x ?? original.width + FRAME_GAP) : freeX(page, original),
+    x: isPlaced ? original.x + (offset.x ?? original.width + FRAME_GAP) : freeX(page, original, measured),
     y: original.y + (offset.y ?? 0),
     revision: 0,
     children: original.children.map((layer) => copiedLayer(layer, actor)),
@@ -129,13 +138,18 @@ function addFrameCopy(draft: Draft, original: CanvasFrame, name: string, offset:
 }
 
 /** Beside the original, or right of everything when something lies there. */
-function freeX(page: CanvasPage, { x, y, width, height }: CanvasFrame): number {
+function freeX(
+  page: CanvasPage,
+  { x, y, width, height }: CanvasFrame,
+  measured?: DuplicateFrameInput['measured'],
+): number {
   const beside = x + width + FRAME_GAP;
-  const others: Box[] = [...page.frames, ...(page.layers ?? []).map(getLayerNumericBounds)];
+  const boxOf = (layer: LayerNode) => measured?.get(layer.id) ?? getLayerNumericBounds(layer);
+  const others: Box[] = [...page.frames, ...(page.layers ?? []).map(boxOf)];
   const isTaken = others.some(
     (box) => box.x < beside + width && box.x + box.width > beside && box.y < y + height && box.y + box.height > y,
   );
-  return isTaken ? Math.max(...others.map((box) => box.x + box.width)) + FRAME_GAP : beside;
+  return isTaken ? Math.ceil(Math.max(...others.map((box) => box.x + box.width))) + FRAME_GAP : beside;
 }
 
 function addLayerCopy(

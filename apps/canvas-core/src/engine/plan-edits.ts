@@ -203,6 +203,9 @@ function planLayerEdit(draft: Draft, location: LayerLocation, patch: LayerPatch,
   if (patch.reorder) reorderLayer(draft, location, patch.reorder);
 }
 
+/** What says where a layer lies, and nothing of one in the flow. */
+const PLACE = ['x', 'y', 'left', 'top', 'right', 'bottom'];
+
 function checkLayerPatch(location: LayerLocation, patch: LayerPatch, actor: Actor): void {
   const { layer } = location;
   if (patch.setLayout && layer.kind !== 'frame') {
@@ -214,7 +217,7 @@ function checkLayerPatch(location: LayerLocation, patch: LayerPatch, actor: Acto
   const { setStyle = {}, move, reorder } = patch;
   const to = reorder && destinationOf(location, reorder);
   const isLoose = to ? to.frameId === null && to.parentId === null : isPageRoot(location);
-  const isPlaced = move !== undefined || [setStyle.x, setStyle.y].some((side) => side !== undefined && side !== null);
+  const isPlaced = move !== undefined || PLACE.some((side) => !['', 'auto'].includes(textOf(setStyle[side]) ?? ''));
   if (actor !== 'agent' || !isPlaced || isLoose) return;
   const position = 'position' in setStyle ? setStyle.position : layer.style?.position;
   if (position === 'absolute' || (!move && textOf(position) && position !== 'static')) return;

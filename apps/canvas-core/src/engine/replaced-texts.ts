@@ -7,7 +7,7 @@ interface Text {
   readonly content: string;
 }
 
-const MOST_QUOTED = 5;
+/** Of a text that nobody may miss. What the user wrote stands there whole, to be brought back. */
 const LONGEST_QUOTE = 120;
 
 function textsIn(layers: readonly LayerNode[]): Text[] {
@@ -31,18 +31,29 @@ export function replacedTexts(
       .map(({ content }) => content)
       .join(' '),
   );
-  const lost = textsIn(old).filter(({ content }) => !kept.includes(collapsed(content)));
+  const lost = textsIn(old).filter(({ content }) => !holdsWords(kept, collapsed(content)));
   if (lost.length === 0) return [];
   const writers = writersOf(lost, history);
-  const warnings = lost.flatMap(({ id, content }) => {
+  return lost.flatMap(({ id, content }) => {
     const writer = writers.get(id);
     if (writer === 'agent') return [];
     const whole = collapsed(content);
+    if (writer === 'user') return [`Replaced the user's text “${whole}”`];
     const quote = whole.length > LONGEST_QUOTE ? `${whole.slice(0, LONGEST_QUOTE).trimEnd()}…` : whole;
-    return [`Replaced ${writer === 'user' ? 'the user’s' : 'an earlier'} text “${quote}”.`];
+    return [`Replaced an earlier text “${quote}”`];
   });
-  const more = warnings.length - MOST_QUOTED;
-  return more > 0 ? [...warnings.slice(0, MOST_QUOTED), `… and ${more} more texts.`] : warnings;
+}
+
+const LETTER = /[\p{L}\p{N}]/u;
+
+/** Whether a text has these words, and not as a part of others: "9" is not in "19:30". */
+function holdsWords(text: string, words: string): boolean {
+  const [first = '', last = ''] = [words.at(0), words.at(-1)];
+  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
+    const [before = '', after = ''] = [text[at - 1], text[at + words.length]];
+    if (!(LETTER.test(before) && LETTER.test(first)) && !(LETTER.test(after) && LETTER.test(last))) return true;
+  }
+  return false;
 }
 
 /** Who last wrote the words of each text, as far as the history reaches. */

@@ -48,12 +48,15 @@ test('words that the user typed are quoted when a section written again lacks th
     const layers = contents.map((content, at) => ({ ...text(`t${at}`), content }));
     return engine.writeSections({ frameId: 'frm_a', sections: [{ id: 'c', layers }] }, agent).warnings;
   };
+  const rates = 'Rates from 1 May, '.repeat(9).trim();
   // From before the history began: nobody knows who wrote it.
-  expect(write('Opening hours', 'Prices')).toEqual(['Replaced an earlier text “c1”.']);
+  expect(write('Opening hours', 'Prices')).toEqual(['Replaced an earlier text “c1”']);
   engine.editLayers([{ layerId: 't0', setText: 'Open from nine' }], { actor: 'user' });
   expect(write('Hours: Open  from nine', 'Rates')).toEqual([]);
-  engine.editLayers([{ layerId: 't1', setText: 'Rates from 1 May' }], { actor: 'user' });
-  expect(write('Hours')).toEqual(['Replaced the user’s text “Rates from 1 May”.']);
+  engine.editLayers([{ layerId: 't1', setText: rates }], { actor: 'user' });
+  expect(write('Hours', '9')).toEqual([`Replaced the user's text “${rates}”`]);
+  engine.editLayers([{ layerId: 't1', setText: '8' }], { actor: 'user' });
+  expect(write('Open until 18:00')).toEqual(["Replaced the user's text “8”"]);
 });
 
 test('frame changes, tokens and layers are one step', () => {

@@ -117,7 +117,9 @@ export class CanvasSessionEngine {
   }
 
   duplicateFrame(input: DuplicateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
-    return this.#write(meta, { op: 'duplicateFrame', input }, {}, (draft) => planFrameCopy(draft, input, meta.actor));
+    const { measured: _measured, ...request } = input;
+    const payload = { op: 'duplicateFrame', input: request };
+    return this.#write(meta, payload, {}, (draft) => planFrameCopy(draft, input, meta.actor));
   }
 
   duplicateLayers(input: DuplicateLayersInput, meta: WriteMeta): WriteResult<{ createdIds: readonly string[] }> {

@@ -50,6 +50,7 @@ export const SYSTEM_FAMILIES: ReadonlySet<string> = new Set(
     'segoe ui emoji, segoe ui symbol, apple color emoji, noto color emoji, twemoji mozilla, android emoji',
     'consolas, menlo, monaco, sf mono, lucida console, liberation mono, dejavu sans mono, andale mono',
     'cambria, palatino, palatino linotype, book antiqua, liberation sans, liberation serif, dejavu sans',
+    'sfmono-regular, impact, arial black, arial narrow, comic sans ms, gill sans, avenir, avenir next, optima, futura',
     'pingfang sc, pingfang tc, hiragino sans, microsoft yahei, meiryo, yu gothic, malgun gothic, simsun',
   ].flatMap((names) => names.split(', ')),
 );

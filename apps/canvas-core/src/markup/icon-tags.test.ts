@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { extractIconsFromHtml, prepareIconsInHtml } from './icon-tags';
+import { sectionStyles } from './section-styles';
 
 test.each([
   ['<icon name="varnok:Nib">', [{ catalog: 'varnok', iconName: 'nib' }]],
@@ -21,6 +22,22 @@ test('a section of tags that never end takes no longer than another', () => {
   const open = '<icon '.repeat(300_000);
   expect(extractIconsFromHtml(open)).toEqual([]);
   expect(prepareIconsInHtml(`<icon name="a">${open}`).endsWith(`</span>${open}`)).toBe(true);
+});
+
+test.each([
+  ['/* @a */ icon, .a > icon.b:hover { color: red }', '/* @a */ SPAN, .a > SPAN.b:hover { color: red }'],
+  [
+    '.icon, #icon, icon-bar, [name="icon"] { grid-area: icon }',
+    '.icon, #icon, icon-bar, [name="icon"] { grid-area: icon }',
+  ],
+  [
+    '@media print { b {} icon { top: 0 } } @container icon (width > 9px) {}',
+    '@media print { b {} SPAN { top: 0 } } @container icon (width > 9px) {}',
+  ],
+])('rules that mean icons reach the spans: %s', (css, expected) => {
+  const reached = expected.replaceAll('SPAN', 'span:where([data-canvas-icon])');
+  expect(prepareIconsInHtml(`<style>${css}</style>`)).toBe(`<style>${reached}</style>`);
+  expect(sectionStyles([{ id: 'a', css }])).toEqual([reached]);
 });
 
 test('icon tags become spans that remember what was asked for', () => {

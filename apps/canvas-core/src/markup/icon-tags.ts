@@ -12,6 +12,7 @@ export type ResolveIconSvg = (
 export const DEFAULT_ICON_SIZE = 16;
 
 const ICON_TAG = /<icon(?![a-z0-9_])[^>]*>/gi;
+const STYLE = /(<style(?![a-z0-9_-])[^>]*>)([^<]*)/gi;
 
 /** The style of the box that centres an icon. */
 export function iconBox(size: number, display = 'inline-flex'): string {
@@ -26,6 +27,17 @@ export function extractIconsFromHtml(html: string): IconRef[] {
     if (icon) icons.push({ ...icon, iconName: icon.iconName.toLowerCase() });
   }
   return icons;
+}
+
+const RULE_START = /([^{};]*)([{};]|$)/g;
+const AT_RULE = /^(?:\s|\/\*[^]*?\*\/)*@/;
+const ICON_TYPE = /(?<![\w.#:"'=\\-])icon(?![\w-])/gi;
+
+/** Rules for icon tags, for the spans that stand in their place; they count no more than before. */
+export function rulesForIcons(css: string): string {
+  return css.replace(RULE_START, (all, start: string, end: string) =>
+    end === '{' && !AT_RULE.test(start) ? start.replace(ICON_TYPE, 'span:where([data-canvas-icon])') + end : all,
+  );
 }
 
 /** The HTML with each named icon tag replaced by a span that holds the icon; tags without a name stay. */
@@ -51,7 +63,7 @@ export function prepareIconsInHtml(html: string, resolveIconSvg?: ResolveIconSvg
     );
     return `<span${written.join('')}>${resolveIconSvg?.(icon.catalog, icon.iconName, size, strokeWidth) ?? ''}</span>`;
   });
-  return prepared + html.slice(end);
+  return prepared.replace(STYLE, (_, tag: string, css: string) => tag + rulesForIcons(css)) + html.slice(end);
 }
 
 /** No tag ends behind it, and the pattern would look through the rest once more for every tag that is left open. */

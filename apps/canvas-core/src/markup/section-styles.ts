@@ -1,3 +1,4 @@
+import { rulesForIcons } from './icon-tags';
 import { cssString } from './safe-markup';
 
 interface StyledSection {
@@ -10,9 +11,9 @@ interface StyledSection {
  * as agents often say it once; where two say different things, each section has its own.
  */
 export function sectionStyles(sections: readonly StyledSection[]): string[] {
-  const styled = sections.filter(({ css }) => css);
-  const shared = styled.map(({ css = '' }) => css);
+  const styled = sections.flatMap(({ id, css }) => (css ? [{ id, css: rulesForIcons(css) }] : []));
+  const shared = styled.map(({ css }) => css);
   if (new Set(shared).size < 2) return shared;
-  const own = styled.map(({ id, css = '' }) => `@scope ([data-extract-section=${cssString(id)}]) {\n${css}\n}`);
+  const own = styled.map(({ id, css }) => `@scope ([data-extract-section=${cssString(id)}]) {\n${css}\n}`);
   return [...shared, ...own];
 }

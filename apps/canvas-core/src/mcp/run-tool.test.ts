@@ -309,8 +309,11 @@ test('a second wish keeps what there is: places, names, and the way out of a con
 
 test.each<[string, (ids: Record<string, string>) => object, string]>([
   ['words for a button', ({ button }) => ({ layer_id: button, set_text: 'Buy' }), '"Order" holds its text in lyr_'],
+  ['words for a screen', ({ frame }) => ({ layer_id: frame, set_text: 'Buy' }), 'holds its text in lyr_'],
+  ['a word for yes or no', ({ label }) => ({ layer_id: label, visible: 'false' }), 'visible takes true or false.'],
   ['an icon for a text', ({ label }) => ({ layer_id: label, set_icon: { iconName: 'sun' } }), 'holds no icon'],
   ['a place in the flow', ({ label }) => ({ layer_id: label, set_style: { x: 20 } }), 'is in layout flow'],
+  ['a side in the flow', ({ label }) => ({ layer_id: label, set_style: { right: '10%' } }), 'is in layout flow'],
   ['a key of its own', ({ label }) => ({ layer_id: label, text: 'Buy' }), 'Unknown patch fields: text.'],
   ['a place in per cent', ({ frame }) => ({ layer_id: frame, move: { x: '50%' } }), 'move.x takes pixels'],
   [
@@ -328,6 +331,13 @@ test.each<[string, (ids: Record<string, string>) => object, string]>([
   const ids = { frame, button: made.layer_id, label: made.layer.children[0].id };
   const refusal = await ask('canvas_edit_layers', { canvas_id, patches: [patch(ids)] });
   expect(refusal).toMatchObject({ error: 'INVALID_INPUT', message: expect.stringContaining(message) });
+});
+
+test('layers in each other that would make a canvas too large to open are refused', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  let layer: object = { kind: 'text', content: 'a' };
+  for (let level = 0; level < 100; level += 1) layer = { kind: 'frame', children: [layer] };
+  expect(await ask('canvas_create_layer', { canvas_id, frame_id, layer })).toMatchObject({ error: 'INVALID_SUBSET' });
 });
 
 test('“move the screen” moves it, its tokens have forgiving names, and a new one is called by its tool', async () => {

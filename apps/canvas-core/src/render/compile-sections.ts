@@ -1,5 +1,6 @@
 import { CanvasError } from '../document/canvas-error';
 import { extractDocumentIcons } from '../document/document-icons';
+import { MOST_LEVELS, tooDeep } from '../document/nested-levels';
 import type { CanvasDocument, CanvasFrame, IconRef, LayerNode } from '../document/types';
 import { extractDocumentFontFamilies, parseFontFamilyList } from '../fonts-and-icons/font-families';
 import { type LoadedFonts, loadFonts } from '../fonts-and-icons/font-loader';
@@ -41,7 +42,8 @@ export async function compileSections(
     css,
   }));
 
-  const families = new Set([...extractDocumentFontFamilies(doc), ...sections.flatMap(namedFamilies)]);
+  // What is drawn elsewhere, or will be replaced, is not needed here.
+  const families = new Set([...extractDocumentFontFamilies({ ...doc, pages: [] }), ...sections.flatMap(namedFamilies)]);
   for (;;) {
     const fonts = await loadFonts([...families], { ...assets, projectDir });
     const page = await run((free) => compileIn(free, request, placed, fonts, [...families]));
@@ -54,23 +56,22 @@ export async function compileSections(
   }
 }
 
-/** Deeper ones cost most of a document's text, and a canvas that is stored with thousands of levels opens no more. */
-const MOST_LEVELS = 100;
-
 function refuseDeepLayers(sectionId: string, layers: readonly LayerNode[]): void {
   let level = layers;
   for (let depth = 0; depth < MOST_LEVELS; depth += 1) {
     level = level.flatMap((layer) => (layer.kind === 'frame' ? layer.children : []));
   }
-  if (level.length === 0) return;
-  const message = `Elements are nested deeper than ${MOST_LEVELS} levels; use fewer containers in each other.`;
-  throw new CanvasError('INVALID_SUBSET', message, { sectionId, errors: [message] });
+  if (level.length > 0) throw tooDeep(sectionId);
 }
+
+const FAMILY = String.raw`(?:"[^"<>]*"|'[^'<>]*'|[^,;{}<>"'()]+(?:\([^()<>]*\))?)\s*`;
+/** Ends with the last name, not with the quotation mark of the attribute that it is in. */
+const NAMED_FAMILIES = new RegExp(`font-family\\s*:\\s*(${FAMILY}(?:,\\s*${FAMILY})*)`, 'gi');
 
 /** The families that a section plainly names; the page finds the rest. */
 function namedFamilies({ html, css = '' }: { readonly html: string; readonly css?: string }): string[] {
-  const declared = `${css}\n${html}`.matchAll(/font-family\s*:\s*([^;{}<>]+)/gi);
-  return [...declared].flatMap(([, list = '']) => parseFontFamilyList(list.replaceAll('&quot;', '"')));
+  const declared = `${css}\n${html}`.replaceAll('&quot;', '"').matchAll(NAMED_FAMILIES);
+  return [...declared].flatMap(([, list = '']) => parseFontFamilyList(list));
 }
 
 async function compileIn(

@@ -1,8 +1,11 @@
 import { invalidInput } from '../design/checked-arguments';
 import { readScope } from '../design/contract-checks';
+import { pageGeometry } from '../design/page-placement';
 import { checkVariantEdit } from '../design/variant-targets';
 import { isRecord } from '../document/fields';
-import { findItemInDoc, isFrameLocation } from '../document/find-layer';
+import { findFrameInDoc, findItemInDoc, isFrameLocation } from '../document/find-layer';
+import type { Box, CanvasDocument } from '../document/types';
+import type { CanvasMcpServer } from '../mcp/canvas-server';
 import { checkOperations } from './arguments/layer-operations';
 import { resolveTargetNames } from './arguments/layer-tree';
 import { mapRawPatch } from './arguments/patches';
@@ -23,9 +26,8 @@ export const editLayers: CanvasTool = async (server, call, args) => {
     mapRawPatch(patch, (id) => {
       const item = findItemInDoc(start, id);
       if (!item) return undefined;
-      if (isFrameLocation(item)) return { kind: 'frame', style: item.frame.style, isScreen: true };
-      checkOperations(item.layer, isRecord(patch) ? patch : {});
-      return item.layer;
+      checkOperations(isFrameLocation(item) ? item.frame : item.layer, isRecord(patch) ? patch : {});
+      return isFrameLocation(item) ? { kind: 'frame', style: item.frame.style, isScreen: true } : item.layer;
     }),
   );
   const scope = readScope('target', args.frame_revision_scope);
@@ -57,18 +59,33 @@ export const duplicateFrame: CanvasTool = async (server, call, args) => {
   if (typeof frameId !== 'string') throw invalidInput(missing);
   const engine = await server.getEngine(call.projectDir, canvas_id);
   const before = engine.snapshot();
-  const copy = {
-    frameId,
-    name: textArgument(args.name),
-    offsetX: numberOf(args.offset_x),
-    offsetY: numberOf(args.offset_y),
-  };
+  const [offsetX, offsetY] = [numberOf(args.offset_x), numberOf(args.offset_y)];
+  const isPlaced = offsetX !== undefined || offsetY !== undefined;
+  const measured = isPlaced ? undefined : await looseBoxes(server, call.projectDir, before, frameId);
+  const copy = { frameId, name: textArgument(args.name), offsetX, offsetY, measured };
   call.signal?.throwIfAborted();
   const result = engine.duplicateFrame(copy, writeMeta(call, args));
   const { fields } = await confirmWrite(server, call, engine, { before, result });
   const { frame } = result.data;
   return okJson({ canvas_id, frame_id: frame.id, ...fields, frame, replayed: result.replayed });
 };
+
+async function looseBoxes(
+  server: CanvasMcpServer,
+  projectDir: string,
+  doc: CanvasDocument,
+  frameId: string,
+): Promise<ReadonlyMap<string, Box> | undefined> {
+  const page = findFrameInDoc(doc, frameId)?.page;
+  if (!page?.layers?.length) return undefined;
+  const geometry = await pageGeometry(server.runtime, projectDir, doc, page);
+  return new Map(
+    page.layers.flatMap((layer): [string, Box][] => {
+      const { x, y, width, height } = geometry.box(layer);
+      return width === null || height === null ? [] : [[layer.id, { x, y, width, height }]];
+    }),
+  );
+}
 
 export const deleteLayers: CanvasTool = async (server, call, args) => {
   const missing = 'canvas_id and ids[] are required.';

@@ -5,9 +5,9 @@ import { pageGeometry } from '../design/page-placement';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
 import { findFrameInDoc } from '../document/find-layer';
-import { getLayerNumericBounds } from '../document/layer-box';
+import { getLayerNumericBounds, withoutMargins } from '../document/layer-box';
 import { mergeCanvasTokens } from '../document/new-document';
-import type { CanvasDocument, CanvasPage, FieldMap, LayerNode } from '../document/types';
+import type { CanvasDocument, CanvasPage, LayerNode } from '../document/types';
 import type { CompiledSection } from '../engine/section-writes';
 import type { SectionInput } from '../render/render-records';
 import { resolveTargetNames } from './arguments/layer-tree';
@@ -25,7 +25,11 @@ const ROOT_GAP = 24;
 
 interface RawSection extends SectionInput {
   readonly sizing?: Sizing;
+  /** Names of what nobody reads, as of styles under another name. */
+  readonly unknown: readonly string[];
 }
+
+const SECTION_FIELDS = ['id', 'name', 'sizing', 'html', 'css'];
 
 export const writeSections: CanvasTool = async (server, call, args) => {
   const { projectDir, signal } = call;
@@ -143,6 +147,7 @@ function readSection(section: unknown): RawSection {
   return {
     id,
     sizing: readSizing(section.sizing),
+    unknown: Object.keys(section).filter((field) => !SECTION_FIELDS.includes(field)),
     ...(typeof name === 'string' && { name }),
     html,
     ...(typeof css === 'string' && { css }),
@@ -152,12 +157,15 @@ function readSection(section: unknown): RawSection {
 /** A section's name is that of its root when it has only one. */
 function prepareSection(section: CompiledSection, given: RawSection | undefined, isOnPage: boolean): CompiledSection {
   const name = section.layers.length === 1 ? given?.name : undefined;
-  return { ...section, layers: section.layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)) };
-}
-
-/** A page has no flow that they could hold off. */
-function withoutMargins(style: FieldMap): FieldMap {
-  return { ...Object.fromEntries(Object.entries(style).filter(([field]) => !field.startsWith('margin'))), margin: '0' };
+  const { warnings = [], layers } = section;
+  const passedOver = given?.unknown.length
+    ? [`Unknown section fields: ${given.unknown.join(', ')}. Use ${SECTION_FIELDS.join(', ')}.`]
+    : [];
+  return {
+    ...section,
+    warnings: [...warnings, ...passedOver],
+    layers: layers.map((layer) => prepareAgentLayer(layer, isOnPage, given?.sizing, name)),
+  };
 }
 
 type Place = { readonly x?: number; readonly y?: number };

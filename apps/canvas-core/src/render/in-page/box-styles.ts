@@ -118,6 +118,7 @@ function styleFields(page: PageStyles, source: StyleSource, bare: readonly ReadS
   }
   unless(fields, 'boxSizing', read('box-sizing'), 'border-box');
   placeFields(page, source, fields);
+  if (read('position') === 'static' && !isOfTag('position')) fields.position = 'static';
   if (read('z-index') !== 'auto') fields.zIndex = Number(read('z-index'));
 
   if (!isOfTag('background-color')) {

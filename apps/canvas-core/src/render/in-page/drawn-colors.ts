@@ -2,15 +2,20 @@ import type { AuthoredStyles } from './authored-styles';
 import { styleReader } from './read-style';
 import { tokenOr, tokenText } from './values';
 
-/* Colours that come from an element further out, as the token that they were given by. */
+/* Values that come from an element further out, as the token that they were given by. */
+
+export function inheritedToken(authored: AuthoredStyles, element: Element, property: string): string {
+  const read = styleReader(getComputedStyle(element));
+  if (authored.text(read, property)) return tokenOr(authored, read, property);
+  const { parentElement: parent } = element;
+  // Links, for example, have a colour that nobody wrote.
+  const isInherited = parent && getComputedStyle(parent).getPropertyValue(property) === read(property);
+  return isInherited ? inheritedToken(authored, parent, property) : read(property);
+}
 
 /** What `currentColor` stands for. */
 export function textColorOf(authored: AuthoredStyles, element: Element): string {
-  const read = styleReader(getComputedStyle(element));
-  if (authored.text(read, 'color')) return tokenOr(authored, read, 'color');
-  const { parentElement: parent } = element;
-  // Links, for example, have a colour that nobody wrote.
-  return parent && getComputedStyle(parent).color === read('color') ? textColorOf(authored, parent) : read('color');
+  return inheritedToken(authored, element, 'color');
 }
 
 /** The `fill` or `stroke` of a shape when a token gives it. */

@@ -45,6 +45,7 @@ function treeOf(layer: LayerNode): Tree {
 test.each<[string, string, Tree]>([
   ['words around a link', '<p>See <a>this</a>, now</p>', ['p', 'span:See ', 'a:this', 'span:, now']],
   ['a space at the end of a bold word', '<p><b>bold </b>text</p>', ['p', 'b:bold ', 'span:text']],
+  ['a space before a mark', '<style>p::after { content: "b" }</style><p>a </p>', ['p', 'span:a ', 'span:b']],
   ['a space between two words', '<p><i>a</i> <i>b</i></p>', ['p', 'i:a', 'span: ', 'i:b']],
   ['no space between two boxes', '<div><div>a</div> <div>b</div></div>', ['div', 'div:a', 'div:b']],
   ['no space in a row', '<div style="display: flex"> a <b>b</b> </div>', ['div', 'span:a', 'b:b']],
@@ -112,6 +113,12 @@ test.each<[string, string, string, object]>([
     {
       layout: { display: 'grid', gridColumns: 'repeat(2, minmax(0px, 1fr))', gap: '16px', padding: '8px 16px' },
     },
+  ],
+  [
+    'a dialog among the others',
+    '<dialog open style="position: static">x</dialog>',
+    '',
+    { style: { position: 'static' } },
   ],
   [
     'a place in a grid',
@@ -256,7 +263,7 @@ test.each<[string, string, object]>([
   ['<progress value="1" max="4"></progress>', '', { kind: 'path', primitives: [{ tag: 'rect' }, { tag: 'path' }] }],
   ['<textarea>a\nb</textarea>', '', { content: 'a\nb', typography: { whiteSpace: 'pre-wrap' } }],
   [
-    '<select multiple><option>a<option selected>b</select>',
+    '<select multiple><optgroup label="a"><option selected>b</select>',
     '',
     { kind: 'frame', children: [{ content: 'a' }, { content: 'b', style: { fill: 'rgb(206, 206, 206)' } }] },
   ],
@@ -305,10 +312,13 @@ test.each<[string, object]>([
 });
 
 test('rows become grids with the same columns where a cell spans several', () => {
-  const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></table>');
+  const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="9">c</td></tr></table>');
   const [body] = table.kind === 'frame' ? table.children : [];
   const [first, second] = body?.kind === 'frame' ? body.children : [];
-  expect(first?.layout).toMatchObject({ display: 'grid', gridColumns: expect.stringMatching(/^minmax.* minmax/) });
+  expect(first?.layout).toMatchObject({
+    display: 'grid',
+    gridColumns: expect.stringMatching(/^minmax\S+ \S+ minmax\S+ \S+$/),
+  });
   expect(second?.layout).toEqual(first?.layout);
   expect(second).toMatchObject({ children: [{ content: 'c', style: { gridColumn: 'span 2' } }] });
   expect(table).toMatchObject({ layout: { display: 'flex', direction: 'column' } });
@@ -450,6 +460,15 @@ test('references that can’t be drawn are told', () => {
   ]);
 });
 
+test('what no shape can hold is told, but no clip that cuts nothing', () => {
+  const drawing = (
+    clip: string,
+  ) => `<svg width="99" height="99"><defs><clipPath id="c${clip}"><rect width="${clip}" height="99" />
+    </clipPath><mask id="m" /></defs><g clip-path="url(#c${clip})"><path d="M0 0h50v50z" mask="url(#m)" /></g></svg>`;
+  const warnings = ['99', '20'].map((clip) => compile(drawing(clip))[0]?.warnings);
+  expect(warnings).toEqual([[expect.stringContaining(': mask.')], [expect.stringContaining(': clip-path, mask.')]]);
+});
+
 test('arrow heads become shapes at the ends of their line', () => {
   const [line, start, end] = shapesOf(
     rootOf(`<svg width="99" height="99"><marker id="head" viewBox="0 0 10 10" markerWidth="5" markerHeight="5" refX="10" refY="5"
@@ -465,6 +484,19 @@ test('the signs of a list keep their own look', () => {
   const list = rootOf('<ul><li>a</li></ul>', 'li::marker { color: var(--cv-color-brand); content: "✓ " }');
   const decls = { color: 'var(--cv-color-brand)', content: '"✓ "' };
   expect(list).toMatchObject({ children: [{ pseudoCss: [{ pseudo: '::marker', decls }] }] });
+});
+
+test.each([
+  ['a link that inherits it', '<p style="color: TOKEN">a <a href="#" style="color: inherit">b</a></p>'],
+  ['the arrow of a list', '<select style="color: TOKEN"><option>a</select>'],
+  ['a tick', '<p style="accent-color: TOKEN"><input type="checkbox" checked></p>'],
+  ['a hint', '<style>input::placeholder { color: TOKEN }</style><input placeholder="a">'],
+  ['outlines of letters', '<h1 style="-webkit-text-stroke: 1px TOKEN">a</h1>'],
+  ['a background of several layers', '<p style="background: linear-gradient(TOKEN, red), TOKEN">a</p>'],
+])('%s follows the token of its colour', (_, html) => {
+  const layer = JSON.stringify(rootOf(html.replaceAll('TOKEN', 'var(--cv-color-brand)')));
+  expect(layer).toContain('--cv-color-brand');
+  expect(layer).not.toContain('rgb(1, 2, 3)');
 });
 
 test('icons keep the token of their colour, also an inherited one', () => {

@@ -3,6 +3,7 @@ import { makeId } from '../../document/ids';
 import type { FrameLayerNode, LayerNode } from '../../document/types';
 import { withoutBorders } from './border-styles';
 import { extractStyles } from './box-styles';
+import { inheritedToken, textColorOf } from './drawn-colors';
 import { fieldDrawing, fieldLayout, fieldText, isButtonField, isOpenList } from './form-fields';
 import { extractPseudoChild } from './pseudo-layers';
 import { type ReadStyle, styleReader } from './read-style';
@@ -18,7 +19,7 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
   const name = element.getAttribute('data-layer-name') || element.getAttribute('aria-label') || element.id;
   const extracted = extractStyles(page, { ...found, tags: [tag], needsSize: true });
   const styles = { ...extracted, style: { ...extracted.style, ...widthFor(element, extracted.style) } };
-  const drawing = fieldDrawing(element, read);
+  const drawing = fieldDrawing(element, read, inheritedToken(page.authored, element, 'accent-color'));
   if (drawing) {
     return { ...common, kind: 'path', tag: 'svg', ...drawing, name: name || drawing.name, ...besideText(styles, read) };
   }
@@ -27,7 +28,7 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
     const box = { ...common, name: name || 'List', tag, ...styles, style: { ...style, overflow: 'hidden' } };
     return { ...box, kind: 'frame', children: choicesOf(page, element, read, common.sectionId) };
   }
-  const text = fieldText(element);
+  const text = fieldText(element, page.authored);
   if (!text) return drawnByAuthor(page, { ...common, name: name || 'Field', tag: 'div', ...styles }, element, read);
   const { content, color } = text;
   const own = tag === 'button' ? undefined : fieldLayout(element, read);
@@ -41,7 +42,7 @@ export function fieldLayer(page: PageStyles, found: Found<HTMLElement>): LayerNo
     typography: { ...styles.typography, ...own?.typography, ...(color && { color }) },
   };
   const isList = element instanceof HTMLSelectElement && read('appearance') !== 'none';
-  return isList ? listLayer(page, look, content, read) : { ...look, kind: 'text', content };
+  return isList ? listLayer(page, look, content, found) : { ...look, kind: 'text', content };
 }
 
 type FieldBox = Omit<FrameLayerNode, 'kind' | 'children'>;
@@ -104,7 +105,8 @@ function withNativeLine(page: PageStyles, styles: LayerStyles, read: ReadStyle):
 
 /** As many rows as the list has room for. */
 function choicesOf(page: PageStyles, list: HTMLSelectElement, parent: ReadStyle, sectionId: string): LayerNode[] {
-  return [...list.options].slice(0, list.size || 4).map((element) => {
+  const rows = list.querySelectorAll<HTMLOptionElement | HTMLOptGroupElement>('option, optgroup');
+  return [...rows].slice(0, list.size || 4).map((element) => {
     const read = styleReader(getComputedStyle(element));
     const styles = extractStyles(page, { element, read, parent, tags: ['div'], isRoot: false, needsSize: false });
     const content = collapsed(element.label);
@@ -132,7 +134,7 @@ function besideText({ typography: _none, style = {}, ...others }: LayerStyles, r
 const INSET = 4;
 
 /** Words with the arrow that says that there are others. */
-function listLayer(page: PageStyles, look: FieldBox, content: string, read: ReadStyle): LayerNode {
+function listLayer(page: PageStyles, look: FieldBox, content: string, { element, read }: Found): LayerNode {
   const { sectionId } = look;
   const words: LayerNode = {
     id: makeId('lyr'),
@@ -151,7 +153,7 @@ function listLayer(page: PageStyles, look: FieldBox, content: string, read: Read
     sectionId,
     viewBox: '0 0 10 8',
     primitives: [{ tag: 'path', d: 'M1 2L5 6L9 2', attrs: { fill: 'none', 'stroke-width': '2' } }],
-    stroke: read('color'),
+    stroke: textColorOf(page.authored, element),
     style: { position: 'absolute', right: '3px', width: '10px', height: '8px' },
   };
   // Until somebody styles it, the browser doesn't draw it in its own colours.

@@ -1,8 +1,10 @@
 import { collapsed } from '../../document/fields';
 import type { PathPrimitive } from '../../document/types';
-import type { ReadStyle } from './read-style';
+import type { AuthoredStyles } from './authored-styles';
+import { type ReadStyle, styleReader } from './read-style';
 import type { Fields } from './style-source';
 import { sideOf } from './text-styles';
+import { tokenOr } from './values';
 
 /** What a field shows: the words in it, or the hint that stands there while it is empty. */
 export interface FieldText {
@@ -29,7 +31,7 @@ export function isOpenList(element: Element): element is HTMLSelectElement {
 }
 
 /** Nothing for a field that shows no text. */
-export function fieldText(element: Element): FieldText | undefined {
+export function fieldText(element: Element, authored: AuthoredStyles): FieldText | undefined {
   if (element instanceof HTMLSelectElement) {
     return { content: collapsed(element.selectedOptions[0]?.label ?? '') };
   }
@@ -39,7 +41,10 @@ export function fieldText(element: Element): FieldText | undefined {
     if (element.type === 'password' && element.value) return { content: '•'.repeat(element.value.length) };
   } else if (!(element instanceof HTMLTextAreaElement)) return undefined;
   if (element.value) return { content: element.value };
-  return { content: element.placeholder, color: getComputedStyle(element, '::placeholder').color };
+  return {
+    content: element.placeholder,
+    color: tokenOr(authored, styleReader(getComputedStyle(element, '::placeholder')), 'color'),
+  };
 }
 
 /** How a text sits in a field, which no declaration of the field says. */
@@ -63,9 +68,9 @@ export interface FieldDrawing {
 }
 
 /** The browser's own drawing of a field without words; nothing where the author took its place. */
-export function fieldDrawing(element: HTMLElement, read: ReadStyle): FieldDrawing | undefined {
+export function fieldDrawing(element: HTMLElement, read: ReadStyle, given: string): FieldDrawing | undefined {
   if (read('appearance') === 'none') return undefined;
-  const accent = read('accent-color') === 'auto' ? '#0075ff' : read('accent-color');
+  const accent = given === 'auto' ? '#0075ff' : given;
   if (element instanceof HTMLProgressElement) return bar('Progress', element, accent, element.position);
   if (element instanceof HTMLMeterElement) return bar('Meter', element, '#107c10', shareOf(element, element.value));
   if (!(element instanceof HTMLInputElement)) return undefined;

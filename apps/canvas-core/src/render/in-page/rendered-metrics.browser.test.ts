@@ -74,6 +74,13 @@ test('words that show a gradient have its colour, and what lies behind them for 
   expect(elements.at(-1)).toMatchObject({ color: 'rgb(9, 9, 9)', effectiveBgColor: 'rgb(250, 250, 250)' });
 });
 
+test('outlined letters are read by whichever of their colours stands out', () => {
+  const [black, white] = ['color:#fff;-webkit-text-stroke:2px #000', 'color:#000;-webkit-text-stroke:2px #fff'].map(
+    (style) => only(layer('box', 'frame', 'background:#fff', layer('text', 'text', style, 'x'))).at(-1)?.color,
+  );
+  expect([black, white]).toEqual(['rgb(0, 0, 0)', 'rgb(0, 0, 0)']);
+});
+
 const over = 'position:absolute;inset:0;';
 const hero = (behind: string) =>
   `<div data-frame-id="f" style="width:300px;height:90px;position:relative">${behind}${layer('text', 'text', 'position:relative', 'x')}</div>`;

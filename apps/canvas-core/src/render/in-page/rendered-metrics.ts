@@ -1,4 +1,4 @@
-import { parseRgbaColor, VISIBLE_ALPHA } from '../../audit/contrast';
+import { contrastRatio, parseRgbaColor, VISIBLE_ALPHA } from '../../audit/contrast';
 import type { Box } from '../../document/types';
 import { familyNames, isOfSystem } from '../../fonts-and-icons/font-families';
 import { Backgrounds, backgroundOf, isTextFill } from './backgrounds';
@@ -119,6 +119,7 @@ function measureElement(
     .map((line) => clipping.shown(line, element))
     .filter(({ width, height }) => width >= SEEN && height >= SEEN);
   const overlap = overlaps.at(element, shownLines);
+  const ground = overlap?.ground ?? backgrounds.behind(element);
   const isUnseen = (lines.length > 0 && shownLines.length === 0) || overlap?.isCovered;
   return {
     layerId,
@@ -146,12 +147,19 @@ function measureElement(
     position: style.position,
     fontSizePx: Number.parseFloat(style.fontSize) || 0,
     fontWeight: weightOf(style),
-    color: kind === 'text' ? inkColor(element, style) : style.color,
-    effectiveBgColor: overlap?.ground ?? backgrounds.behind(element),
+    color: kind === 'text' ? clearerInk(inkColor(element, style), style, ground) : style.color,
+    effectiveBgColor: ground,
     textLength: isUnseen ? 0 : words.length,
     rawText,
     ...(kind === 'icon' && { hasSvg: element.querySelector('svg') !== null }),
   };
+}
+
+/** Of letters with an outline, people read whichever stands out. */
+function clearerInk(fill: string, style: CSSStyleDeclaration, ground: string): string {
+  const { webkitTextStrokeWidth: width, webkitTextStrokeColor: outline } = style;
+  if (!(Number.parseFloat(width) > 0)) return fill;
+  return (contrastRatio(outline, ground) ?? 0) > (contrastRatio(fill, ground) ?? 0) ? outline : fill;
 }
 
 /** Transparent letters show the background that an element around them keeps to its texts. */

@@ -8,6 +8,9 @@ const SHORTHANDS = new Map([
   ['background-image', ['background']],
   ['outline-color', ['outline']],
   ['text-decoration-color', ['text-decoration']],
+  ['text-emphasis-color', ['text-emphasis']],
+  ['-webkit-text-stroke-color', ['-webkit-text-stroke']],
+  ['column-rule-color', ['column-rule']],
   ['font-family', ['font']],
   ['row-gap', ['gap']],
   ['column-gap', ['gap']],
@@ -42,7 +45,15 @@ export function withinShorthand(style: CSSStyleDeclaration, property: string): s
     // Round corners can have two radii each, behind a slash.
     return splitTop(text, '/').length > 1 ? '' : (words[place] ?? words[place - 2] ?? words[0]);
   }
-  if (property === 'background-image') return words.length === 1 && isPicture(text) ? text : '';
+  const layers = splitTop(text, ',');
+  if (property === 'background-image') {
+    const pictures = layers.map((layer) => splitTop(layer, ' ').find(isPicture) ?? 'none');
+    return pictures.some(isPicture) ? pictures.join(', ') : '';
+  }
+  // Only the last one has a colour.
+  if (property === 'background-color' && layers.length > 1) {
+    return splitTop(layers.at(-1) ?? '', ' ').find((word) => word.includes('--cv-color-') && !isPicture(word)) ?? '';
+  }
   // Among other values, only the name of its token tells which one it is.
   const token = property === 'font-family' ? '--cv-font-' : '--cv-color-';
   const [value = '', ...others] = words.filter((word) => word.includes(token) && !isPicture(word));

@@ -70,10 +70,10 @@ function cellIn(
   styles: LayerStyles,
 ): LayerStyles {
   const { width: _width, height, ...box } = withoutTable(styles.style);
-  const { row = 0, column = 0, rows = 1 } = grid.places.get(cell) ?? {};
+  const { row = 0, column = 0, rows = 1, columns = 1 } = grid.places.get(cell) ?? {};
   const place = grid.hasTallCells
-    ? { gridColumn: `${column + 1} / span ${cell.colSpan}`, gridRow: `${grid.first + row + 1} / span ${rows}` }
-    : { gridColumn: `span ${cell.colSpan}` };
+    ? { gridColumn: `${column + 1} / span ${columns}`, gridRow: `${grid.first + row + 1} / span ${rows}` }
+    : { gridColumn: `span ${columns}` };
   const style: Fields = { ...box, ...lookOfCell(page, grid, cell, read), ...place };
   const align = { middle: 'center', bottom: 'end' }[read('vertical-align')];
   if (align) style.extraCss = { ...(box.extraCss as Fields | undefined), 'align-content': align };

@@ -14,10 +14,10 @@ export function lookOfCell(page: PageStyles, grid: TableGrid, cell: HTMLTableCel
   }
   const place = grid.places.get(cell);
   if (!place || read('border-collapse') !== 'collapse') return fields;
-  const { row, column, rows } = place;
+  const { row, column, rows, columns } = place;
   const beside = [
     grid.cells[row - 1]?.[column],
-    grid.cells[row]?.[column + cell.colSpan],
+    grid.cells[row]?.[column + columns],
     grid.cells[row + rows]?.[column],
     grid.cells[row]?.[column - 1],
   ];
@@ -40,7 +40,7 @@ function ruleOf(page: PageStyles, grid: TableGrid, cell: Element, side: string, 
   const parts: (Element | null | undefined)[] = [cell];
   if (grid.hasTallCells && /top|bottom/.test(side)) {
     const isTop = side === 'border-top';
-    const line = table?.rows[isTop ? row : row + rows - 1];
+    const line = grid.lines[isTop ? row : row + rows - 1];
     parts.push(line);
     if (line && !(isTop ? line.previousElementSibling : line.nextElementSibling)) parts.push(line.parentElement);
   }

@@ -81,9 +81,16 @@ function isBesideText(
 ): boolean {
   for (let next = node?.[direction]; next; next = next[direction]) {
     if (!(next instanceof Element)) continue;
-    const { display, position, float } = getComputedStyle(next);
-    if (display === 'none' || position === 'absolute' || float !== 'none' || isLibrary(next)) continue;
-    return display.startsWith('inline') && next.localName !== 'br';
+    const style = getComputedStyle(next);
+    if (isOutOfLine(style) || isLibrary(next)) continue;
+    return style.display.startsWith('inline') && next.localName !== 'br';
   }
-  return around('display') === 'inline';
+  if (around('display') === 'inline') return true;
+  const pseudo = direction === 'nextSibling' ? '::after' : '::before';
+  const mark = node?.parentElement && getComputedStyle(node.parentElement, pseudo);
+  return !!mark && !/^(?:|none|normal)$/.test(mark.content) && !isOutOfLine(mark) && mark.display.startsWith('inline');
+}
+
+function isOutOfLine({ display, position, float }: CSSStyleDeclaration): boolean {
+  return display === 'none' || position === 'absolute' || float !== 'none';
 }

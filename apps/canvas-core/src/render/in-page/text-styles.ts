@@ -1,3 +1,4 @@
+import { inheritedToken } from './drawn-colors';
 import type { ReadStyle } from './read-style';
 import type { Fields, PageStyles, StyleSource } from './style-source';
 import { isTransparent, tokenOr } from './values';
@@ -43,16 +44,18 @@ export function typographyFields(
   extraCss: Fields,
 ): Fields {
   const { authored } = page;
-  const { read, tags, parent } = source;
+  const { read, tags, parent, element } = source;
   const fields: Fields = {};
+  const given = (property: string) =>
+    element ? inheritedToken(authored, element, property) : tokenOr(authored, read, property);
   const isWritten = (property: string) => isNotInherited(page, source, property) || authored.has(read, property);
 
-  if (isWritten('font-family')) fields.fontFamily = tokenOr(authored, read, 'font-family');
+  if (isWritten('font-family')) fields.fontFamily = given('font-family');
   if (isWritten('font-size')) fields.fontSize = Number(Number.parseFloat(read('font-size')).toFixed(4));
   for (const [field, property] of PLAIN_FIELDS) {
     if (isNotInherited(page, source, property)) fields[field] = read(property);
   }
-  if (isWritten('color')) fields.color = tokenOr(authored, read, 'color');
+  if (isWritten('color')) fields.color = given('color');
   if (isNotInherited(page, source, 'text-align') || sideOf(parent) !== sideOf(read)) fields.textAlign = sideOf(read);
   const isOfTag = bare.every((plain) => plain('text-decoration-line') === read('text-decoration-line'));
   const decoration = decorationOf(page, read);

@@ -2,6 +2,7 @@ import type { LayerNode, PathPrimitive } from '../../document/types';
 import { type DrawingAttribute, GEOMETRY_ATTRIBUTES, SVG_PRIMITIVE_TAGS } from '../../markup/svg-shapes';
 import { extractStyles } from './box-styles';
 import { paintToken } from './drawn-colors';
+import { warnOfLeftOut } from './left-out';
 import { drawMarkers } from './line-markers';
 import type { ReadStyle } from './read-style';
 import type { PageStyles, StyleSource } from './style-source';
@@ -29,6 +30,7 @@ export function extractSvgNode(
     if (!box[side] && value !== 'auto') box[side] = value;
   }
   const { viewBox, toLayer } = gridOf(svg, read);
+  warnOfLeftOut(svg, page.warn);
   for (const shape of drawnShapes(svg)) drawMarkers(shape, page.warn);
   const own = (name: string) => svg.getAttribute(name) || undefined;
   const title = svg.querySelector('title')?.textContent?.trim() || undefined;

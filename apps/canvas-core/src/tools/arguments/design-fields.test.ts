@@ -18,12 +18,12 @@ test.each<[string, object, object]>([
   ],
   [
     'shorthands, which count before the style',
-    { kind: 'shape', x: 3, width: 320, radius: '50%', fill: 'red', style: { width: '100%', opacity: 0.5 } },
+    { kind: 'shape', x: '3px', width: 320, radius: '50%', fill: 'red', style: { width: '100%', opacity: 0.5 } },
     { left: '3px', width: '320px', 'border-radius': '50%', 'background-color': 'red', opacity: '0.5' },
   ],
   [
     'what somebody wrote beside the maps',
-    { kind: 'text', color: 'blue', fontSize: 20, padding: 4, style: { justify: 'center' } },
+    { kind: 'text', color: 'blue', font_size: 20, padding: 4, style: { justify: 'center' } },
     { color: 'blue', 'font-size': '20px', padding: '4px', 'justify-content': 'center' },
   ],
   ['a border', { kind: 'shape', style: { border: '2px dashed #ccc' } }, { border: '2px dashed #ccc' }],
@@ -44,7 +44,9 @@ test.each<[string, object, object]>([
 
 test.each<[string, object, object]>([
   ['a group', { kind: ' Group ', children: [] }, { kind: 'frame', name: 'group', children: [] }],
-  ['an unknown shape', { kind: 'shape', shape: 'circle' }, { shape: 'rect' }],
+  ['an unknown shape', { kind: 'shape', shape: 'star' }, { shape: 'rect' }],
+  ['a circle', { kind: 'shape', shape: 'circle' }, { shape: 'ellipse' }],
+  ['an icon in the size of its box', { kind: 'icon', iconName: 'sun', width: '40px' }, { size: 40 }],
   [
     'half a line',
     { kind: 'shape', shape: 'line', line: { x2: '0.8' } },
@@ -73,6 +75,7 @@ test.each<[string, unknown]>([
   ['icon layer requires iconName.', { kind: 'icon', iconName: ' ' }],
   ['Unsupported layer kind "Photo".', { kind: 'Photo' }],
   ['A stroke is {color, width}', { kind: 'shape', stroke: 'red' }],
+  ['style takes an object', { kind: 'shape', style: 'opacity: 0.5' }],
   ['"shadow" is no CSS property with a plain value.', { kind: 'shape', style: { shadow: { blur: 2 } } }],
   ['"hover" is no CSS property with a plain value.', { kind: 'shape', style: { hover: { fill: 'red' } } }],
 ])('%s', (message, raw) => {
@@ -109,6 +112,12 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     'icon',
     { set_style: { color: 'red' }, set_icon: { icon_name: 'lucide:sun' } },
     { setIcon: { color: 'red', iconName: 'sun', catalog: 'lucide' } },
+  ],
+  [
+    'makes icons larger',
+    'icon',
+    { set_style: { width: '40px', opacity: 0.5 } },
+    { resize: { width: 40 }, setStyle: { opacity: 0.5 } },
   ],
   [
     'colours paths',

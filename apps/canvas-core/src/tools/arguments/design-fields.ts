@@ -79,12 +79,11 @@ const SHORTHANDS = ['x', 'y', 'width', 'height', 'fill', 'radius', 'stroke'];
 /** What an agent wrote beside the maps instead of into them. */
 export function looseFields(layer: Fields): Fields {
   return Object.fromEntries(
-    Object.entries(layer).filter(
-      ([name, value]) =>
-        !SHORTHANDS.includes(name) &&
-        textOf(value) !== undefined &&
-        (MAPS.some((map) => FIELDS[map].has(name)) || PLACES.has(propertyOf(name))),
-    ),
+    Object.entries(layer).filter(([given, value]) => {
+      const name = camelCase(given);
+      const isDesign = MAPS.some((map) => FIELDS[map].has(name)) || PLACES.has(propertyOf(name));
+      return isDesign && !SHORTHANDS.includes(name) && textOf(value) !== undefined;
+    }),
   );
 }
 

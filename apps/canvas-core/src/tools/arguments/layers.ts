@@ -1,6 +1,8 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
 import { makeId } from '../../document/ids';
+import { parsePx } from '../../document/layer-box';
+import { MOST_LEVELS, tooDeep } from '../../document/nested-levels';
 import type { LayerNode, PathPrimitive } from '../../document/types';
 import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
 
@@ -23,16 +25,21 @@ const KINDS = new Map<string, LayerNode['kind']>([
 ]);
 
 /** A layer as an agent describes it, with everything inside it. */
-export function normalizeRawLayer(raw: unknown): LayerNode {
+export function normalizeRawLayer(raw: unknown, level = 0): LayerNode {
+  if (level >= MOST_LEVELS) throw tooDeep();
   if (!isRecord(raw)) throw new CanvasError('INVALID_INPUT', 'layer must be an object.');
   const word = typeof raw.kind === 'string' ? raw.kind.trim().toLowerCase() : '';
   const kind = KINDS.get(word);
   if (!kind) throw new CanvasError('INVALID_INPUT', `Unsupported layer kind "${textOf(raw.kind) ?? ''}".`);
+  for (const map of ['style', 'layout', 'effects', 'typography']) {
+    if (raw[map] === undefined || raw[map] === null || isRecord(raw[map])) continue;
+    throw new CanvasError('INVALID_INPUT', `${map} takes an object of CSS properties, such as {opacity: 0.5}.`);
+  }
   const given = { ...looseFields(raw), ...(isRecord(raw.style) && raw.style), ...shorthands(raw) };
   const fields = designFields({ kind, takesLayout: true }, { ...raw, style: given });
   const style = withExtraCss(fields.style);
   const { layout, effects, typography } = fields;
-  const own = ownFields(kind, raw, fields.own);
+  const own = ownFields(kind, raw, fields.own, level);
   if (own.kind === 'text') keepLines(own.content, typography, typography);
   const base = {
     id: named(raw.id) ?? makeId('lyr'),
@@ -47,7 +54,7 @@ export function normalizeRawLayer(raw: unknown): LayerNode {
 
 type OwnFields = LayerNode extends infer Layer ? (Layer extends LayerNode ? Omit<Layer, 'id' | 'name'> : never) : never;
 
-function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFields {
+function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields, level: number): OwnFields {
   switch (kind) {
     case 'shape':
       return { kind, shape: shapeOf(raw.shape), ...(isRecord(raw.line) && { line: lineOf(raw.line) }) };
@@ -62,7 +69,7 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
         kind,
         catalog: catalog === 'varnok' ? 'varnok' : 'lucide',
         iconName,
-        size: typeof raw.size === 'number' ? raw.size : 16,
+        size: parsePx(raw.size ?? raw.width ?? raw.height) ?? 16,
         ...(typeof strokeWidth === 'number' && { strokeWidth }),
         ...(color !== undefined && { color }),
       };
@@ -89,7 +96,10 @@ function ownFields(kind: LayerNode['kind'], raw: Fields, paint: Fields): OwnFiel
         fit: raw.fit === 'contain' ? 'contain' : 'cover',
       };
     case 'frame':
-      return { kind, children: Array.isArray(raw.children) ? raw.children.map(normalizeRawLayer) : [] };
+      return {
+        kind,
+        children: Array.isArray(raw.children) ? raw.children.map((child) => normalizeRawLayer(child, level + 1)) : [],
+      };
   }
 }
 
@@ -98,7 +108,12 @@ const singlePath = (d: unknown): PathPrimitive[] => (typeof d === 'string' ? [{ 
 /** Members of the layer itself that stand for fields of its style, and count before them. */
 function shorthands(raw: Fields): Fields {
   const style: Record<string, unknown> = {};
-  for (const side of ['x', 'y'] as const) if (typeof raw[side] === 'number') style[side] = raw[side];
+  for (const [place, side] of [
+    ['x', 'left'],
+    ['y', 'top'],
+  ] as const) {
+    if (textOf(raw[place]) !== undefined) style[side] = raw[place];
+  }
   for (const length of ['width', 'height', 'radius'] as const) {
     const value = raw[length];
     if (typeof value === 'number') style[length] = `${value}px`;
@@ -118,6 +133,7 @@ const named = (value: unknown) => (typeof value === 'string' && value.trim() ? v
 
 function shapeOf(value: unknown): 'rect' | 'ellipse' | 'line' {
   const shape = typeof value === 'string' ? value.toLowerCase() : '';
+  if (shape === 'circle') return 'ellipse';
   return shape === 'ellipse' || shape === 'line' ? shape : 'rect';
 }
 

@@ -18,26 +18,38 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-const PATCH_FIELDS = new Set(
-  `layer_id rename visible locked set_style set_layout set_effects set_text set_typography ${Object.keys(OPERATIONS).join(' ')}`.split(
-    ' ',
+const RECORDS = ['set_style', 'set_layout', 'set_effects', 'set_typography', ...Object.keys(OPERATIONS)];
+/** What each field of a patch takes; anything else would be passed over without a word. */
+const PATCH_FIELDS = new Map<string, { readonly takes: string; readonly fits: (value: unknown) => boolean }>([
+  ...['layer_id', 'rename', 'set_text'].map(
+    (name) => [name, { takes: 'a text', fits: (value: unknown) => textOf(value) !== undefined }] as const,
   ),
-);
+  ...['visible', 'locked'].map(
+    (name) => [name, { takes: 'true or false', fits: (value: unknown) => typeof value === 'boolean' }] as const,
+  ),
+  ...RECORDS.map((name) => [name, { takes: 'an object', fits: isRecord }] as const),
+]);
 
 /** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */
 type ChangedItem = Pick<LayerNode, 'kind' | 'style' | 'typography'> & { readonly isScreen?: true };
 
 /** One change as an agent describes it. */
-export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
-  const raw = isRecord(given) ? given : {};
+export function mapRawPatch(patch: unknown, find: (id: string) => ChangedItem | undefined): LayerPatch {
+  const raw = isRecord(patch) ? patch : {};
   const layerId = typeof raw.layer_id === 'string' && raw.layer_id.trim() ? raw.layer_id : undefined;
   if (layerId === undefined) {
     throw new CanvasError('INVALID_INPUT', 'Each patch must include a non-empty layer_id.');
   }
   const unknown = Object.keys(raw).filter((key) => !PATCH_FIELDS.has(key));
   if (unknown.length > 0) {
-    const known = [...PATCH_FIELDS].join(', ');
+    const known = [...PATCH_FIELDS.keys()].join(', ');
     throw new CanvasError('INVALID_INPUT', `Unknown patch fields: ${unknown.join(', ')}. Use ${known}.`);
+  }
+  for (const [name, { takes, fits }] of PATCH_FIELDS) {
+    const value = raw[name];
+    // Models write null for what they leave out.
+    if (value === undefined || value === null || fits(value)) continue;
+    throw new CanvasError('INVALID_INPUT', `${name} takes ${takes}.`);
   }
   checkLayout(raw.set_layout);
   const layer = find(layerId);
@@ -59,19 +71,25 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     ...(kind === 'icon' && own),
     ...setIcon,
     ...(setIcon?.iconName !== undefined && readIconName(setIcon.iconName)),
+    ...pixels('set_icon', present({ size: setIcon?.size })),
   };
   const path = { ...(kind === 'path' && own), ...operation(raw, 'replace_path') };
+  const rename = textOf(raw.rename);
   const setText = textOf(raw.set_text);
   if (kind === 'text') keepLines(setText, { ...layer?.typography, ...typography }, typography);
   keepLineHeight(layer?.typography ?? {}, typography);
-  const place = layer?.isScreen ? placeOfScreen(style) : {};
+  const place = layer?.isScreen ? placeOfScreen(style) : kind === 'icon' ? { resize: sizeOfIcon(style) } : {};
   const move = pixels('move', { ...place.move, ...operation(raw, 'move') });
   const size = { ...place.resize, ...operation(raw, 'resize') };
-  const resize = layer?.isScreen ? pixels('resize', size) : size;
+  const resize = layer?.isScreen ? pixels('resize', size) : kind === 'icon' ? pixels('resize', present(size)) : size;
   const reorder = operation(raw, 'reorder');
+  const index = reorder?.index ?? Number.MAX_SAFE_INTEGER;
+  if (typeof index !== 'number' || !Number.isInteger(index)) {
+    throw new CanvasError('INVALID_INPUT', 'reorder.index takes a whole number, 0 for the first place.');
+  }
   return {
     layerId,
-    ...(typeof raw.rename === 'string' && { rename: raw.rename }),
+    ...(rename !== undefined && { rename }),
     ...(typeof raw.visible === 'boolean' && { visible: raw.visible }),
     ...(typeof raw.locked === 'boolean' && { locked: raw.locked }),
     ...notEmpty('setStyle', style),
@@ -85,12 +103,17 @@ export function mapRawPatch(given: unknown, find: (id: string) => ChangedItem | 
     ...notEmpty('move', move),
     ...notEmpty('resize', resize),
     // Without an index the layer goes behind the others of its new place.
-    ...(reorder && { reorder: { index: Number.MAX_SAFE_INTEGER, ...reorder } }),
+    ...(reorder && { reorder: { ...reorder, index } }),
   };
 }
 
+/** Without what models leave out by writing null. */
+function present(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== null));
+}
+
 /** Pixels as numbers, however they were written. */
-function pixels(name: 'move' | 'resize', given: Fields): Fields {
+function pixels(name: 'move' | 'resize' | 'set_icon', given: Fields): Fields {
   return Object.fromEntries(
     Object.entries(given).map(([side, value]) => {
       const length = parsePx(value);
@@ -100,6 +123,13 @@ function pixels(name: 'move' | 'resize', given: Fields): Fields {
   );
 }
 
+/** A larger box alone would leave the drawing in it as small as it was. */
+function sizeOfIcon(style: Record<string, unknown>): Fields {
+  const sizes = Object.entries(style).filter(([field, value]) => /^(?:width|height)$/.test(field) && parsePx(value));
+  for (const [field] of sizes) delete style[field];
+  return Object.fromEntries(sizes);
+}
+
 const SCREEN_PLACE = { x: 'move', y: 'move', width: 'resize', height: 'resize' } as const;
 const NOT_OF_SCREENS = /^(?:extraCss\.)?(?:position|right|bottom|left|top|inset|margin)/;
 
@@ -107,7 +137,7 @@ const NOT_OF_SCREENS = /^(?:extraCss\.)?(?:position|right|bottom|left|top|inset|
  * A screen lies on its page: what CSS says of place and size means its own, and takes its content
  * nowhere. What was set of them before can still be removed.
  */
-function placeOfScreen(style: Fields & Record<string, unknown>): { move?: Fields; resize?: Fields } {
+function placeOfScreen(style: Record<string, unknown>): { move?: Fields; resize?: Fields } {
   const place: { move: Record<string, unknown>; resize: Record<string, unknown> } = { move: {}, resize: {} };
   for (const [field, value] of Object.entries(style)) {
     if (value === null) continue;
