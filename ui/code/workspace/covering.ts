@@ -1,4 +1,4 @@
-const isCanvasExpanded = () => document.querySelector('[data-canvas-expanded]') !== null;
+export const isCanvasExpanded = () => document.querySelector('[data-canvas-expanded]') !== null;
 
 /**
  * In a narrow window side panels lie over the conversation instead of beside it,
