@@ -73,6 +73,7 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await form.getByRole('textbox').fill('Say “Keep”');
   await page.keyboard.press('Enter');
   await page.getByRole('group', { name: 'Browser comments' }).getByText('Say “Keep”').waitFor();
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Comment on the page');
   // Nothing was loaded anew meanwhile.
   expect(cookies.length).toBe(asked);
 

@@ -2,7 +2,7 @@ import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop, failure } from '@varnok/shell/bridge';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type Ref, useEffect, useRef, useState } from 'react';
 import type { BrowserComment } from '../send/comment-text';
 import type { SidePanelTab } from '../workspace/panel-tabs';
 import { useBrowserPlacement } from './browser-placement';
@@ -21,6 +21,7 @@ interface BrowserTabProps {
 export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const { id, url, state } = tab;
   const area = useRef<HTMLDivElement>(null);
+  const commentButton = useRef<HTMLButtonElement>(null);
   const [problem, setProblem] = useState<string>();
   const [isPicking, setPicking] = useState(false);
   const [picked, setPicked] = useState<PickedElement>();
@@ -58,7 +59,11 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     if (!picked) return;
     const { width: _width, height: _height, image, ...element } = picked;
     comment({ id: crypto.randomUUID(), ...element, comment: text, image });
+    closeForm();
+  };
+  const closeForm = () => {
     setPicked(undefined);
+    commentButton.current?.focus();
   };
 
   return (
@@ -73,6 +78,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
         )}
         <AddressField shown={state?.url || url} go={go} />
         <BarButton
+          ref={commentButton}
           icon="message-circle-plus"
           label="Comment on the page"
           tooltip="Comment on an element"
@@ -119,12 +125,13 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           </button>
         </p>
       )}
-      {picked && <ElementComment picked={picked} submit={submit} cancel={() => setPicked(undefined)} />}
+      {picked && <ElementComment picked={picked} submit={submit} cancel={closeForm} />}
     </>
   );
 }
 
 interface BarButtonProps {
+  ref?: Ref<HTMLButtonElement>;
   icon: IconName;
   label: string;
   tooltip?: string;
@@ -133,9 +140,10 @@ interface BarButtonProps {
   press: () => void;
 }
 
-function BarButton({ icon, label, tooltip = label, disabled, pressed, press }: BarButtonProps) {
+function BarButton({ ref, icon, label, tooltip = label, disabled, pressed, press }: BarButtonProps) {
   return (
     <button
+      ref={ref}
       type="button"
       className="icon-button"
       aria-label={label}
