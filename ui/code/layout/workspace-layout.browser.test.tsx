@@ -79,6 +79,9 @@ test('who comes back from another product finds at once what was there', async (
   const place = document.body.appendChild(document.createElement('div'));
   const first = visit();
   await expect.element(composer).toBeVisible();
+  await button('New session').click();
+  await button('Back').click();
+  await expect.element(page.getByRole('heading', { name: 'Keep orders' })).toBeVisible();
   host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
   await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
   first.unmount();
@@ -88,6 +91,7 @@ test('who comes back from another product finds at once what was there', async (
   for (const text of ['Keep them through a restart', 'Allergen icons', 'menu']) {
     expect(place.textContent).toContain(text);
   }
+  await expect.element(button('Forward')).toBeEnabled();
   second.unmount();
   place.remove();
 });
