@@ -79,9 +79,10 @@ test('who comes back from another product finds at once what was there', async (
   const place = document.body.appendChild(document.createElement('div'));
   const first = visit();
   await expect.element(composer).toBeVisible();
-  await button('New session').click();
+  await button('Plugins').click();
   await button('Back').click();
   await expect.element(page.getByRole('heading', { name: 'Keep orders' })).toBeVisible();
+  await expect.element(composer).toHaveFocus();
   host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
   await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
   first.unmount();

@@ -18,14 +18,14 @@ export function useVisitedPlaces() {
     store.setState(({ visited }) => ({ visited: recordPlace(visited, place, standalone) }));
   }, [store, starting, isThere, folder, standalone, session, page]);
 
-  const navigate = (step: -1 | 1) => {
+  const navigate = async (step: -1 | 1) => {
     const next = stepTo(places, step);
     if (!next) return;
     store.setState({ visited: next.places });
     const { place } = next;
     if (place.page) store.openPlugins();
-    else if (place.folder !== null && place.session !== null) void conversations.open(place.folder, place.session);
-    else void conversations.create(place.folder ?? undefined);
+    else if (place.folder !== null && place.session !== null) await conversations.open(place.folder, place.session);
+    else await conversations.create(place.folder ?? undefined);
   };
   return { navigate, canGo: canGo(places) };
 }
