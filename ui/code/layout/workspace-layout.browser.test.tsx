@@ -182,6 +182,7 @@ test('the keyboard goes on where the user does', async () => {
   await button('Side panel').click();
   const panel = page.getByRole('complementary', { name: 'Side panel' });
   await panel.getByRole('button', { name: /^Changes/ }).click();
+  await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await panel.getByRole('button', { name: 'New tab' }).click();
   await panel.getByRole('tab', { name: /^New tab/ }).click();
   await userEvent.keyboard('{Delete}');
