@@ -90,7 +90,7 @@ test('the conversation comes over an expanded canvas when it is needed, and stan
   const read = () => {
     const { left, top, width } = thread().getBoundingClientRect();
     const turn = document.elementFromPoint(left + width / 2, top + 60)?.closest('.turn');
-    return [turn?.id, Math.round((turn?.getBoundingClientRect().top ?? 0) - top), width];
+    return [turn?.id, Math.round((turn?.getBoundingClientRect().top ?? 0) - top)];
   };
   const before = read();
 

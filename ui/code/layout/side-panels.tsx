@@ -4,7 +4,6 @@ import { shownMessages } from '../records/messages';
 import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
 import { type PanelSession, SidePanel } from '../side-panel/side-panel';
-import { isCanvasExpanded } from '../workspace/covering';
 import { frontCanvas } from '../workspace/expanded-canvas';
 import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../workspace/panel-tabs';
 import type { OpenSession } from '../workspace/use-open-session';
@@ -52,8 +51,6 @@ function useRoomForCanvas(tab: string | undefined, setWidth: (change: (width: nu
     if (!row) return undefined;
     let windowWidth = 0;
     const observer = new ResizeObserver(() => {
-      // Over the whole window it hides the sidebar only for a while.
-      if (isCanvasExpanded()) return;
       // The sidebar came or went; a window that changes its size says nothing about the panel.
       if (windowWidth !== 0 && windowWidth !== innerWidth) {
         windowWidth = innerWidth;

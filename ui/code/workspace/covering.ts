@@ -1,4 +1,4 @@
-export const isCanvasExpanded = () => document.querySelector('[data-canvas-expanded]') !== null;
+const isCanvasExpanded = () => document.querySelector('[data-canvas-expanded]') !== null;
 
 /**
  * In a narrow window side panels lie over the conversation instead of beside it,
