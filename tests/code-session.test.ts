@@ -118,6 +118,7 @@ test('nothing is lost when the page reloads, the Code host dies or the applicati
   process.kill(host?.id ?? expect.fail('No Code host runs'), 'SIGKILL');
   await page.getByRole('button', { name: 'Resume' }).click();
   await page.getByText('word word').waitFor();
+  await expect.poll(() => composer.evaluate((field) => field === document.activeElement)).toBe(true);
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await page.getByText('Stopped', { exact: true }).waitFor();
 

@@ -5,6 +5,7 @@ import { WelcomeBackground } from '@varnok/shell/kit/welcome-background';
 import { currentCodeAppearance } from '@varnok/shell/lib/code-appearance';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { type Ref, useCallback, useEffect, useMemo, useState } from 'react';
+import { writeAfter } from '../composer/dock-place';
 import type { SessionSource } from '../summary/summary-data';
 import { SummaryPanel } from '../summary/summary-panel';
 import type { Branch } from '../thread/steps/branch-context';
@@ -90,7 +91,7 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
           actions={{
             rewind: (message) => void history.rewind(message),
             fork: (message) => void history.fork(message),
-            resume: viewSession === undefined ? undefined : () => history.resume(viewSession),
+            resume: viewSession === undefined ? undefined : () => writeAfter(history.resume(viewSession)),
           }}
           branch={branch}
           currentChanges={changes?.value}

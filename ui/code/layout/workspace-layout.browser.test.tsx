@@ -79,6 +79,10 @@ test('who comes back from another product finds at once what was there', async (
   const place = document.body.appendChild(document.createElement('div'));
   const first = visit();
   await expect.element(composer).toBeVisible();
+  await button('Plugins').click();
+  await button('Back').click();
+  await expect.element(page.getByRole('heading', { name: 'Keep orders' })).toBeVisible();
+  await expect.element(composer).toHaveFocus();
   host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
   await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
   first.unmount();
@@ -88,6 +92,7 @@ test('who comes back from another product finds at once what was there', async (
   for (const text of ['Keep them through a restart', 'Allergen icons', 'menu']) {
     expect(place.textContent).toContain(text);
   }
+  await expect.element(button('Forward')).toBeEnabled();
   second.unmount();
   place.remove();
 });
@@ -177,6 +182,7 @@ test('the keyboard goes on where the user does', async () => {
   await button('Side panel').click();
   const panel = page.getByRole('complementary', { name: 'Side panel' });
   await panel.getByRole('button', { name: /^Changes/ }).click();
+  await expect.element(panel.getByRole('tab', { name: /^Changes/ })).toHaveFocus();
   await panel.getByRole('button', { name: 'New tab' }).click();
   await panel.getByRole('tab', { name: /^New tab/ }).click();
   await userEvent.keyboard('{Delete}');

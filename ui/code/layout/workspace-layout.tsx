@@ -4,9 +4,11 @@ import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { clientRouter } from '@varnok/shell/layout/client-router';
 import { returnRoute } from '@varnok/shell/layout/return-routes';
 import { SideControls } from '@varnok/shell/layout/side-controls';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useTheme } from '@varnok/shell/theme';
 import { type CSSProperties, useCallback, useState } from 'react';
 import { AppFolderContext } from '../apps/app-catalog';
+import { focusComposer } from '../composer/dock-place';
 import { PluginsPage } from '../plugins/plugins-page';
 import { skillsPlace } from '../workspace/current-session';
 import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
@@ -50,7 +52,13 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
   const hide = canvas ? (hidden: boolean) => setSideOverCanvas(!hidden) : hideSide;
   const toggleSide = () => hide(!isHidden);
   const history = useVisitedPlaces();
-  useWorkspaceKeys({ toggleSidebar: toggleSide, navigate: history.navigate });
+  const navigate = (step: -1 | 1) => {
+    void history.navigate(step).then(() => {
+      // The button may have gone out of use, and with Plugins goes what was focused there.
+      if (isFocusFree()) focusComposer();
+    });
+  };
+  useWorkspaceKeys({ toggleSidebar: toggleSide, navigate });
 
   return (
     <AppFolderContext value={folder}>
@@ -69,7 +77,7 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
           hidden={isHidden}
           toggle={toggleSide}
           switchProduct={switchProduct}
-          history={{ back: () => history.navigate(-1), forward: () => history.navigate(1), canGo: history.canGo }}
+          history={{ back: () => navigate(-1), forward: () => navigate(1), canGo: history.canGo }}
         />
         <WorkspaceSidebar user={user} />
         <PanelResizer

@@ -24,6 +24,7 @@ interface BrowserTabProps {
 export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const { id, url, state } = tab;
   const area = useRef<HTMLDivElement>(null);
+  const commentButton = useRef<HTMLButtonElement>(null);
   const [problem, setProblem] = useState<string>();
   const [isPicking, setPicking] = useState(false);
   const [picked, setPicked] = useState<PickedElement>();
@@ -65,6 +66,10 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     // The form goes, and the user goes on with the message.
     if (!isCovered()) focusComposer();
   };
+  const cancel = () => {
+    setPicked(undefined);
+    commentButton.current?.focus();
+  };
 
   return (
     <>
@@ -78,6 +83,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
         )}
         <AddressField shown={state?.url || url} go={go} />
         <IconButton
+          ref={commentButton}
           icon="message-circle-plus"
           label="Comment on the page"
           tooltip="Comment on an element"
@@ -124,7 +130,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           </button>
         </p>
       )}
-      {picked && <ElementComment picked={picked} submit={submit} cancel={() => setPicked(undefined)} />}
+      {picked && <ElementComment picked={picked} submit={submit} cancel={cancel} />}
     </>
   );
 }

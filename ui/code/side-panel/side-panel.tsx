@@ -80,13 +80,14 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
     const { activeElement, body } = document;
     if (shown && activeElement !== body && !panel.current?.contains(activeElement) && isCovered()) focusTab();
   }, [shown]);
+  const isCanvas = tabs.some(({ id: tab, kind }) => tab === active && kind === 'canvas');
   /** The keyboard is in the panel. */
   const isUsed = useRef(false);
   useEffect(() => {
     if (!isUsed.current || document.activeElement !== document.body) return;
-    // What had the focus went with its tab.
-    focusTab();
-  }, [tabs.length]);
+    // What had the focus went with its tab. A canvas hears its keys then, but not from its tab.
+    if (!isCanvas) focusTab();
+  }, [tabs.length, active, isCanvas]);
 
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
   const close = () => setState((last) => ({ ...last, open: false }));
@@ -149,7 +150,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
             <Icon name="plus" />
           </button>
           <span className="panel-space" />
-          {tabs.some(({ id: tab, kind }) => tab === active && kind === 'canvas') && <ExpandCanvasButton />}
+          {isCanvas && <ExpandCanvasButton />}
           <button
             type="button"
             className="icon-button"

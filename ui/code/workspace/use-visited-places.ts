@@ -1,12 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { canGo, NO_PLACES, recordPlace, stepTo } from './visited-places';
+import { canGo, recordPlace, stepTo } from './visited-places';
 import { useWorkspace, useWorkspaceState } from './workspace';
 
 /** Back and forward through the conversations that were open. */
 export function useVisitedPlaces() {
   const { conversations, store, views } = useWorkspace();
-  const [places, setPlaces] = useState(NO_PLACES);
+  const places = useWorkspaceState((state) => state.visited);
   const { folder, standalone = false, session } = useWorkspaceState((state) => state.active);
   const starting = useWorkspaceState((state) => state.starting);
   const page = useWorkspaceState((state) => state.page);
@@ -15,17 +15,17 @@ export function useVisitedPlaces() {
   useEffect(() => {
     if (starting || !isThere) return;
     const place = { folder, session: page ? null : session, page };
-    setPlaces((last) => recordPlace(last, place, standalone));
-  }, [starting, isThere, folder, standalone, session, page]);
+    store.setState(({ visited }) => ({ visited: recordPlace(visited, place, standalone) }));
+  }, [store, starting, isThere, folder, standalone, session, page]);
 
-  const navigate = (step: -1 | 1) => {
+  const navigate = async (step: -1 | 1) => {
     const next = stepTo(places, step);
     if (!next) return;
-    setPlaces(next.places);
+    store.setState({ visited: next.places });
     const { place } = next;
     if (place.page) store.openPlugins();
-    else if (place.folder !== null && place.session !== null) void conversations.open(place.folder, place.session);
-    else void conversations.create(place.folder ?? undefined);
+    else if (place.folder !== null && place.session !== null) await conversations.open(place.folder, place.session);
+    else await conversations.create(place.folder ?? undefined);
   };
   return { navigate, canGo: canGo(places) };
 }

@@ -7,6 +7,7 @@ import type { PendingRestore } from '../composer/composer-dock';
 import type { ActiveConversation, PlaceFacts } from './current-session';
 import type { SessionMark } from './live-views';
 import type { SidePanelState } from './panel-tabs';
+import { NO_PLACES, type VisitedPlaces } from './visited-places';
 import { readActiveConversation, readLastProject, readSessionModels } from './workspace-storage';
 
 /** A question asked beside the task. */
@@ -52,6 +53,8 @@ export interface WorkspaceState extends PlaceFacts {
   page: 'skills' | undefined;
   /** What Plugins was opened for. */
   plugins: PluginsRequest;
+  /** For the way back, also after another product or the settings. */
+  visited: VisitedPlaces;
   usage: WeeklyUsage | undefined;
   /** For conversations without a choice of their own. */
   model: ModelChoice;
@@ -107,6 +110,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     unreachable: undefined,
     page: undefined,
     plugins: { opened: 0 },
+    visited: NO_PLACES,
     usage: undefined,
     model: storedModelChoice(),
     sessionModels: readSessionModels(),

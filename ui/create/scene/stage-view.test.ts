@@ -47,10 +47,11 @@ test.each([
   });
 });
 
-test('a view moves no further than it has to', () => {
+test('a view moves no further than it has to, and leaves room for the zoom buttons', () => {
   const half = { width: 71, height: 71 };
   expect(viewShowing(view, { x: 0, y: 0 }, half, stage)).toBe(view);
   expect(viewShowing(view, { x: 480, y: 0 }, half, stage)).toEqual({ ...view, x: 500 - 55 });
+  expect(viewShowing(view, { x: 0, y: 260 }, half, stage)).toEqual({ ...view, y: 350 - 29 });
 });
 
 test('a view rests on whole pixels of the screen', () => {

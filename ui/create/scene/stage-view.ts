@@ -9,6 +9,8 @@ const MOST = 2.5;
 export const isZoom = (scale: number) => scale >= LEAST && scale <= MOST;
 /** Pixels between what is to be seen and the stage's edge. */
 const EDGE = 4;
+/** Below there are the zoom buttons. */
+const LOWER_EDGE = 48;
 /** Pixels that may show beyond the world's edge. */
 const BEYOND = 32;
 
@@ -69,12 +71,13 @@ export function zoomAt(view: CreateView, factor: number, point: Point, size: Siz
 
 /** Brings a box of the world into sight with as little movement as possible. */
 export function viewShowing(view: CreateView, centre: Point, half: Size, size: Size): CreateView {
-  const axis = (offset: number, at: number, reach: number, length: number) => {
+  const axis = (offset: number, at: number, reach: number, end: number) => {
     const middle = offset + at * view.scale;
-    const room = reach * view.scale + EDGE;
-    return room * 2 > length ? length / 2 - middle : clampNumber(middle, room, length - room) - middle;
+    const first = EDGE + reach * view.scale;
+    const last = end - reach * view.scale;
+    return (first > last ? (first + last) / 2 : clampNumber(middle, first, last)) - middle;
   };
-  const x = axis(view.x, centre.x, half.width, size.width);
-  const y = axis(view.y, centre.y, half.height, size.height);
+  const x = axis(view.x, centre.x, half.width, size.width - EDGE);
+  const y = axis(view.y, centre.y, half.height, size.height - LOWER_EDGE);
   return x === 0 && y === 0 ? view : clampStageView({ ...view, x: view.x + x, y: view.y + y }, size);
 }
