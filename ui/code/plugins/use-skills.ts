@@ -36,8 +36,9 @@ export function useSkills(folder: string): Skills {
     setInventoryError(undefined);
     try {
       const skills = readSkills(await code.call('skills.list', { directory: folder }));
+      if (!isNewest()) return;
       known.installed.set(folder, skills);
-      if (isNewest()) setInstalled(skills);
+      setInstalled(skills);
     } catch (reason) {
       if (isNewest()) setInventoryError(failure(reason));
     }
