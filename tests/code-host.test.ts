@@ -59,6 +59,15 @@ test('a turn: the plan, a permission, an edit, a command, and the changes of it 
   expect(changes[1]?.patch).toBe('@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n');
 });
 
+test('a command that took too long tells when it was stopped, and what it had written', async () => {
+  const input = { command: 'echo begun; sleep 30', seconds: 0.5 };
+  const host = await start([{ calls: [{ tool: 'shell', input }] }, { text: 'Too slow.' }]);
+  await host.call('session.setPermissions', { directory: folder, profile: YOLO });
+  const [ran] = tools(await host.rest(await host.send(folder, 'Wait for it')));
+  const content = expect.stringMatching(/^begun\n\(Stopped after 0.5 seconds/);
+  expect(ran?.state).toMatchObject({ status: 'completed', metadata: { stoppedAfter: 0.5 }, content });
+});
+
 test('what the user refuses does not happen, and the agent goes on', async () => {
   await writeFile(file('kept.txt'), 'kept');
   const host = await start([

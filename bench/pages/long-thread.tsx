@@ -12,6 +12,8 @@ import { frames, workOf } from './moments';
 
 let show: (event: CodeViewEvent) => void = () => undefined;
 
+const bookmark = { place: undefined };
+
 function Session({ first }: { first: CodeViewEvent }) {
   const [event, setEvent] = useState(first);
   show = setEvent;
@@ -22,6 +24,8 @@ function Session({ first }: { first: CodeViewEvent }) {
   return (
     <div className="pane" style={{ display: 'flex', flexDirection: 'column', height: '100vh', position: 'relative' }}>
       <ThreadList
+        conversation="s"
+        bookmark={bookmark}
         turns={turns}
         working={working}
         view={view}

@@ -1,6 +1,7 @@
 import { findItemInDoc } from '@varnok/canvas-core/interface';
 import { desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { DelayedStatus } from '@varnok/shell/kit/loading';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
@@ -70,10 +71,10 @@ export function CanvasView(props: CanvasViewProps) {
             {loadError}
           </p>
         ) : (
-          <p className="cv-loading">
+          <DelayedStatus className="cv-loading">
             <span className="spinner" />
             Loading canvas…
-          </p>
+          </DelayedStatus>
         )}
       </div>
     );

@@ -8,6 +8,7 @@ import { draftOf } from './drafts/drafts';
 import { createPreparedSessions } from './send/prepared-sessions';
 import { createSending } from './send/send-message';
 import { followAppshots } from './send/take-appshots';
+import type { Bookmark } from './thread/left-place';
 import { createConversations } from './workspace/conversations';
 import { currentPlace } from './workspace/current-session';
 import { createExpandedCanvas } from './workspace/expanded-canvas';
@@ -66,6 +67,7 @@ export function createWorkspace() {
     canvas,
     isShown: () => visit !== undefined,
   });
+  const bookmark: Bookmark = { place: undefined };
   const prepared = createPreparedSessions({ store, conversations, history });
 
   const refreshUsage = () => {
@@ -181,6 +183,7 @@ export function createWorkspace() {
     panels,
     terminals,
     canvas,
+    bookmark,
     reopen,
     start,
   };

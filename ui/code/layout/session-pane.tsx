@@ -29,7 +29,7 @@ const NO_CHANGES: never[] = [];
 
 /** Greeting or thread, and the dock below it. */
 export function SessionPane({ ref, thread, session, activity, summary }: SessionPaneProps) {
-  const { history, panels, projects, reopen, store } = useWorkspace();
+  const { bookmark, history, panels, projects, reopen, store } = useWorkspace();
   const { folder, key, live, turns, pending, viewSession, opening, projectState, project } = session;
   const starting = useWorkspaceState((state) => state.starting);
   const notice = useWorkspaceState((state) => state.notice);
@@ -82,6 +82,8 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
         <ThreadList
           key={key}
           ref={thread}
+          conversation={key}
+          bookmark={bookmark}
           turns={turns}
           pending={pending}
           working={live?.working ?? false}

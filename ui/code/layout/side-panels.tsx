@@ -1,5 +1,5 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
-import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { memo, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { shownMessages } from '../records/messages';
 import { isSummaryBusy } from '../records/subagents';
 import type { BackgroundItem } from '../side-panel/launch-page';
@@ -8,7 +8,7 @@ import { frontCanvas } from '../workspace/expanded-canvas';
 import { EMPTY_SIDE_PANEL, type SidePanelState, sidePanelTabKinds, tabTitle } from '../workspace/panel-tabs';
 import type { OpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
-import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, readWidth, storeWidth } from '../workspace/workspace-storage';
+import { MAIN_COLUMN_RESERVE, PANEL_WIDTH, storeWidth } from '../workspace/workspace-storage';
 import type { SessionActivity } from './session-activity';
 
 interface SidePanelsProps {
@@ -21,9 +21,9 @@ export function SidePanels({ session, activity }: SidePanelsProps) {
   const { folder } = session;
   const panels = useWorkspaceState((state) => state.panels);
   const front = useWorkspaceState(frontCanvas);
-  const [width, setWidth] = useState(() => readWidth('panelWidth'));
+  const width = useWorkspaceState((state) => state.panelWidth);
   const shown = usePanelSession(session, activity);
-  useRoomForCanvas(front?.id, setWidth);
+  useRoomForCanvas(front?.id);
   return [...panels]
     .filter(([, { tabs }]) => tabs.length > 0)
     .map(([owner, state]) => (
@@ -33,7 +33,6 @@ export function SidePanels({ session, activity }: SidePanelsProps) {
         state={state}
         session={owner === folder ? shown : undefined}
         width={width}
-        setWidth={setWidth}
       />
     ));
 }
@@ -45,7 +44,8 @@ const WIDEST_CANVAS = 820;
 const MARGINS = 48;
 
 /** A canvas that comes to the front gets a wider panel, as far as the thread keeps its room; it isn't remembered. */
-function useRoomForCanvas(tab: string | undefined, setWidth: (change: (width: number) => number) => void) {
+function useRoomForCanvas(tab: string | undefined) {
+  const { store } = useWorkspace();
   useLayoutEffect(() => {
     const row = tab && document.querySelector('.side-panel[data-open]')?.parentElement;
     if (!row) return undefined;
@@ -58,11 +58,12 @@ function useRoomForCanvas(tab: string | undefined, setWidth: (change: (width: nu
       }
       windowWidth = innerWidth;
       const room = Math.min(WIDEST_CANVAS, row.clientWidth - MAIN_COLUMN_RESERVE - MARGINS);
-      setWidth((width) => (width < CANVAS_ROOM ? Math.max(width, PANEL_WIDTH.min, room) : width));
+      const { panelWidth } = store.getState();
+      if (panelWidth < CANVAS_ROOM) store.setState({ panelWidth: Math.max(panelWidth, PANEL_WIDTH.min, room) });
     });
     observer.observe(row);
     return () => observer.disconnect();
-  }, [tab, setWidth]);
+  }, [tab, store]);
 }
 
 interface FolderPanelProps {
@@ -71,16 +72,21 @@ interface FolderPanelProps {
   /** Absent while another folder is open. */
   session: PanelSession | undefined;
   width: number;
-  setWidth: (width: number) => void;
 }
 
-const FolderPanel = memo(function FolderPanel({ folder, state, session, width, setWidth }: FolderPanelProps) {
-  const { panels } = useWorkspace();
+const FolderPanel = memo(function FolderPanel({ folder, state, session, width }: FolderPanelProps) {
+  const { panels, store } = useWorkspace();
   const setState = useCallback(
     (change: (last: SidePanelState) => SidePanelState) => panels.update(folder, change),
     [panels, folder],
   );
-  const resize = useMemo(() => ({ set: setWidth, save: (next: number) => storeWidth('panelWidth', next) }), [setWidth]);
+  const resize = useMemo(
+    () => ({
+      set: (panelWidth: number) => store.setState({ panelWidth }),
+      save: (next: number) => storeWidth('panelWidth', next),
+    }),
+    [store],
+  );
   // Out of sight it keeps what it showed last, and with it what the user had unfolded or typed.
   const last = useRef(session);
   if (session) last.current = session;

@@ -69,6 +69,7 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
 });
 
 test('who comes back from another product finds at once what was there', async () => {
+  await page.viewport(1400, 800);
   const host = stubHost({ folders: ['/work/shop', '/work/menu'], rows });
   persistent.writeJson('varnok-code-active', { folder: '/work/shop', session: 'a' });
   const visit = () => {
@@ -76,13 +77,20 @@ test('who comes back from another product finds at once what was there', async (
     flushSync(() => root.render(<CodeApp user={{ name: 'Ines Falk', image: null }} />));
     return root;
   };
+  const tabs = [{ id: 'tab_1', kind: 'canvas', canvasId: 'cnv_1', name: 'Orders' }];
+  perWindow.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
   const place = document.body.appendChild(document.createElement('div'));
+  const panelWidth = () => place.querySelector<HTMLElement>('.side-panel')?.style.cssText;
   const first = visit();
+  const usualWidth = panelWidth();
   await expect.element(composer).toBeVisible();
   await button('Plugins').click();
   await button('Back').click();
   await expect.element(page.getByRole('heading', { name: 'Keep orders' })).toBeVisible();
   await expect.element(composer).toHaveFocus();
+  // A canvas gets more room.
+  await expect.poll(panelWidth).not.toBe(usualWidth);
+  const canvasWidth = panelWidth();
   host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
   await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
   first.unmount();
@@ -93,6 +101,7 @@ test('who comes back from another product finds at once what was there', async (
     expect(place.textContent).toContain(text);
   }
   await expect.element(button('Forward')).toBeEnabled();
+  expect(panelWidth()).toBe(canvasWidth);
   second.unmount();
   place.remove();
 });

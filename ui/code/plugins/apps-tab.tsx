@@ -66,8 +66,17 @@ export function AppsTab(props: AppsTabProps) {
   return <AppLists query={query} lists={lists} connection={connection} capabilities={capabilities} open={setDetail} />;
 }
 
+interface FoundCapabilities {
+  id: string;
+  data: AppCapabilities | 'unavailable';
+}
+
+/** Those of the app that was shown last. */
+let lastFound: FoundCapabilities | undefined;
+
 function useCapabilities(folder: string, app: string | undefined) {
-  const [found, setFound] = useState<{ id: string; data: AppCapabilities | 'unavailable' }>();
+  const [found, setFound] = useState(lastFound);
+  useEffect(() => void (lastFound = found), [found]);
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
     if (app === undefined) return;

@@ -73,6 +73,12 @@ test('a catalogue that is away for a moment stays on screen, and nothing in it c
   await expect.element(page.getByRole('button', { name: 'App 3', exact: true })).toBeDisabled();
 });
 
+test('who comes back finds the apps at once, before they are read again', async () => {
+  await open({ 'apps.catalog': () => apps });
+  await open({ 'apps.catalog': () => new Promise(() => {}) });
+  expect(page.getByRole('button', { name: 'App 3', exact: true }).elements()).toHaveLength(2);
+});
+
 test('what failed for one app is not said of another', async () => {
   await open(
     { 'apps.catalog': () => apps.map((app) => ({ ...app, status: 'connected' })) },

@@ -18,14 +18,17 @@ export const APPS_UNAVAILABLE_TEXT = 'Apps aren’t available right now. Try aga
 /** Milliseconds until the sign-in is asked about: at first, later, after a failure. */
 const POLL = { first: 1200, next: 2000, afterFailure: 5000 };
 
+/** By folder: whoever comes back finds them at once, and they are asked for anew. */
+const known = new Map<string, readonly AppRecord[]>();
+
 /** The apps of the catalogue, and what leads in and out of them. */
 export function useAppConnection(folder: string, show: (detail: { id: string }) => void) {
-  const [apps, setApps] = useState<readonly AppRecord[]>();
+  const [apps, setApps] = useState(() => known.get(folder));
   const [pending, setPending] = useState<{ app: string; link: AppSignInLink }>();
   const [outcome, setOutcome] = useState<Outcome>();
   const [catalogError, setCatalogError] = useState<string>();
   const [actionError, setActionError] = useState<{ text: string; app?: string }>();
-  const [isLoading, setLoading] = useState(false);
+  const [isLoading, setLoading] = useState(true);
   const [isBusy, setBusy] = useState(false);
   const isWorking = useRef(false);
   const beginLoad = useNewestAnswer();
@@ -38,6 +41,7 @@ export function useAppConnection(folder: string, show: (detail: { id: string }) 
       const list = readAppRecords(await code.call('apps.catalog', { directory: folder }));
       if (!isNewest()) return;
       ingestAppCatalog(list);
+      known.set(folder, list);
       setApps(list);
       setCatalogError(undefined);
     } catch (error) {

@@ -17,11 +17,17 @@ export interface Skills {
   change: (work: () => Promise<unknown>) => Promise<void>;
 }
 
+/** By folder: whoever comes back finds them at once, and they are asked for anew. */
+const known = {
+  installed: new Map<string, readonly SkillRecord[]>(),
+  featured: new Map<string, readonly FeaturedSkill[]>(),
+};
+
 /** The skills on this computer, and those worth having. */
 export function useSkills(folder: string): Skills {
-  const [installed, setInstalled] = useState<readonly SkillRecord[]>();
+  const [installed, setInstalled] = useState(() => known.installed.get(folder));
   const [inventoryError, setInventoryError] = useState<string>();
-  const [featured, setFeatured] = useState<readonly FeaturedSkill[]>();
+  const [featured, setFeatured] = useState(() => known.featured.get(folder));
   const [error, setError] = useState<string>();
   const begin = useNewestAnswer();
 
@@ -30,7 +36,9 @@ export function useSkills(folder: string): Skills {
     setInventoryError(undefined);
     try {
       const skills = readSkills(await code.call('skills.list', { directory: folder }));
-      if (isNewest()) setInstalled(skills);
+      if (!isNewest()) return;
+      known.installed.set(folder, skills);
+      setInstalled(skills);
     } catch (reason) {
       if (isNewest()) setInventoryError(failure(reason));
     }
@@ -42,7 +50,11 @@ export function useSkills(folder: string): Skills {
     void code
       .call('skills.featured', { directory: folder })
       .catch(() => [])
-      .then((skills) => isShown && setFeatured(readFeaturedSkills(skills)));
+      .then((answer) => {
+        const skills = readFeaturedSkills(answer);
+        known.featured.set(folder, skills);
+        if (isShown) setFeatured(skills);
+      });
     return () => {
       isShown = false;
     };

@@ -33,10 +33,12 @@ export function useFileAnswer(directory: string | undefined, query: string | und
       return;
     }
     let live = true;
+    // Where nothing is typed there is no pause to wait for.
+    const pause = query === '' ? 0 : TYPING_PAUSE;
     const timer = setTimeout(async () => {
       const found = await code.call('files.find', { directory, query }).catch(() => []);
       if (live) setAnswer({ query, matches: readFileMatches(found).slice(0, MATCHES) });
-    }, TYPING_PAUSE);
+    }, pause);
     return () => {
       live = false;
       clearTimeout(timer);

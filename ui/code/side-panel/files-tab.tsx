@@ -50,7 +50,8 @@ export function useFileEntry(folder: string, words: string | undefined, enter: (
     if (isWaiting) early.current = words;
     else enter(matches);
   };
-  return { files: matches, submit };
+  // Before the first answer nobody knows whether there are any.
+  return { files: matches, hasNone: query !== undefined && matches.length === 0, submit };
 }
 
 interface PanelSearchProps {
@@ -98,7 +99,7 @@ interface FilesTabProps {
 export function FilesTab({ folder, openFile, active }: FilesTabProps) {
   const [query, setQuery] = useState('');
   const words = query.trim();
-  const { files: results, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
+  const { files: results, hasNone, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
   return (
     <>
       <PanelSearch
@@ -111,7 +112,7 @@ export function FilesTab({ folder, openFile, active }: FilesTabProps) {
       />
       <div className="panel-scroll panel-list" role="listbox" aria-label="Files">
         <FileResults results={results} openFile={openFile} />
-        {results.length === 0 && (
+        {hasNone && (
           <p className="panel-note">{words ? 'No files match.' : 'Type to find a file. It opens in a tab here.'}</p>
         )}
       </div>

@@ -55,7 +55,7 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
   /** A file is meant rather than a web site of the same name. */
   const meant = (found: readonly FileMatch[]) =>
     found.find(({ path }) => !isUrl || baseName(path).toLowerCase() === words.toLowerCase());
-  const { files, submit } = useFileEntry(folder, namesFiles ? words : undefined, (found) => {
+  const { files, hasNone, submit } = useFileEntry(folder, namesFiles ? words : undefined, (found) => {
     const file = meant(found);
     if (file) openFile(file.uri);
     else if (isUrl) openURL(words);
@@ -121,7 +121,7 @@ export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, back
             <>
               <h3 className="heading">Files</h3>
               <FileResults results={files} openFile={openFile} />
-              {files.length === 0 && <p className="panel-note">No files match.</p>}
+              {hasNone && <p className="panel-note">No files match.</p>}
             </>
           )}
         </div>

@@ -2,9 +2,11 @@ import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { buildTurns } from '../turns/build-turns';
+import type { Bookmark } from './left-place';
 import { ThreadList } from './thread-list';
 
 /* Messages oldest first, as they come to be. */
@@ -31,6 +33,8 @@ const actions = { rewind: vi.fn(), fork: vi.fn(), resume: vi.fn(async () => unde
 const branch = { directory: '/work', session: 's', children: [], avatars: new Map() };
 let update: (messages: Raw[], working?: boolean, more?: Raw) => void = () => undefined;
 
+let bookmark: Bookmark = { place: undefined };
+
 function Session({ first }: { first: Raw[] }) {
   const [state, setState] = useState({ messages: first, working: false, more: {} });
   update = (messages, working = false, more = {}) => flushSync(() => setState({ messages, working, more }));
@@ -39,6 +43,8 @@ function Session({ first }: { first: Raw[] }) {
   return (
     <div className="pane" style={{ display: 'flex', flexDirection: 'column', height: 400, position: 'relative' }}>
       <ThreadList
+        conversation="s"
+        bookmark={bookmark}
         turns={buildTurns(view, '/work')}
         working={state.working}
         view={view}
@@ -58,7 +64,39 @@ const painted = () => new Promise((resolve) => requestAnimationFrame(() => reque
 /** Where a text stands on the screen. */
 const topOf = (text: string) => page.getByText(text, { exact: true }).element().getBoundingClientRect().top;
 
-beforeEach(() => vi.clearAllMocks());
+beforeEach(() => {
+  vi.clearAllMocks();
+  bookmark = { place: undefined };
+});
+
+test('whoever comes back goes on reading where they were, also in the middle of a long turn', async () => {
+  const turns = Array.from({ length: 20 }, (_, at) => [asked(`${at}`, `Question ${at}`), wrote(`a${at}`, lines(30))]);
+  const content = <Session first={turns.flat()} />;
+  const place = document.body.appendChild(document.createElement('div'));
+  const visit = () => {
+    const root = createRoot(place);
+    flushSync(() => root.render(content));
+    return root;
+  };
+  const first = visit();
+  await painted();
+  thread().scrollTop = thread().scrollHeight / 2;
+  await painted();
+  await painted();
+  const seen = () => {
+    const { top } = thread().getBoundingClientRect();
+    const line = [...thread().querySelectorAll('p')].find((one) => one.getBoundingClientRect().top >= top);
+    return [line?.closest('.turn')?.id, line?.textContent, line?.getBoundingClientRect().top];
+  };
+  const before = seen();
+  first.unmount();
+  const second = visit();
+  expect(seen()).toEqual(before);
+  await painted();
+  expect(seen()).toEqual(before);
+  second.unmount();
+  place.remove();
+});
 
 test('follows what is new until the user reads something else, and then never moves it', async () => {
   const request = asked('1', 'Write');

@@ -28,6 +28,7 @@ import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
 import { HistoryRail } from './history-rail';
+import { type Bookmark, TURN_ID, useLeftPlace, useLeftTurn } from './left-place';
 import { type Branch, BranchContext } from './steps/branch-context';
 import { type MessageActions, MessageActionsContext } from './turn-actions';
 import { TurnView, type TurnViewProps } from './turn-view';
@@ -43,6 +44,9 @@ export interface ThreadPlace {
 
 interface ThreadListProps {
   ref?: Ref<ThreadPlace>;
+  /** Key of what is shown. */
+  conversation: string;
+  bookmark: Bookmark;
   /** Oldest first. */
   turns: readonly Turn[];
   /** The message that is being sent. */
@@ -71,18 +75,20 @@ export function ThreadList(props: ThreadListProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const jumpShape = useRef<HTMLCanvasElement>(null);
-  const [following] = useState<Following>(() => ({ current: true, top: 0 }));
+  const leftTurn = useLeftTurn(props);
+  const [following] = useState<Following>(() => ({ current: leftTurn === undefined, top: 0 }));
   const [showsJump, setShowsJump] = useState(false);
 
   // A long session first shows its end; its whole length and the history follow a moment later.
-  const [isWhole, setWhole] = useState(turns.length <= FIRST_TURNS);
+  const [isWhole, setWhole] = useState(turns.length <= FIRST_TURNS || leftTurn !== undefined);
   useEffect(() => startTransition(() => setWhole(true)), []);
   const all = useMemo(() => {
     const listed = withPending(turns, pending);
     return isWhole ? listed : listed.slice(-FIRST_TURNS);
   }, [turns, pending, isWhole]);
   const ids = useMemo(() => all.map(({ id }) => id), [all]);
-  const { placeOf, look } = useShownTurns(ids, scroller, list);
+  useLeftPlace(props, scroller, list, following);
+  const { placeOf, look } = useShownTurns(ids, scroller, list, leftTurn);
   const intros = useMemo(() => modelIntroductions(turns, models), [turns, models]);
 
   const newest = useNewest({ openReview, actions, all });
@@ -235,11 +241,7 @@ function withPending(turns: readonly Turn[], pending: ThreadListProps['pending']
 /** A turn, or its empty place while it is far from what is seen. */
 const TurnSlot = memo(function TurnSlot({ height, ...props }: TurnViewProps & Pick<TurnPlace, 'height'>) {
   return (
-    <section
-      id={`code-turn-${props.turn.id}`}
-      className={height === undefined ? 'turn' : 'turn waiting'}
-      style={{ height }}
-    >
+    <section id={TURN_ID + props.turn.id} className={height === undefined ? 'turn' : 'turn waiting'} style={{ height }}>
       {height === undefined && (
         <Boundary name="This turn">
           <TurnView {...props} />

@@ -8,7 +8,7 @@ import type { ActiveConversation, PlaceFacts } from './current-session';
 import type { SessionMark } from './live-views';
 import type { SidePanelState } from './panel-tabs';
 import { NO_PLACES, type VisitedPlaces } from './visited-places';
-import { readActiveConversation, readLastProject, readSessionModels } from './workspace-storage';
+import { readActiveConversation, readLastProject, readSessionModels, readWidth } from './workspace-storage';
 
 /** A question asked beside the task. */
 export interface SideQuestion {
@@ -75,6 +75,8 @@ export interface WorkspaceState extends PlaceFacts {
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;
+  /** Of the side panel, in pixels. */
+  panelWidth: number;
 
   /** The user wants a canvas that is in front to lie over the workspace. */
   canvasExpanded: boolean;
@@ -121,6 +123,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     rewound: undefined,
     sideQuestions: [],
     panels,
+    panelWidth: readWidth('panelWidth'),
     canvasExpanded: false,
     canvasChatOpen: false,
     canvasRefs: [],

@@ -1,4 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { DelayedStatus } from '@varnok/shell/kit/loading';
 import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Bubble } from '../bubbles/bubble';
 import { OrbitChoices } from '../bubbles/orbit-choices';
@@ -73,11 +74,7 @@ export function Stage({ light, hasGlass }: StageProps) {
         )}
       </div>
       {hasGlass && <FloatingGlass light={light} />}
-      {isLoading && (
-        <p className="create-empty" role="status">
-          Loading sessions…
-        </p>
-      )}
+      {isLoading && <DelayedStatus className="create-empty">Loading sessions…</DelayedStatus>}
       {isShown && isEmpty && <StartHint />}
       {isShown && <Floating key={session} />}
       {isShown && <ZoomControls />}

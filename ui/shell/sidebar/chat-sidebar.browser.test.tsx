@@ -67,6 +67,18 @@ test('a conversation is renamed and deleted from the menu of its row', async () 
   expect(remove.mock.calls).toEqual([['oven']]);
 });
 
+test('the ring around the button of a row is not cut off where its day ends', async () => {
+  await showSidebar();
+  await userEvent.keyboard('{Shift}');
+  const button = row(`${list[1]?.title} options`).element() as HTMLElement;
+  button.focus();
+  const { outlineStyle, outlineOffset, outlineWidth } = getComputedStyle(button);
+  expect(outlineStyle).toBe('solid');
+  const day = button.closest('.history-day')?.getBoundingClientRect();
+  const edge = button.getBoundingClientRect().right + parseFloat(outlineOffset) + parseFloat(outlineWidth);
+  expect(edge).toBeLessThanOrEqual(day?.right ?? 0);
+});
+
 test('while something is under way nothing else begins, and the keyboard stays where it is', async () => {
   await showSidebar({ busy: true });
   await expect.element(row('New chat')).toBeDisabled();

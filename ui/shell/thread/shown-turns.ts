@@ -57,8 +57,10 @@ export function useShownTurns(
   ids: readonly string[],
   scroller: RefObject<HTMLElement | null>,
   list: RefObject<HTMLElement | null>,
+  /** Drawn from the beginning, too. */
+  first?: string,
 ): { placeOf: (id: string) => TurnPlace; look: () => void } {
-  const shown = useRef(new Set<string>());
+  const shown = useRef(new Set(first === undefined ? [] : [first]));
   const heights = useRef(new Map<string, number>());
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const frame = useRef<number>(undefined);

@@ -95,9 +95,11 @@ test('a message waits for canvas and computer, goes on unchanged and survives wi
 });
 
 test('each message that was accepted counts, and nothing else', async () => {
-  const { gate, accepted } = setUp({ 'session.queue': new Error('busy') });
+  const answers = { 'session.queue': new Error('busy'), 'session.command': { appIssue: { app: 'mail' } } };
+  const { gate, accepted } = setUp(answers);
   const place = { directory: '/project', session: 'ses_1' };
-  for (const method of ['session.send', 'session.command', 'session.open']) await gate(method, place);
+  const methods = ['session.send', 'conversations.enqueue', 'session.command', 'session.open'];
+  for (const method of methods) await gate(method, place);
   await expect(gate('session.queue', place)).rejects.toThrow('busy');
   expect(accepted).toHaveBeenCalledTimes(2);
 });

@@ -24,7 +24,9 @@ export interface CodeGateOptions {
 
 type Params = Record<string, unknown>;
 
-const MESSAGES = new Set(['session.send', 'session.queue', 'session.command']);
+const MESSAGES = new Set(['session.send', 'session.queue', 'session.command', 'conversations.enqueue']);
+/** An application has to be connected first: the message is still the user's draft. */
+const isHeldBack = (answer: unknown) => isRecord(answer) && answer.appIssue !== undefined;
 
 /** Answers `code:call`: admits a request by method, parameters and folder, then passes it on. */
 export function createCodeGate(options: CodeGateOptions): (method: unknown, params?: unknown) => Promise<unknown> {
@@ -101,7 +103,7 @@ export function createCodeGate(options: CodeGateOptions): (method: unknown, para
   };
   return async (method, given) => {
     const answer = await call(method, given);
-    if (MESSAGES.has(String(method))) options.accepted();
+    if (MESSAGES.has(String(method)) && !isHeldBack(answer)) options.accepted();
     return answer;
   };
 }
