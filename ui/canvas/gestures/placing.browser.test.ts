@@ -78,6 +78,9 @@ test.each(LAYERS)('a layer stays where it is when it is grouped with those besid
   const group = () => drawnLayer('badge').parentElement;
   await vi.waitFor(() => expect(group()?.dataset.layerName).toBe('Group'));
   expect(group()?.children).toHaveLength(1 + beside.length);
+  const around = boxOnStage(group() as Element);
+  expect(before.x - around.x).toBeGreaterThan(-0.5);
+  expect(around.x + around.width - before.x - before.width).toBeGreaterThan(-0.5);
   await expectSeenAt(before);
 });
 

@@ -148,4 +148,10 @@ export interface Box {
   readonly height: number;
 }
 
+/** A layer's box as its own coordinates would say it. */
+export interface MeasuredBox extends Box {
+  /** Where one sees it: transforms move a centred badge beside its coordinates, and turn a card out of them. */
+  readonly seen?: Box;
+}
+
 export type Actor = 'user' | 'agent';

@@ -5,15 +5,15 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode } from '../document/types';
+import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode, MeasuredBox } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { layerName } from './new-layers';
 
 export interface GroupInput {
   readonly ids: readonly string[];
   readonly name?: string;
-  /** Measured boxes by layer id, as the layers' own coordinates would say them; estimates stand in for missing ones. */
-  readonly bounds?: Readonly<Record<string, Box>>;
+  /** By layer id; estimates stand in for missing ones. */
+  readonly bounds?: Readonly<Record<string, MeasuredBox>>;
 }
 
 export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{ group: LayerNode }> {
@@ -26,9 +26,9 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   members.sort((a, b) => placeOf(a) - placeOf(b));
 
   const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
-  const boxes = members.map((member) => measured(member) ?? getLayerNumericBounds(member.layer));
+  const boxes = members.map((member): MeasuredBox => measured(member) ?? getLayerNumericBounds(member.layer));
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
-  const area = freelyPlaced ? unionOf(boxes) : undefined;
+  const area = freelyPlaced ? unionOf(boxes.map((box) => box.seen ?? box)) : undefined;
   // Between layers in flow, a placed one finds its place from the group, which lies where they do.
   const inFlow = members.filter(({ layer }) => layer.style?.position !== 'absolute').map(measured);
   const origin = area ?? (inFlow.every((box) => box !== undefined) ? unionOf(inFlow) : undefined);
@@ -128,7 +128,7 @@ function ownSize({ kind, style = {}, typography }: LayerNode, { width, height }:
   return { ...(!hasWidth && { width: `${Math.ceil(width)}px` }), ...(!hasHeight && { height: `${height}px` }) };
 }
 
-function measuredBox(bounds: GroupInput['bounds'], id: string): Box | undefined {
+function measuredBox(bounds: GroupInput['bounds'], id: string): MeasuredBox | undefined {
   const box = bounds && Object.hasOwn(bounds, id) ? bounds[id] : undefined;
   if (!box || ![box.x, box.y, box.width, box.height].every(Number.isFinite)) return undefined;
   return box.width > 0 && box.height > 0 ? box : undefined;
