@@ -12,7 +12,7 @@ import {
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { readDraftText } from '../stage/draft-text';
-import { measureLayer, seenInContainer } from '../stage/measured-box';
+import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
@@ -325,5 +325,10 @@ function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<stri
     const location = doc && findLayerInDoc(doc, id);
     return (location && measureLayer(parts, location)) ?? [];
   });
-  return Object.fromEntries(layers.map((one) => [one.layer.id, { ...one.box, seen: seenInContainer(one) }]));
+  return Object.fromEntries(
+    layers.map((one) => {
+      const { isLine, hasRoom } = lineOf(one);
+      return [one.layer.id, { ...one.box, seen: seenInContainer(one), isLine: isLine && !hasRoom }];
+    }),
+  );
 }

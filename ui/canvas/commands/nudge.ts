@@ -1,5 +1,5 @@
 import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
-import { NO_SIDES } from '../gestures/reparent';
+import { withoutSides } from '../gestures/reparent';
 import { boxInContainer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
@@ -38,6 +38,8 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
         : boxInContainer(parts, item);
     const to = { x: Math.round(x + dx), y: Math.round(y + dy) };
     if (!item.frame && !item.parent) return [{ layerId: id, move: to }];
-    return [{ layerId: id, setStyle: { ...to, ...NO_SIDES } }];
+    const element = parts.elements.layerElement(id);
+    const css = element && getComputedStyle(element);
+    return [{ layerId: id, setStyle: { ...to, ...withoutSides(item.layer, css) } }];
   });
 }

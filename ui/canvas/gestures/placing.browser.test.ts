@@ -13,6 +13,7 @@ const holder = (style: object, layout?: object, more: readonly LayerNode[] = [])
     style: { position: 'relative', width: '240px', height: '200px', ...style },
     layout: layout as never,
   });
+const heading = text('badge', { style: { margin: '0' }, typography: { textAlign: 'center' } });
 const other = shape('other', { style: { width: '40px', height: '30px', fill: '#2f4fd8' } });
 
 /** Where the layer is seen: itself, or what is shown of it while it leaves its row. */
@@ -22,12 +23,15 @@ const rounded = ({ x, y, width, height }: ReturnType<typeof seen>) => [x, y, wid
 const LAYERS: [name: string, layer: LayerNode][] = [
   ['centred', badge({ position: 'absolute', left: '50%', y: 60, transform: 'translateX(-50%)' })],
   ['centred by its margins', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
+  ['held by two sides', badge({ position: 'absolute', left: '20px', right: '60px', width: undefined, y: 60 })],
+  ['held by all sides', badge({ position: 'absolute', inset: '40px 60px', width: undefined, height: undefined })],
   ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
   ['with a margin', badge({ ...free, marginTop: '16px' })],
   ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],
   ['in a zoomed container', holder({ extraCss: { zoom: 0.5 } })],
   ['in a turned container', holder({ transform: 'rotate(90deg)' })],
   ['in a row', holder({}, { display: 'flex', padding: '20px', gap: '8px' }, [other])],
+  ['a centred heading', box('holder', [heading], { style: { width: '200px' } })],
   ['in a grid', holder({}, { display: 'grid', gridColumns: '1fr 2fr 1fr', gap: '8px', align: 'center' }, [other])],
   [
     'placed from another than its container',
@@ -138,6 +142,29 @@ test('what is scaled with others keeps its proportions, but a text still grows w
   await vi.waitFor(() => expect(layer('badge')?.style).toMatchObject({ x: 40, width: '120px', height: '40px' }));
   expect(layer('word')?.style).toEqual(at(220));
   expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
+});
+
+test('a label grows with its words in a group and in another container', async () => {
+  const style = { position: 'absolute', x: 40, y: 40, margin: '0' };
+  const label = text('label', { style, content: 'New', layout: { padding: '12px' } });
+  const card = box('card', [], { style: { x: 340, y: 0, width: '200px', height: '200px', fill: '#f3f3f3' } });
+  const { layer } = await showCanvas([label], [card]);
+  const size = () => boxOnStage(drawnLayer('label'));
+  const before = size();
+  dragLayer('label', 0, 0);
+  await userEvent.keyboard('{Control>}g{/Control}');
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerName).toBe('Group'));
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.keyboard('New today{Escape}');
+  await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: 'New today' }));
+  expect(size().height).toBe(before.height);
+  expect(size().width).toBeGreaterThan(before.width + 20);
+
+  await userEvent.keyboard('{Control>}zz{/Control}');
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerName).toBeUndefined());
+  dragLayer('label', boxOnStage(drawnLayer('card')).x + 20 - before.x, 0);
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerId).toBe('card'));
+  expect(layer('label')?.style?.width).toBeUndefined();
 });
 
 test('what is drawn from the edge of an artboard inwards lies in it, and what is drawn away from it does not', async () => {

@@ -210,7 +210,10 @@ function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean): L
   if (layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(to) } };
   const resize = changedSides(from, to);
   // Its lines would not follow the new width.
-  const wraps = layer.kind === 'text' && resize.width !== undefined && layer.typography?.whiteSpace === 'pre';
+  const wraps =
+    layer.kind === 'text' &&
+    resize.width !== undefined &&
+    /^(?:pre|nowrap)$/.test(String(layer.typography?.whiteSpace));
   return { ...patch, resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' } }) };
 }
 

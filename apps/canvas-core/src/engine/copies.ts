@@ -154,7 +154,9 @@ function addLayerCopy(
     const { x: right = LAYER_OFFSET, y: down = LAYER_OFFSET } = offset;
     const { x, y } = getLayerNumericBounds(layer);
     const { style = {} } = layer;
-    const isHeldElsewhere = [style.x ?? style.left, style.y ?? style.top].some((side) => parsePx(side) === null);
+    const isHeldElsewhere =
+      [style.x ?? style.left, style.y ?? style.top].some((side) => parsePx(side) === null) ||
+      [style.right, style.bottom].some((side) => side !== undefined);
     layer =
       isHeldElsewhere && !onPage ? movedLayer(layer, right, down) : positionLayer(layer, x + right, y + down, onPage);
   }

@@ -35,8 +35,9 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   const children = members.map((member, at): LayerNode => {
     const box = boxes[at];
     if (!origin || !box || (!area && member.layer.style?.position !== 'absolute')) return member.layer;
-    const child = positionLayer(member.layer, box.x - origin.x, box.y - origin.y, false);
-    return measured(member) ? { ...child, style: { ...child.style, ...ownSize(member.layer, box) } } : child;
+    const layer = box.isLine ? keptLine(member.layer) : member.layer;
+    const child = positionLayer(layer, box.x - origin.x, box.y - origin.y, false);
+    return measured(member) ? { ...child, style: { ...child.style, ...ownSize(layer, box) } } : child;
   });
   const columns = area || !origin ? undefined : columnsOf(members, boxes);
   const group: LayerNode = frozenCopy({
@@ -113,6 +114,13 @@ function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...Laye
     throw new CanvasError('INVALID_INPUT', 'All grouped layers must share the same parent container.');
   }
   return [first, ...others];
+}
+
+/** A text as wide as its words would break in a group of that width as soon as there are more of them. */
+function keptLine(layer: LayerNode): LayerNode {
+  const { whiteSpace = 'normal' } = layer.typography ?? {};
+  if (layer.style?.width !== undefined || whiteSpace !== 'normal') return layer;
+  return { ...layer, typography: { ...layer.typography, whiteSpace: 'nowrap' } };
 }
 
 /**

@@ -111,7 +111,7 @@ export const readDrops = reader<Drops | undefined>(
 );
 export const readOffset = reader(v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })), 'offset');
 export const readBounds = reader(
-  v.optional(v.record(v.string(), v.object({ ...box.entries, seen: v.optional(box) }))),
+  v.optional(v.record(v.string(), v.object({ ...box.entries, seen: v.optional(box), isLine: flag }))),
   'bounds',
 );
 export const readSelection = reader(
