@@ -25,6 +25,10 @@ const LAYERS: [name: string, layer: LayerNode][] = [
   ['centred by its margins', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
   ['held by two sides', badge({ position: 'absolute', left: '20px', right: '60px', width: undefined, y: 60 })],
   ['held by all sides', badge({ position: 'absolute', inset: '40px 60px', width: undefined, height: undefined })],
+  [
+    'a label at the edge',
+    text('badge', { content: 'New today', style: { position: 'absolute', right: '8px', y: 60 } }),
+  ],
   ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
   ['with a margin', badge({ ...free, marginTop: '16px' })],
   ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],

@@ -26,6 +26,30 @@ export function withoutSides({ kind, style = {} }: LayerNode, css: CSSStyleDecla
   };
 }
 
+/** Gives a layer other coordinates in its container, where it stays as it is seen. */
+export function buildMovePatch(measured: MeasuredLayer, to: Point): LayerPatch {
+  const { layer, element, box } = measured;
+  if (!isSizedByContainer(layer)) return { layerId: layer.id, setStyle: { ...to, ...NO_SIDES } };
+  const setStyle = { ...to, ...withoutSides(layer, getComputedStyle(element)) };
+  const patch = { layerId: layer.id, setStyle };
+  if (!isBrokenByContainer(layer) || 'width' in setStyle) return patch;
+  if (!lineOf(measured).isLine) return { ...patch, setStyle: { ...setStyle, width: `${Math.ceil(box.width)}px` } };
+  const room = element instanceof HTMLElement ? element.offsetParent?.clientWidth : undefined;
+  const isCut = room !== undefined && to.x + box.width > room;
+  return { ...patch, ...(isCut && { setTypography: { whiteSpace: 'nowrap' } }) };
+}
+
+/** Few are: thousands may be moved at once, and needn't be looked at. */
+export function isSizedByContainer(layer: LayerNode): boolean {
+  const { right, bottom, inset } = layer.style ?? {};
+  return isBrokenByContainer(layer) || [right, bottom, inset].some((side) => side !== undefined);
+}
+
+/** A text without a width of its own has as much room as there is up to the container's edge. */
+function isBrokenByContainer({ kind, style, typography }: LayerNode): boolean {
+  return kind === 'text' && style?.width === undefined && (typography?.whiteSpace ?? 'normal') === 'normal';
+}
+
 /** Everything that placed the layer in its old container. */
 const OLD_PLACE = {
   ...NO_SIDES,
