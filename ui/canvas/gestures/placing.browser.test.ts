@@ -1,5 +1,5 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
-import { box, shape, text } from '@varnok/canvas-core/testing/documents';
+import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -73,6 +73,32 @@ test.each(LAYERS)('a layer stays where the preview showed it: %s', async (_name,
   expect(Math.abs(wider.x - x)).toBeLessThan(1.5);
   pointer('up', x + width + 24, y + height / 2 + 3, { ctrlKey: true });
   await expectSeenAt(wider);
+});
+
+test.each([
+  ['at the right side', badge({ position: 'absolute', right: '40px', y: 60 })],
+  ['between two sides', badge({ position: 'absolute', left: '60px', right: '60px', width: undefined, y: 60 })],
+  ['in the middle', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
+  ['an icon', icon('badge', { style: { position: 'absolute', right: '40px', top: '60px' } })],
+])('a handle changes the side that it belongs to, whatever holds the layer: %s', async (_name, layer) => {
+  await showCanvas([layer]);
+  dragLayer('badge', 0, 0);
+  const edges = () => {
+    const { x, width } = seen();
+    return [x, x + width].map(Math.round);
+  };
+  for (const side of [0, 1]) {
+    const before = edges();
+    const { y, height } = seen();
+    const [from = 0, way] = [before[side], side === 0 ? -24 : 24];
+    pointer('down', from, y + height / 2);
+    pointer('move', from + way, y + height / 2, { ctrlKey: true });
+    const shown = edges();
+    pointer('up', from + way, y + height / 2, { ctrlKey: true });
+    expect(Math.abs((shown[1 - side] ?? 0) - (before[1 - side] ?? 0))).toBeLessThan(2);
+    expect(Math.abs((shown[side] ?? 0) - from)).toBeGreaterThan(10);
+    await vi.waitFor(() => expect(edges()).toEqual(shown));
+  }
 });
 
 test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
