@@ -48,15 +48,17 @@ test('in a group a text still grows with its words, and what filled its containe
   const line = text('line', { style: free, typography: { whiteSpace: 'pre' } });
   const label = text('label', { style: free });
   const lines = text('lines', { style: free });
+  const heading = text('heading', { style: { ...free, right: 0 }, typography: { whiteSpace: 'pre' } });
   const ground = shape('ground', { style: { ...free, width: '50%', height: '100%' } });
-  const engine = engineWith([line, label, lines, ground], []);
+  const engine = engineWith([line, label, lines, heading, ground], []);
   const area = { x: 0, y: 0, width: 199.5, height: 90 };
-  const ids = ['line', 'label', 'lines', 'ground'];
+  const ids = ['line', 'label', 'lines', 'heading', 'ground'];
   const bounds = Object.fromEntries(ids.map((id) => [id, { ...area, isLine: id === 'label' }]));
   engine.groupLayers({ ids, bounds }, user);
   expect(ids.map((id) => [styleOf(engine, id)?.width, styleOf(engine, id)?.height])).toEqual([
     [undefined, undefined],
     [undefined, undefined],
+    ['200px', undefined],
     ['200px', undefined],
     ['200px', '90px'],
   ]);

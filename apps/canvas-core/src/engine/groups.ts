@@ -129,7 +129,8 @@ function keptLine(layer: LayerNode): LayerNode {
  */
 function ownSize({ kind, style = {}, typography }: LayerNode, { width, height }: Box): FieldMap {
   if (kind === 'icon') return {};
-  const keepsLine = kind === 'text' && /^(?:pre|nowrap)$/.test(String(typography?.whiteSpace));
+  const isBetween = style.inset !== undefined || (style.right !== undefined && (style.left ?? style.x) !== undefined);
+  const keepsLine = kind === 'text' && !isBetween && /^(?:pre|nowrap)$/.test(String(typography?.whiteSpace));
   const hasWidth = parsePx(style.width) !== null || (style.width === undefined && keepsLine);
   const isStretched = style.inset !== undefined || style.bottom !== undefined;
   const hasHeight = parsePx(style.height) !== null || (style.height === undefined && !isStretched);
