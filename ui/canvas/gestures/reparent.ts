@@ -39,7 +39,7 @@ export function buildMovePatch(measured: MeasuredLayer, to: Point): LayerPatch {
   return { ...patch, ...(isCut && { setTypography: { whiteSpace: 'nowrap' } }) };
 }
 
-/** Few are: thousands may be moved at once, and needn't be looked at. */
+/** Whether its size may change with its place. Of few it does, so that thousands can be moved at once without measuring them. */
 export function isSizedByContainer(layer: LayerNode): boolean {
   const { right, bottom, inset } = layer.style ?? {};
   return isBrokenByContainer(layer) || [right, bottom, inset].some((side) => side !== undefined);
