@@ -43,6 +43,9 @@ export function CanvasView(props: CanvasViewProps) {
   useSelectionReport(canvas, props);
   useEffect(() => {
     const save = (event: BeforeUnloadEvent) => {
+      // A name or value is taken when its field is left.
+      const { activeElement } = document;
+      if (activeElement instanceof HTMLInputElement && activeElement.closest('.cv-columns')) activeElement.blur();
       canvas.commitTextEdit();
       canvas.commitDraftText();
       // The shell asks again in a moment; by then it is usually done.

@@ -1,5 +1,4 @@
 import {
-  type Box,
   type CanvasSessionEngine,
   findFrameInDoc,
   findItemInDoc,
@@ -7,12 +6,13 @@ import {
   getPageItems,
   isFrameLocation,
   type LayerPatch,
+  type MeasuredBox,
   makeId,
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { readDraftText } from '../stage/draft-text';
-import { boxInContainer } from '../stage/measured-box';
+import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
@@ -319,8 +319,16 @@ function placesSet(patches: readonly LayerPatch[]): string | undefined {
 }
 
 /** Where layers lie in their container; the shell can only estimate it. */
-function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<string, Box> {
+function measuredBounds(parts: CanvasParts, ids: readonly string[]): Record<string, MeasuredBox> {
   const { doc } = parts.store.getState();
-  const locations = ids.flatMap((id) => (doc && findLayerInDoc(doc, id)) ?? []);
-  return Object.fromEntries(locations.map((location) => [location.layer.id, boxInContainer(parts, location)]));
+  const layers = ids.flatMap((id) => {
+    const location = doc && findLayerInDoc(doc, id);
+    return (location && measureLayer(parts, location)) ?? [];
+  });
+  return Object.fromEntries(
+    layers.map((one) => {
+      const { isLine, hasRoom } = lineOf(one);
+      return [one.layer.id, { ...one.box, seen: seenInContainer(one), isLine: isLine && !hasRoom }];
+    }),
+  );
 }

@@ -1,6 +1,6 @@
-import { findItemInDoc, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
-import { NO_SIDES } from '../gestures/reparent';
-import { boxInContainer } from '../stage/measured-box';
+import { findItemInDoc, getLayerNumericBounds, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
+import { buildMovePatch, isSizedByContainer, NO_SIDES } from '../gestures/reparent';
+import { measureLayer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 
@@ -32,12 +32,12 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
     }
     if (!isPositioned(item)) return [];
     const { id, style } = item.layer;
-    const { x, y } =
-      typeof style?.x === 'number' && typeof style.y === 'number'
-        ? (style as { x: number; y: number })
-        : boxInContainer(parts, item);
+    const written =
+      typeof style?.x === 'number' && typeof style.y === 'number' ? { x: style.x, y: style.y } : undefined;
+    const measured = written && !isSizedByContainer(item.layer) ? undefined : measureLayer(parts, item);
+    const { x, y } = written ?? measured?.box ?? getLayerNumericBounds(item.layer);
     const to = { x: Math.round(x + dx), y: Math.round(y + dy) };
     if (!item.frame && !item.parent) return [{ layerId: id, move: to }];
-    return [{ layerId: id, setStyle: { ...to, ...NO_SIDES } }];
+    return [measured ? buildMovePatch(measured, to) : { layerId: id, setStyle: { ...to, ...NO_SIDES } }];
   });
 }

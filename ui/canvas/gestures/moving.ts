@@ -22,7 +22,7 @@ import { isPositioned, movableItems } from '../state/tree-queries';
 import { blockedFrames } from './drawing';
 import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
 import type { Gesture, PointerInput } from './pointer';
-import { buildReparentPatch, NO_SIDES } from './reparent';
+import { buildMovePatch, buildReparentPatch } from './reparent';
 import { lockAxis } from './resize-box';
 import { type Snap, snapCandidates, snapToGuides } from './snap-guides';
 
@@ -257,7 +257,7 @@ function dropPatches(
     const { id: layerId } = item;
     if (item.frame) return { layerId, move: movedBy(item, way) };
     const { location, measured, seen } = item;
-    if (!drop || staysIn(item, drop)) return { layerId, setStyle: { ...movedBy(item, way), ...NO_SIDES } };
+    if (!drop || staysIn(item, drop)) return buildMovePatch(measured, movedBy(item, way));
     const isHere = drop.kind !== 'page' && liesIn(location, drop);
     if (drop.kind === 'flow') {
       const reorder = { frameId: drop.frameId, parentId: drop.parentId, index: indexes[at] ?? 0 };

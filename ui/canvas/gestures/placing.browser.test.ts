@@ -1,5 +1,5 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
-import { box, shape, text } from '@varnok/canvas-core/testing/documents';
+import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -13,6 +13,7 @@ const holder = (style: object, layout?: object, more: readonly LayerNode[] = [])
     style: { position: 'relative', width: '240px', height: '200px', ...style },
     layout: layout as never,
   });
+const heading = text('badge', { style: { margin: '0' }, typography: { textAlign: 'center' } });
 const other = shape('other', { style: { width: '40px', height: '30px', fill: '#2f4fd8' } });
 
 /** Where the layer is seen: itself, or what is shown of it while it leaves its row. */
@@ -22,12 +23,19 @@ const rounded = ({ x, y, width, height }: ReturnType<typeof seen>) => [x, y, wid
 const LAYERS: [name: string, layer: LayerNode][] = [
   ['centred', badge({ position: 'absolute', left: '50%', y: 60, transform: 'translateX(-50%)' })],
   ['centred by its margins', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
+  ['held by two sides', badge({ position: 'absolute', left: '20px', right: '60px', width: undefined, y: 60 })],
+  ['held by all sides', badge({ position: 'absolute', inset: '40px 60px', width: undefined, height: undefined })],
+  [
+    'a label at the edge',
+    text('badge', { content: 'New today', style: { position: 'absolute', right: '8px', y: 60 } }),
+  ],
   ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
   ['with a margin', badge({ ...free, marginTop: '16px' })],
   ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],
   ['in a zoomed container', holder({ extraCss: { zoom: 0.5 } })],
   ['in a turned container', holder({ transform: 'rotate(90deg)' })],
   ['in a row', holder({}, { display: 'flex', padding: '20px', gap: '8px' }, [other])],
+  ['a centred heading', box('holder', [heading], { style: { width: '200px' } })],
   ['in a grid', holder({}, { display: 'grid', gridColumns: '1fr 2fr 1fr', gap: '8px', align: 'center' }, [other])],
   [
     'placed from another than its container',
@@ -67,6 +75,32 @@ test.each(LAYERS)('a layer stays where the preview showed it: %s', async (_name,
   await expectSeenAt(wider);
 });
 
+test.each([
+  ['at the right side', badge({ position: 'absolute', right: '40px', y: 60 })],
+  ['between two sides', badge({ position: 'absolute', left: '60px', right: '60px', width: undefined, y: 60 })],
+  ['in the middle', badge({ position: 'absolute', inset: '0', margin: 'auto' })],
+  ['an icon', icon('badge', { style: { position: 'absolute', right: '40px', top: '60px' } })],
+])('a handle changes the side that it belongs to, whatever holds the layer: %s', async (_name, layer) => {
+  await showCanvas([layer]);
+  dragLayer('badge', 0, 0);
+  const edges = () => {
+    const { x, width } = seen();
+    return [x, x + width].map(Math.round);
+  };
+  for (const side of [0, 1]) {
+    const before = edges();
+    const { y, height } = seen();
+    const [from = 0, way] = [before[side], side === 0 ? -24 : 24];
+    pointer('down', from, y + height / 2);
+    pointer('move', from + way, y + height / 2, { ctrlKey: true });
+    const shown = edges();
+    pointer('up', from + way, y + height / 2, { ctrlKey: true });
+    expect(Math.abs((shown[1 - side] ?? 0) - (before[1 - side] ?? 0))).toBeLessThan(2);
+    expect(Math.abs((shown[side] ?? 0) - from)).toBeGreaterThan(10);
+    await vi.waitFor(() => expect(edges()).toEqual(shown));
+  }
+});
+
 test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
   await showCanvas([layer]);
   const before = seen();
@@ -78,6 +112,9 @@ test.each(LAYERS)('a layer stays where it is when it is grouped with those besid
   const group = () => drawnLayer('badge').parentElement;
   await vi.waitFor(() => expect(group()?.dataset.layerName).toBe('Group'));
   expect(group()?.children).toHaveLength(1 + beside.length);
+  const around = boxOnStage(group() as Element);
+  expect(before.x - around.x).toBeGreaterThan(-0.5);
+  expect(around.x + around.width - before.x - before.width).toBeGreaterThan(-0.5);
   await expectSeenAt(before);
 });
 
@@ -135,6 +172,29 @@ test('what is scaled with others keeps its proportions, but a text still grows w
   await vi.waitFor(() => expect(layer('badge')?.style).toMatchObject({ x: 40, width: '120px', height: '40px' }));
   expect(layer('word')?.style).toEqual(at(220));
   expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
+});
+
+test('a label grows with its words in a group and in another container', async () => {
+  const style = { position: 'absolute', x: 40, y: 40, margin: '0' };
+  const label = text('label', { style, content: 'New', layout: { padding: '12px' } });
+  const card = box('card', [], { style: { x: 340, y: 0, width: '200px', height: '200px', fill: '#f3f3f3' } });
+  const { layer } = await showCanvas([label], [card]);
+  const size = () => boxOnStage(drawnLayer('label'));
+  const before = size();
+  dragLayer('label', 0, 0);
+  await userEvent.keyboard('{Control>}g{/Control}');
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerName).toBe('Group'));
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.keyboard('New today{Escape}');
+  await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: 'New today' }));
+  expect(size().height).toBe(before.height);
+  expect(size().width).toBeGreaterThan(before.width + 20);
+
+  await userEvent.keyboard('{Control>}zz{/Control}');
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerName).toBeUndefined());
+  dragLayer('label', boxOnStage(drawnLayer('card')).x + 20 - before.x, 0);
+  await vi.waitFor(() => expect(drawnLayer('label').parentElement?.dataset.layerId).toBe('card'));
+  expect(layer('label')?.style?.width).toBeUndefined();
 });
 
 test('what is drawn from the edge of an artboard inwards lies in it, and what is drawn away from it does not', async () => {

@@ -1,5 +1,5 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
-import { isOnlyMoved, type MeasuredLayer } from '../stage/measured-box';
+import { isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 
 type Values = Record<string, string | number>;
@@ -13,6 +13,42 @@ interface CapturedStyle {
 
 /** Other ways of placing a layer would fight with its coordinates. */
 export const NO_SIDES = { left: null, top: null, right: null, bottom: null, inset: null };
+
+/** Takes away the sides that hold a layer, which keeps the size that it has between two of them. */
+export function withoutSides({ kind, style = {} }: LayerNode, css: CSSStyleDeclaration | undefined) {
+  const { inset, x, left = x, right, y, top = y, bottom } = style;
+  const isBetween = (start: unknown, end: unknown, size: unknown) =>
+    (size === undefined || size === 'auto') && (inset !== undefined || (start !== undefined && end !== undefined));
+  return {
+    ...NO_SIDES,
+    ...(css && kind !== 'icon' && isBetween(left, right, style.width) && { width: css.width }),
+    ...(css && kind !== 'icon' && isBetween(top, bottom, style.height) && { height: css.height }),
+  };
+}
+
+/** Gives a layer other coordinates in its container, where it stays as it is seen. */
+export function buildMovePatch(measured: MeasuredLayer, to: Point): LayerPatch {
+  const { layer, element, box } = measured;
+  if (!isSizedByContainer(layer)) return { layerId: layer.id, setStyle: { ...to, ...NO_SIDES } };
+  const setStyle = { ...to, ...withoutSides(layer, getComputedStyle(element)) };
+  const patch = { layerId: layer.id, setStyle };
+  if (!isBrokenByContainer(layer) || 'width' in setStyle) return patch;
+  if (!lineOf(measured).isLine) return { ...patch, setStyle: { ...setStyle, width: `${Math.ceil(box.width)}px` } };
+  const room = element instanceof HTMLElement ? element.offsetParent?.clientWidth : undefined;
+  const isCut = room !== undefined && to.x + box.width > room;
+  return { ...patch, ...(isCut && { setTypography: { whiteSpace: 'nowrap' } }) };
+}
+
+/** Whether its size may change with its place. Of few it does, so that thousands can be moved at once without measuring them. */
+export function isSizedByContainer(layer: LayerNode): boolean {
+  const { right, bottom, inset } = layer.style ?? {};
+  return isBrokenByContainer(layer) || [right, bottom, inset].some((side) => side !== undefined);
+}
+
+/** A text without a width of its own has as much room as there is up to the container's edge. */
+function isBrokenByContainer({ kind, style, typography }: LayerNode): boolean {
+  return kind === 'text' && style?.width === undefined && (typography?.whiteSpace ?? 'normal') === 'normal';
+}
 
 /** Everything that placed the layer in its old container. */
 const OLD_PLACE = {
@@ -90,7 +126,7 @@ function captureInheritedStyle(
     ...(takesColor && { setIcon: { color: style.color } }),
     extraStyle: {
       ...(Object.keys(extraCss).length > 0 && { extraCss: { ...(own as object | undefined), ...extraCss } }),
-      ...(isFree && drawnSize(measured, style)),
+      ...(isFree && drawnSize(measured)),
       // It placed the layer in its old container.
       ...(isOnlyMoved(layer) && { transform: null }),
     },
@@ -137,15 +173,18 @@ function inheritedVariables(
 }
 
 /** A size that came from the old container stays as it is drawn. */
-function drawnSize({ layer, box }: MeasuredLayer, style: CSSStyleDeclaration) {
+function drawnSize(measured: MeasuredLayer) {
+  const { layer, box } = measured;
   const width = Math.max(4, Math.round(box.width));
   const height = Math.max(4, Math.round(box.height));
   const own = layer.style ?? {};
   const extra: Record<string, string | null> = {};
   if (layer.kind === 'text') {
-    const lineHeight = Number.parseFloat(style.lineHeight) || (Number.parseFloat(style.fontSize) || 16) * 1.35;
-    // Only a text of several lines needs its width, to break where it did.
-    if (isFluidSize(own.width) && height > 1.45 * lineHeight) extra.width = `${width}px`;
+    const { isLine, hasRoom } = lineOf(measured);
+    const { textAlign, direction } = getComputedStyle(measured.element);
+    const isAtLeft = textAlign === 'left' || (direction === 'ltr' && /^(?:start|justify)$/.test(textAlign));
+    // A text of several lines needs its width to break where it did, a centred one to stand where it did.
+    if (isFluidSize(own.width) && (!isLine || (hasRoom && !isAtLeft))) extra.width = `${width}px`;
   } else if (layer.kind !== 'icon') {
     if (isFluidSize(own.width)) extra.width = `${width}px`;
     if (isFluidSize(own.height)) extra.height = `${height}px`;

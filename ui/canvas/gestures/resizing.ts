@@ -22,7 +22,7 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { isFluidSize } from './reparent';
+import { isFluidSize, NO_SIDES, withoutSides } from './reparent';
 import {
   LEAST_FRAME,
   LEAST_LAYER,
@@ -143,20 +143,23 @@ function startLayerResize(
   // Its own sides, which may stand otherwise than those of the box around it.
   const turn = measured.inside.multiply(measured.own);
   const handle = handleAlong(turn, pressed);
+  const held = positioned ? heldSize(measured) : undefined;
   let next: Box = box;
   return {
     move: (pointer) => {
       const { x: dx, y: dy } = wayAlong(turn, pressed, handle, wayOf(pointer));
       const shift = pointer.shift || isIcon;
-      const wanted = resolveResize({ handle, box, dx, dy, least, shift, alt: pointer.alt, positioned });
+      const resized = resolveResize({ handle, box, dx, dy, least, shift, alt: pointer.alt, positioned });
+      const wanted = isIcon ? iconBox(resized, handle, pointer.alt) : resized;
       next = positioned ? { ...wanted, ...placeOfResized(measured, middleOf(seen), box, wanted) } : wanted;
-      const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : changedSides(box, next);
-      canvas.elements.preview(layer.id, { dx: next.x - box.x, dy: next.y - box.y, ...size });
+      const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : changedSides(box, next, held);
+      const place = held && measured.box;
+      canvas.elements.preview(layer.id, { dx: next.x - box.x, dy: next.y - box.y, ...size, place });
       measureAgain(canvas);
     },
     release: () => {
       if (isSameBox(next, box)) return;
-      canvas.applyEdits([sizePatch(layer, box, next, positioned)]);
+      canvas.applyEdits([sizePatch(layer, box, next, positioned, held)]);
     },
   };
 }
@@ -195,22 +198,57 @@ function placeOfResized(measured: MeasuredLayer, middle: Point, from: Box, to: B
   return { x: whole(x, from.x), y: whole(y, from.y) };
 }
 
-function changedSides(from: Box, { width, height }: Box) {
+/** Which lengths a layer has only between the sides that hold it; nothing for one that isn't held by its right or lower side. */
+function heldSize({ layer, element }: MeasuredLayer): HeldSize | undefined {
+  const { right, bottom, inset } = layer.style ?? {};
+  if ([right, bottom, inset].every((side) => side === undefined)) return undefined;
+  const { width, height } = withoutSides(layer, getComputedStyle(element));
+  return { width: width !== undefined, height: height !== undefined };
+}
+
+interface HeldSize {
+  readonly width: boolean;
+  readonly height: boolean;
+}
+
+function changedSides(from: Box, { width, height }: Box, held?: HeldSize) {
   const isOther = (now: number, was: number) => now !== was && now !== Math.round(was);
-  return { ...(isOther(width, from.width) && { width }), ...(isOther(height, from.height) && { height }) };
+  return {
+    ...((held?.width || isOther(width, from.width)) && { width }),
+    ...((held?.height || isOther(height, from.height)) && { height }),
+  };
 }
 
 const iconSize = ({ width, height }: Pick<Box, 'width' | 'height'>) =>
   Math.max(LEAST_LAYER, Math.round((width + height) / 2));
 
-function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean): LayerPatch {
+/** An icon is square, and stays where it isn't pulled. */
+function iconBox(to: Box, handle: ResizeHandle, isFromCentre: boolean): Box {
+  const side = iconSize(to);
+  const startOf = (start: number, length: number, isPulled: boolean) =>
+    start + (isFromCentre ? (length - side) / 2 : isPulled ? length - side : 0);
+  return {
+    x: startOf(to.x, to.width, handle.includes('l')),
+    y: startOf(to.y, to.height, handle.includes('t')),
+    width: side,
+    height: side,
+  };
+}
+
+function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, held?: HeldSize): LayerPatch {
   const { x, y } = to;
   const isMoved = positioned && (x !== from.x || y !== from.y);
-  const patch = { layerId: layer.id, ...(isMoved && { move: { x, y } }) };
+  const patch = {
+    layerId: layer.id,
+    ...(held ? { setStyle: { ...NO_SIDES, x, y } } : isMoved && { move: { x, y } }),
+  };
   if (layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(to) } };
-  const resize = changedSides(from, to);
+  const resize = changedSides(from, to, held);
   // Its lines would not follow the new width.
-  const wraps = layer.kind === 'text' && resize.width !== undefined && layer.typography?.whiteSpace === 'pre';
+  const wraps =
+    layer.kind === 'text' &&
+    resize.width !== undefined &&
+    /^(?:pre|nowrap)$/.test(String(layer.typography?.whiteSpace));
   return { ...patch, resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' } }) };
 }
 
@@ -223,6 +261,7 @@ interface ResizedItem {
   readonly box: Box;
   /** Absent for frames. */
   readonly measured: MeasuredLayer | undefined;
+  readonly held?: HeldSize;
 }
 
 /** Scales everything selected with the box around it. */
@@ -239,7 +278,9 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
     }
     const { id } = item.layer;
     const [measured, seen] = [measureLayer(canvas, item), elements.boxOf(id)];
-    return measured && seen ? [{ id, positioned: isPositioned(item), seen, box: measured.box, measured }] : [];
+    if (!measured || !seen) return [];
+    const positioned = isPositioned(item);
+    return [{ id, positioned, seen, box: measured.box, measured, held: positioned ? heldSize(measured) : undefined }];
   });
   const union = unionBounds(selection.flatMap((id) => elements.boxOf(id) ?? []));
   if (items.length === 0 || !union) return undefined;
@@ -252,8 +293,9 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
       for (const item of items) {
         const scaled = scaledItem(item, union, next);
         const icon = item.measured?.layer.kind === 'icon' ? iconSize(scaled) : undefined;
-        const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled);
-        elements.preview(item.id, { dx: scaled.x - item.box.x, dy: scaled.y - item.box.y, ...size });
+        const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled, item.held);
+        const place = item.held && item.box;
+        elements.preview(item.id, { dx: scaled.x - item.box.x, dy: scaled.y - item.box.y, ...size, place });
       }
       measureAgain(canvas);
     },
@@ -268,9 +310,12 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
         items.map((item): LayerPatch => {
           const scaled = scaledItem(item, union, next);
           const { x, y } = scaled;
-          const patch = { layerId: item.id, ...(item.positioned && { move: { x, y } }) };
+          const patch = {
+            layerId: item.id,
+            ...(item.held ? { setStyle: { ...NO_SIDES, x, y } } : item.positioned && { move: { x, y } }),
+          };
           if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(scaled) } };
-          return { ...patch, resize: changedSides(item.box, scaled) };
+          return { ...patch, resize: changedSides(item.box, scaled, item.held) };
         }),
       );
     },

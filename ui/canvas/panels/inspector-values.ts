@@ -1,5 +1,5 @@
 import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
-import { NO_MARGINS, NO_SIDES } from '../gestures/reparent';
+import { NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
 import type { InspectorTarget } from './inspector-targets';
 
 /** A patch without the item that it is for. */
@@ -130,9 +130,10 @@ export function positionPatches(
       // It is so already.
     } else if (mode === 'Flow') {
       patches.set(id, { layerId: id, setStyle: { ...NO_SIDES, position: 'relative', x: null, y: null } });
-    } else if (wasFree) {
+    } else if (layer && wasFree) {
       // Its place counts from where it always did, and next to the margins that it has.
-      patches.set(id, { layerId: id, setStyle: { ...NO_SIDES, x: to.x ?? place.x, y: to.y ?? place.y } });
+      const setStyle = { ...withoutSides(layer, css), x: to.x ?? place.x, y: to.y ?? place.y };
+      patches.set(id, { layerId: id, setStyle });
     } else {
       if (unanchoredParent !== undefined && !patches.has(unanchoredParent)) {
         patches.set(unanchoredParent, { layerId: unanchoredParent, setStyle: { position: 'relative' } });

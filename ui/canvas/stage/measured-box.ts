@@ -74,6 +74,38 @@ export function placeInside(
   return { x: Math.round(x), y: Math.round(y) };
 }
 
+/** The box that its transforms show it in, in whole units of its container. */
+export function seenInContainer({ box, size, own, margin }: MeasuredLayer): Box {
+  const middle = { x: box.x + margin.x + size.width / 2, y: box.y + margin.y + size.height / 2 };
+  const halves = [-0.5, 0.5];
+  const corners = halves.flatMap((across) =>
+    halves.map((down) => own.transformPoint({ x: across * size.width, y: down * size.height })),
+  );
+  const along = (axis: 'x' | 'y') => {
+    const places = corners.map((corner) => tidy(middle[axis] + corner[axis]));
+    return { start: Math.floor(Math.min(...places)), end: Math.ceil(Math.max(...places)) };
+  };
+  const [x, y] = [along('x'), along('y')];
+  return { x: x.start, y: y.start, width: x.end - x.start, height: y.end - y.start };
+}
+
+/** Whether a text stands on one line, and whether there is room beside its words, as in a centred heading. */
+export function lineOf({ layer, element, size }: MeasuredLayer): { isLine: boolean; hasRoom: boolean } {
+  if (layer.kind !== 'text') return { isLine: false, hasRoom: false };
+  const style = getComputedStyle(element);
+  const line = pixels(style.lineHeight) || (pixels(style.fontSize) || 16) * 1.35;
+  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = style;
+  const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = style;
+  const words = document.createRange();
+  words.selectNodeContents(element);
+  const scale = element.getBoundingClientRect().width / size.width || 1;
+  const width = words.getBoundingClientRect().width / scale;
+  return {
+    isLine: size.height - sum(paddingTop, paddingBottom, borderTopWidth, borderBottomWidth) <= 1.45 * line,
+    hasRoom: size.width - sum(paddingLeft, paddingRight, borderLeftWidth, borderRightWidth) > width + 1,
+  };
+}
+
 /** Its transform does nothing but place it in the container that it has: "translate(-50%)". */
 export function isOnlyMoved({ style }: LayerNode): boolean {
   return /^\s*(?:translate\w*\([^()]*\)\s*)+$/i.test(String(style?.transform ?? ''));
@@ -168,6 +200,7 @@ function transformOf(style: Transforms, { width, height }: Size): DOMMatrix {
 }
 
 const pixels = (text: string) => Number.parseFloat(text) || 0;
+const sum = (...lengths: string[]) => lengths.reduce((all, length) => all + pixels(length), 0);
 const lengthOf = (text: string, whole: number) => (text.endsWith('%') ? (pixels(text) / 100) * whole : pixels(text));
 
 /** Nothing for what is part of a line of text: it has no size of its own, and no transform works on it. */
@@ -177,7 +210,6 @@ function borderBox(style: CSSStyleDeclaration): Size | undefined {
   if (style.boxSizing === 'border-box') return { width, height };
   const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = style;
   const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = style;
-  const sum = (...sides: string[]) => sides.reduce((all, side) => all + pixels(side), 0);
   return {
     width: width + sum(paddingLeft, paddingRight, borderLeftWidth, borderRightWidth),
     height: height + sum(paddingTop, paddingBottom, borderTopWidth, borderBottomWidth),

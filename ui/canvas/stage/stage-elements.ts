@@ -22,6 +22,8 @@ export interface Preview {
   readonly width?: number;
   readonly height?: number;
   readonly opacity?: number;
+  /** Its own coordinates, in place of sides that hold it: it would grow away from them. */
+  readonly place?: Pick<Box, 'x' | 'y'>;
   /** It is a copy that is shown so; the item itself stays. */
   readonly isCopy?: boolean;
 }
@@ -151,7 +153,7 @@ export class StageElements {
    * Shows an item elsewhere or in another size until `endPreviews`. It moves by
    * the property `translate`, which changes neither layout nor its own place.
    */
-  preview(id: string, { dx = 0, dy = 0, width, height, opacity, isCopy = false }: Preview): void {
+  preview(id: string, { dx = 0, dy = 0, width, height, opacity, place, isCopy = false }: Preview): void {
     const frame = this.#frames.get(id);
     const mover = frame?.wrap ?? this.#wraps.get(id) ?? this.layerElement(id);
     const sized = frame?.wrap ?? this.layerElement(id);
@@ -172,6 +174,7 @@ export class StageElements {
     }
     if (width === undefined && height === undefined && opacity === undefined) return;
     this.#keepStyle(sized);
+    if (place) Object.assign(sized.style, { inset: 'auto', left: `${place.x}px`, top: `${place.y}px` });
     if (width !== undefined) sized.style.width = `${width}px`;
     if (height !== undefined) sized.style.height = `${height}px`;
     if (opacity !== undefined) sized.style.opacity = String(opacity);

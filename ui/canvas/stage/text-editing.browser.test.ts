@@ -66,6 +66,10 @@ test('what is being written when the window closes is saved before it does', asy
   expect(mayClose()).toBe(false);
   await vi.waitFor(() => expect(mayClose()).toBe(true));
   expect(layer('title')).toMatchObject({ content: 'Salad' });
+  await page.getByRole('treeitem', { name: 'title' }).dblClick();
+  await userEvent.keyboard('Dish');
+  expect(mayClose()).toBe(false);
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ name: 'Dish' }));
 });
 
 test('what is not touched leaves the words of others alone', async () => {

@@ -148,4 +148,12 @@ export interface Box {
   readonly height: number;
 }
 
+/** A layer's box as its own coordinates would say it. */
+export interface MeasuredBox extends Box {
+  /** Where one sees it: transforms move a centred badge beside its coordinates, and turn a card out of them. */
+  readonly seen?: Box;
+  /** It is a text on one line, as wide as its words. */
+  readonly isLine?: boolean;
+}
+
 export type Actor = 'user' | 'agent';

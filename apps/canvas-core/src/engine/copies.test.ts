@@ -57,7 +57,12 @@ test.each([
     { left: '50%', bottom: '10px' },
     { left: 'calc(50% + 16px)', bottom: '-6px' },
   ],
+  [
+    { left: '0px', right: '0px', y: 8 },
+    { left: '16px', right: '-16px', y: 24 },
+  ],
   [{ inset: '0px' }, { inset: '0px', x: 16, y: 16 }],
+  [{ inset: '40px 8px' }, { inset: '40px 8px', x: 24, y: 56 }],
 ])('the copy of a layer placed by %j lies near it', (place, near) => {
   const badge = text('badge', { style: { position: 'absolute', ...place } });
   const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [badge])]));

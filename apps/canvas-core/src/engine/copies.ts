@@ -168,7 +168,9 @@ function addLayerCopy(
     const { x: right = LAYER_OFFSET, y: down = LAYER_OFFSET } = offset;
     const { x, y } = getLayerNumericBounds(layer);
     const { style = {} } = layer;
-    const isHeldElsewhere = [style.x ?? style.left, style.y ?? style.top].some((side) => parsePx(side) === null);
+    const isHeldElsewhere =
+      [style.x ?? style.left, style.y ?? style.top].some((side) => parsePx(side) === null) ||
+      [style.right, style.bottom].some((side) => side !== undefined);
     layer =
       isHeldElsewhere && !onPage ? movedLayer(layer, right, down) : positionLayer(layer, x + right, y + down, onPage);
   }
@@ -182,10 +184,12 @@ function addLayerCopy(
 /** A placed layer further on, by whichever sides of its container hold it: badges hang on the right, others in the middle. */
 function movedLayer(layer: LayerNode, right: number, down: number): LayerNode {
   const style: Record<string, unknown> = { ...layer.style };
+  const [top, atRight = top, , left = atRight] = textOf(style.inset)?.trim().split(/\s+/) ?? [];
+  const inset: Record<string, string | undefined> = { top, left };
   const move = (own: string, start: string, end: string, by: number) => {
     const holding = [own, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
     for (const side of holding) style[side] = further(style[side], side === end ? -by : by);
-    if (holding.length === 0) style[own] = by;
+    if (holding.length === 0) style[own] = (parsePx(inset[start]) ?? 0) + by;
   };
   move('x', 'left', 'right', right);
   move('y', 'top', 'bottom', down);

@@ -46,17 +46,23 @@ test('layers in flow are grouped without being placed; measured boxes win over e
 test('in a group a text still grows with its words, and what filled its container is as large as it was', () => {
   const free = { position: 'absolute', x: 0, y: 0 };
   const line = text('line', { style: free, typography: { whiteSpace: 'pre' } });
+  const label = text('label', { style: free });
   const lines = text('lines', { style: free });
+  const heading = text('heading', { style: { ...free, right: 0 }, typography: { whiteSpace: 'pre' } });
   const ground = shape('ground', { style: { ...free, width: '50%', height: '100%' } });
-  const engine = engineWith([line, lines, ground], []);
+  const engine = engineWith([line, label, lines, heading, ground], []);
   const area = { x: 0, y: 0, width: 199.5, height: 90 };
-  const ids = ['line', 'lines', 'ground'];
-  engine.groupLayers({ ids, bounds: Object.fromEntries(ids.map((id) => [id, area])) }, user);
+  const ids = ['line', 'label', 'lines', 'heading', 'ground'];
+  const bounds = Object.fromEntries(ids.map((id) => [id, { ...area, isLine: id === 'label' }]));
+  engine.groupLayers({ ids, bounds }, user);
   expect(ids.map((id) => [styleOf(engine, id)?.width, styleOf(engine, id)?.height])).toEqual([
     [undefined, undefined],
+    [undefined, undefined],
+    ['200px', undefined],
     ['200px', undefined],
     ['200px', '90px'],
   ]);
+  expect(findLayerInDoc(engine.snapshot(), 'label')?.layer.typography).toEqual({ whiteSpace: 'nowrap' });
 });
 
 test('a badge stays on its card when both are grouped', () => {

@@ -5,15 +5,15 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode } from '../document/types';
+import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode, MeasuredBox } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { layerName } from './new-layers';
 
 export interface GroupInput {
   readonly ids: readonly string[];
   readonly name?: string;
-  /** Measured boxes by layer id, as the layers' own coordinates would say them; estimates stand in for missing ones. */
-  readonly bounds?: Readonly<Record<string, Box>>;
+  /** By layer id; estimates stand in for missing ones. */
+  readonly bounds?: Readonly<Record<string, MeasuredBox>>;
 }
 
 export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{ group: LayerNode }> {
@@ -26,17 +26,18 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
   members.sort((a, b) => placeOf(a) - placeOf(b));
 
   const measured = ({ layer }: LayerLocation) => measuredBox(input.bounds, layer.id);
-  const boxes = members.map((member) => measured(member) ?? getLayerNumericBounds(member.layer));
+  const boxes = members.map((member): MeasuredBox => measured(member) ?? getLayerNumericBounds(member.layer));
   const freelyPlaced = onPage || members.every(({ layer }) => layer.style?.position === 'absolute');
-  const area = freelyPlaced ? unionOf(boxes) : undefined;
+  const area = freelyPlaced ? unionOf(boxes.map((box) => box.seen ?? box)) : undefined;
   // Between layers in flow, a placed one finds its place from the group, which lies where they do.
   const inFlow = members.filter(({ layer }) => layer.style?.position !== 'absolute').map(measured);
   const origin = area ?? (inFlow.every((box) => box !== undefined) ? unionOf(inFlow) : undefined);
   const children = members.map((member, at): LayerNode => {
     const box = boxes[at];
     if (!origin || !box || (!area && member.layer.style?.position !== 'absolute')) return member.layer;
-    const child = positionLayer(member.layer, box.x - origin.x, box.y - origin.y, false);
-    return measured(member) ? { ...child, style: { ...child.style, ...ownSize(member.layer, box) } } : child;
+    const layer = box.isLine ? keptLine(member.layer) : member.layer;
+    const child = positionLayer(layer, box.x - origin.x, box.y - origin.y, false);
+    return measured(member) ? { ...child, style: { ...child.style, ...ownSize(layer, box) } } : child;
   });
   const columns = area || !origin ? undefined : columnsOf(members, boxes);
   const group: LayerNode = frozenCopy({
@@ -115,20 +116,28 @@ function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...Laye
   return [first, ...others];
 }
 
+/** A text as wide as its words would break in a group of that width as soon as there are more of them. */
+function keptLine(layer: LayerNode): LayerNode {
+  const { whiteSpace = 'normal' } = layer.typography ?? {};
+  if (layer.style?.width !== undefined || whiteSpace !== 'normal') return layer;
+  return { ...layer, typography: { ...layer.typography, whiteSpace: 'nowrap' } };
+}
+
 /**
  * The size that a placed layer had by its old container, in pixels. What is as
  * large as its content stays so, as do texts that never wrap.
  */
 function ownSize({ kind, style = {}, typography }: LayerNode, { width, height }: Box): FieldMap {
   if (kind === 'icon') return {};
-  const keepsLine = kind === 'text' && /^(?:pre|nowrap)$/.test(String(typography?.whiteSpace));
+  const isBetween = style.inset !== undefined || (style.right !== undefined && (style.left ?? style.x) !== undefined);
+  const keepsLine = kind === 'text' && !isBetween && /^(?:pre|nowrap)$/.test(String(typography?.whiteSpace));
   const hasWidth = parsePx(style.width) !== null || (style.width === undefined && keepsLine);
   const isStretched = style.inset !== undefined || style.bottom !== undefined;
   const hasHeight = parsePx(style.height) !== null || (style.height === undefined && !isStretched);
   return { ...(!hasWidth && { width: `${Math.ceil(width)}px` }), ...(!hasHeight && { height: `${height}px` }) };
 }
 
-function measuredBox(bounds: GroupInput['bounds'], id: string): Box | undefined {
+function measuredBox(bounds: GroupInput['bounds'], id: string): MeasuredBox | undefined {
   const box = bounds && Object.hasOwn(bounds, id) ? bounds[id] : undefined;
   if (!box || ![box.x, box.y, box.width, box.height].every(Number.isFinite)) return undefined;
   return box.width > 0 && box.height > 0 ? box : undefined;

@@ -1,5 +1,4 @@
 import type {
-  Box,
   CopyItem,
   CreateFrameInput,
   CreateLayerInput,
@@ -99,7 +98,7 @@ const copyItem: v.GenericSchema<unknown, CopyItem> = v.variant('kind', [
     layer,
   }),
 ]);
-const box: v.GenericSchema<unknown, Box> = v.object({ x: finite, y: finite, width: finite, height: finite });
+const box = v.object({ x: finite, y: finite, width: finite, height: finite });
 
 export const readFrameInput = reader(frameInput, 'frame');
 export const readLayerInput = reader(layerInput, 'layer');
@@ -111,7 +110,10 @@ export const readDrops = reader<Drops | undefined>(
   'drop',
 );
 export const readOffset = reader(v.optional(v.object({ x: v.optional(finite), y: v.optional(finite) })), 'offset');
-export const readBounds = reader(v.optional(v.record(v.string(), box)), 'bounds');
+export const readBounds = reader(
+  v.optional(v.record(v.string(), v.object({ ...box.entries, seen: v.optional(box), isLine: flag }))),
+  'bounds',
+);
 export const readSelection = reader(
   v.object({
     canvasId: v.nullable(v.string()),

@@ -2,7 +2,6 @@ import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core
 import type { CanvasReviewHead, PreservedChange, VariantBatchState } from '@varnok/canvas-core/interface';
 
 export type {
-  Box,
   CanvasPreference,
   CanvasPreferenceChange,
   CanvasPreferences,
@@ -22,6 +21,7 @@ export type {
   IconRef,
   IconToPathInput,
   LayerPatch,
+  MeasuredBox,
   Offset,
   VariantBatchState,
 } from '@varnok/canvas-core/interface';

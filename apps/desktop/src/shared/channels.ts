@@ -1,6 +1,5 @@
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
 import type {
-  Box,
   CanvasAnswer,
   CanvasPreferenceChange,
   CanvasPreferences,
@@ -26,6 +25,7 @@ import type {
   IconRef,
   IconToPathInput,
   LayerPatch,
+  MeasuredBox,
   Offset,
   VariantBatchState,
 } from './canvas-records';
@@ -189,7 +189,7 @@ export interface Requests {
     ids: readonly string[],
     name?: string,
     baseRevision?: number,
-    bounds?: Readonly<Record<string, Box>>,
+    bounds?: Readonly<Record<string, MeasuredBox>>,
   ) => CanvasRevised & { group: LayerNode };
   'canvas:ungroupLayer': (
     directory: string,
