@@ -161,9 +161,13 @@ test('a frame of another site copies as quickly, and tells of links for other pr
   await view.load(`${site}/framed`);
   await expect.poll(() => view.loading).toBe(false);
   // Such a frame has a process of its own, which has the keyboard a moment later.
-  await click(AT.name);
-  await page.keyboard.type('x');
-  await expect.poll(() => view.title).toContain('x');
+  await expect
+    .poll(async () => {
+      await click(AT.name);
+      await page.keyboard.type('x');
+      return view.title;
+    })
+    .toContain('x');
   for (const word of ['one', 'two', 'three', 'four', 'five', 'six']) {
     await opened.host.desktop.copyText('older');
     await click(AT.name);
