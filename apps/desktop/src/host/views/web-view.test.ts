@@ -273,6 +273,7 @@ test('a page can be used after it asked for what nobody can see', async () => {
     'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })',
     'navigator.mediaDevices.getDisplayMedia()',
     'fetch("/private")',
+    'document.body.append(Object.assign(document.createElement("script"), { src: "/private" }))',
   ];
   for (const ask of asks) {
     await view.load(`${site}/`);
