@@ -4,6 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { freePort } from '../../../../../tests/support/application';
@@ -340,6 +342,26 @@ test('the interface keeps nothing of a closed tab', async () => {
   another.close();
   await page.evaluate(`document.querySelector('[data-view=another]').remove()`);
   await expect.poll(nodes).toBeLessThanOrEqual(before);
+});
+
+test('the shell keeps nothing of a closed tab', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const openAndClose = async () => {
+    const closed = await opened.main.addView('persist:test', 'closed');
+    await closed.load(`${site}/`);
+    closed.close();
+    return new WeakRef(closed);
+  };
+  const left = await openAndClose();
+  // The newest is kept until the next comes.
+  await openAndClose();
+  await expect
+    .poll(() => {
+      collect();
+      return left.deref() === undefined;
+    })
+    .toBe(true);
 });
 
 test('when its browser dies a tab says so, and comes back where it was', async () => {
