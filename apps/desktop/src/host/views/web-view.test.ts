@@ -165,6 +165,8 @@ test('a frame of another site copies as quickly, and tells of links for other pr
   for (const word of ['one', 'two', 'three', 'four', 'five', 'six']) {
     await opened.host.desktop.copyText('older');
     await click(AT.name);
+    // Chromium learns a little later that a frame with a process of its own has the keyboard.
+    await pause(100);
     await page.keyboard.press('Control+a');
     await page.keyboard.type(word);
     for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
