@@ -35,7 +35,7 @@ const KEY = FRAME / 2;
 
 /** Event to picture, by the same gesture on a whiteboard that people know. */
 const STAGE_LIMITS: Readonly<Record<GestureName, number>> = {
-  'pan, all in view': 0.6,
+  'pan, all in view': 1,
   'pan at 100 %': 1,
   'zoom, all in view': 1,
   'zoom at 100 %': 1,

@@ -147,6 +147,7 @@ test('servers in every state, and what the user does about each', async () => {
     ['varnok-apps', { type: 'remote', url: open.url }, 'taken'],
     ['new', { type: 'remote', url: 'file:///etc/passwd' }, 'https://'],
     ['new', { type: 'local', command: [] }, 'Enter the command'],
+    ['new', { type: 'local', command: 'npx', args: ['-y', 'tides'] }, '"command": ["npx", "-y", "…"]'],
     ['new', { type: 'other' }, '“local” or “remote”'],
     // As it stands in many a server's own description.
     ['new', { command: 'npx', args: ['-y', 'tides'] }, '{"config": {"type": "local", "command": ["npx", "-y", "…"]}}'],
@@ -194,6 +195,18 @@ test('signing in with the browser, by a pasted code, and out again', async () =>
   await host.call('mcp.signIn', members);
   await host.call('mcp.signInCode', { name: 'members' });
   await expect(host.call('mcp.signInCode', { name: 'members', code: 'x' })).rejects.toThrow('Start it again');
+});
+
+test('conversations that call at once all reach a server that has forgotten us', async () => {
+  const server = await startServer();
+  const turns: ScriptedStep[][] = Array.from({ length: 3 }, () => [{ calls: [{ tool: 'tides_echo' }] }, {}]);
+  const host = await start(turns);
+  await save(host, 'tides', { type: 'remote', url: server.url }, { policy: { tools: { '*': 'allow' } } });
+  await settled(host);
+  server.forget();
+  const sessions = await Promise.all(turns.map(() => host.send(folder, 'When is high tide?')));
+  const views = await Promise.all(sessions.map((session) => host.rest(session)));
+  expect(views.flatMap(tools).map(({ state }) => state.status)).toEqual(Array(3).fill('completed'));
 });
 
 test('the desktop’s own servers: the canvas of a folder and a Computer task', async () => {

@@ -21,7 +21,7 @@ test('the model hears of tools that find no room in its request; what the reques
   const all = await offer('build', own, hidden, files, mail);
   expect([all.tools.size, all.note]).toEqual([
     137,
-    '12 tools of “mail” don’t fit. The user can turn off servers in Settings.',
+    "12 tools of “mail” don't fit. The user can turn off servers in Settings.",
   ]);
   expect((await offer('plan', own, hidden, files, mail)).note).toBe('');
 });

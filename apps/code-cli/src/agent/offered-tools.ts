@@ -33,7 +33,7 @@ function noteOn(left: ReadonlyMap<string, number>): string {
     return server ? `${what} of “${server}”` : what;
   });
   const one = left.size === 1 && left.values().next().value === 1;
-  return `${parts.join(' and ')} ${one ? 'doesn’t' : 'don’t'} fit. The user can turn off servers in Settings.`;
+  return `${parts.join(' and ')} ${one ? "doesn't" : "don't"} fit. The user can turn off servers in Settings.`;
 }
 
 /** What the providers add to the instructions. */

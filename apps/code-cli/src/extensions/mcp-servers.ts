@@ -226,7 +226,10 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
             // The next use finds out what the user has to do.
             if (error.about.challenge !== undefined) await close(now);
             if (!error.about.forgotten) throw error;
-            const again = await reconnect(directory, name);
+            // Of several calls the first to fail connects anew for all. The old connection ends with its last call.
+            const newest = connections.get(keyOf(directory, name));
+            const again = newest && newest !== now ? newest : connect(directory, name, current);
+            await again.ready;
             if (!again.client) throw error;
             return again.client.call(tool, args, options);
           }

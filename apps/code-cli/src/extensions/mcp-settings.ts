@@ -24,10 +24,13 @@ const name = v.pipe(
   v.check((text) => !/^(varnok|canvas)/.test(text), 'Names that begin with “varnok” or “canvas” are taken.'),
 );
 
+/** Ends what is said of settings that were copied from elsewhere, where they have another form. */
+const EXAMPLE = 'Use this form: {"config": {"type": "local", "command": ["npx", "-y", "…"]}}';
+
 const localServer = v.looseObject({
   type: v.literal('local'),
   command: v.pipe(
-    v.array(v.string(), 'Enter the command as a list of texts.'),
+    v.array(v.string(), `Enter the command as a list of texts. ${EXAMPLE}`),
     v.check(([program]) => Boolean(program?.trim()), 'Enter the command that starts the server.'),
   ),
   /** Further variables of the program. */
@@ -54,9 +57,6 @@ const policy = v.looseObject({
   /** What calls of a tool need, by its name; "*" stands for all others. Without a rule the user is asked. */
   tools: v.optional(v.record(v.string(), v.picklist(['ask', 'allow', 'deny']))),
 });
-/** Ends what is said of settings that were copied from elsewhere, where they have another form. */
-const EXAMPLE = 'Use this form: {"config": {"type": "local", "command": ["npx", "-y", "…"]}}';
-
 const entry = v.object({
   config: v.variant('type', [localServer, remoteServer], `The “type” of a server is “local” or “remote”. ${EXAMPLE}`),
   policy: v.optional(policy),

@@ -8,9 +8,6 @@ export interface Permits {
   file?: (url: string) => boolean;
 }
 
-/** What may ask for a password where the page itself didn't; only held requests can be answered. */
-const PROTECTED = ['Document', 'XHR', 'Fetch', 'Image'] as const;
-
 /** Holds requests of the page until their permit has decided. A refused document leaves the old one in place. */
 export async function guardRequests(page: Session, mainFrame: string, permits: Permits): Promise<void> {
   const { document, file } = permits;
@@ -28,8 +25,8 @@ export async function guardRequests(page: Session, mainFrame: string, permits: P
     const authChallengeResponse = { response: 'CancelAuth' as const };
     page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
   });
-  const types = file ? PROTECTED : (['Document'] as const);
-  const patterns = [...types.map((resourceType) => ({ resourceType })), ...(file ? [{ urlPattern: 'file://*' }] : [])];
+  // Whatever a tab loads may need a password, also a script or a font; only held requests can be answered.
+  const patterns = [file ? { urlPattern: '*' } : { resourceType: 'Document' as const }];
   await page.send('Fetch.enable', { patterns, handleAuthRequests: true });
 }
 

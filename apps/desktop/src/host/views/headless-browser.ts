@@ -38,7 +38,7 @@ export interface OpenedPage extends FirstPage {
 /** Somebody's hold on the running browser. */
 export interface HeadlessUse {
   readonly devTools: DevToolsPipe;
-  /** The browser has ended, asked or not. */
+  /** The browser has ended, asked or not. Never told after the release. */
   readonly ended: Promise<void>;
   /** A page in a window of its own: of those that share one, only the front one is drawn. */
   openPage(browserContextId?: string): Promise<OpenedPage>;
@@ -54,6 +54,8 @@ export interface HeadlessBrowser {
 interface Running {
   chromium: Chromium;
   openPage: HeadlessUse['openPage'];
+  /** Who is told of its end. A promise of its whole life would keep all who ever waited for it. */
+  holds: Set<() => void>;
 }
 
 /**
@@ -90,7 +92,9 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
     ];
     const programs = await keepLinksInside(profile);
     const chromium = await launchChromium(program, profile, { flags, featuresOff: FEATURES_OFF, programs });
-    return { chromium, openPage: await pageOpener(chromium.devTools) };
+    const holds = new Set<() => void>();
+    void chromium.devTools.ended.then(() => holds.forEach((tell) => tell()));
+    return { chromium, openPage: await pageOpener(chromium.devTools), holds };
   }
   /** The running browser; one that has ended by itself makes place for the next. */
   function current(): Promise<Running> {
@@ -122,15 +126,19 @@ export function headlessBrowser(options: HeadlessOptions): HeadlessBrowser {
       users += 1;
       clearTimeout(idle);
       try {
-        const { chromium, openPage } = await current();
+        const { chromium, openPage, holds } = await current();
+        let tellEnd = () => {};
+        const ended = new Promise<void>((resolve) => (tellEnd = resolve));
+        holds.add(tellEnd);
         let released = false;
         return {
           devTools: chromium.devTools,
-          ended: chromium.devTools.ended,
+          ended,
           openPage,
           release() {
             if (!released) leave();
             released = true;
+            holds.delete(tellEnd);
           },
         };
       } catch (error) {

@@ -4,6 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { freePort } from '../../../../../tests/support/application';
@@ -171,6 +173,8 @@ test('a frame of another site copies as quickly, and tells of links for other pr
   for (const word of ['one', 'two', 'three', 'four', 'five', 'six']) {
     await opened.host.desktop.copyText('older');
     await click(AT.name);
+    // Chromium learns a little later that a frame with a process of its own has the keyboard.
+    await pause(100);
     await page.keyboard.press('Control+a');
     await page.keyboard.type(word);
     for (const keys of ['Control+a', 'Control+c', 'End', 'Control+v']) await page.keyboard.press(keys);
@@ -281,6 +285,7 @@ test('a page can be used after it asked for what nobody can see', async () => {
     'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })',
     'navigator.mediaDevices.getDisplayMedia()',
     'fetch("/private")',
+    'document.body.append(Object.assign(document.createElement("script"), { src: "/private" }))',
   ];
   for (const ask of asks) {
     await view.load(`${site}/`);
@@ -352,6 +357,26 @@ test('the interface keeps nothing of a closed tab', async () => {
   another.close();
   await page.evaluate(`document.querySelector('[data-view=another]').remove()`);
   await expect.poll(nodes).toBeLessThanOrEqual(before);
+});
+
+test('the shell keeps nothing of a closed tab', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const openAndClose = async () => {
+    const closed = await opened.main.addView('persist:test', 'closed');
+    await closed.load(`${site}/`);
+    closed.close();
+    return new WeakRef(closed);
+  };
+  const left = await openAndClose();
+  // The newest is kept until the next comes.
+  await openAndClose();
+  await expect
+    .poll(() => {
+      collect();
+      return left.deref() === undefined;
+    })
+    .toBe(true);
 });
 
 test('when its browser dies a tab says so, and comes back where it was', async () => {

@@ -47,7 +47,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
   let current: ViewScreen | undefined;
 
   /** Once for each run of the browser. */
-  async function prepare({ devTools, ended }: HeadlessUse): Promise<ViewScreen> {
+  async function prepare({ devTools }: HeadlessUse): Promise<ViewScreen> {
     const [screen] = await Promise.all([
       viewScreen(devTools, shape),
       // Pages get none, and nobody is asked.
@@ -60,7 +60,7 @@ export function windowViews(options: WindowViewsOptions): WindowViews {
       }),
     ]);
     current = screen;
-    void ended.then(() => current === screen && (current = undefined));
+    void devTools.ended.then(() => current === screen && (current = undefined));
     return screen;
   }
   function mayBegin(frameId: string): boolean {
