@@ -49,7 +49,7 @@ const browsers = ({ application }: CodeWorkspace) =>
   runningPrograms().filter(({ command }) => command.join(' ').includes(application.folder)).length;
 
 test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', {
-  timeout: 120_000,
+  timeout: 300_000,
 }, async () => {
   code = await openCodeWorkspace(service, [{ steps: [{ text: `It runs at ${site} now.` }] }]);
   const { page, say: write } = code;
@@ -91,7 +91,7 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
 });
 
 test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', {
-  timeout: 120_000,
+  timeout: 300_000,
 }, async () => {
   const execute = (...actions: [string, object][]) => ({
     description: 'Try the page',

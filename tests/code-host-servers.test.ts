@@ -110,7 +110,7 @@ test('servers in every state, and what the user does about each', async () => {
   await save(host, 'open', { type: 'remote', url: open.url });
   await save(host, 'gone', { type: 'remote', url: 'http://127.0.0.1:9/mcp' });
   // In one line, as people write it.
-  await save(host, 'broken', { type: 'local', command: [`"${process.execPath}" ${program} --fail`] });
+  await save(host, 'broken', { type: 'local', command: [`"${process.execPath}" "${program}" --fail`] });
   await save(host, 'unset', { type: 'remote', url: open.url, headers: { 'x-key': '${TIDE_UNSET}' } });
   await save(host, 'silent', { type: 'local', command: ['sleep', '60'] });
   await save(host, 'off', { type: 'remote', url: open.url, disabled: true });
@@ -246,7 +246,7 @@ test('a connection the agent proposes and the user adds', async () => {
   const proposal = {
     name: 'tides',
     type: 'local',
-    target: `"${process.execPath}" ${program}`,
+    target: `"${process.execPath}" "${program}"`,
     reason: 'It knows the tides.',
   };
   const missing = { name: 'stars', type: 'remote', target: 'https://example.com/mcp', variables: ['STAR_KEY'] };

@@ -436,13 +436,14 @@ test('whatever the moment of a kill, every message the host has taken is there',
       expect(working).toBe(false);
       expect(view.messages[0]?.type).toBe('idle');
     } else await host.call('session.setPermissions', { directory: folder, profile: YOLO });
-    setTimeout(() => host.process.kill('SIGKILL'), 60 + 37 * round);
     for (let next = 0; ; next++) {
       const text = `${round}.${next}`;
       const id: string | undefined = await host.send(folder, text, { session }).catch(() => undefined);
       if (!id) break;
       session = id;
       taken.push(text);
+      // Each round takes a message, however slow the computer is.
+      if (next === 0) setTimeout(() => host.process.kill('SIGKILL'), 37 * round);
       await wait(15);
     }
   }

@@ -14,7 +14,7 @@ const edit: ScriptedTurn = {
   ],
 };
 /** Goes on until it is stopped. */
-const slow: ScriptedTurn = { asked: 'slowly', again: true, steps: [{ text: 'word '.repeat(600), pace: 30 }] };
+const slow: ScriptedTurn = { asked: 'slowly', again: true, steps: [{ text: 'word '.repeat(6000), pace: 30 }] };
 const cart = ({ folder }: CodeWorkspace) => readFile(join(folder, 'cart.ts'), 'utf8');
 
 test('from the first message over a permission to the changed file, and back again', async () => {

@@ -146,14 +146,16 @@ test('the old picture gives way to the mist, and that to the new picture, with n
     return all;
   });
   let send = () => {};
+  const sent = new Promise<void>((resolve) => (send = resolve));
   await page.route('**/api/chat/files/**', async (route) => {
-    await new Promise<void>((resolve) => (send = resolve));
+    await sent;
     await route.continue();
   });
   // From the press on, also while what was written is still being saved.
   let save = () => {};
+  const saved = new Promise<void>((resolve) => (save = resolve));
   await page.route('**/api/chat/create/*', async (route) => {
-    await new Promise<void>((resolve) => (save = resolve));
+    await saved;
     await route.continue();
   });
   const { x, y } = await middleOf(0);

@@ -45,13 +45,14 @@ test('what the service has confirmed outlives a kill at any moment', async () =>
     const session = await (await fetch(`${origin}/api/auth/get-session`, { headers })).json();
     // The change under way at the kill may have been stored or not.
     expect([confirmed, sent]).toContain(session.user.name);
-    void wait(20 + 15 * round).then(() => service.kill('SIGKILL'));
-    for (;;) {
+    for (let next = 0; ; next++) {
       sent = String(++count);
       const body = JSON.stringify({ name: sent });
       const stored = await fetch(`${origin}/api/auth/update-user`, { method: 'POST', headers, body }).catch(() => {});
       if (!stored) break;
       confirmed = sent;
+      // Each round stores a change, however slow the computer is.
+      if (next === 0) void wait(15 * round).then(() => service.kill('SIGKILL'));
     }
   }
   expect(count).toBeGreaterThan(8);

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { freePort } from './application';
@@ -43,6 +44,8 @@ export async function startMcpServer({ signIn, json = false }: Options = {}): Pr
       return reply({ resource: `${origin}/mcp`, authorization_servers: [origin], scopes_supported: ['tides'] });
     }
     if (url.pathname === '/.well-known/oauth-authorization-server') {
+      // As from far away.
+      await wait(200);
       return reply({
         issuer: origin,
         authorization_endpoint: `${origin}/authorize`,

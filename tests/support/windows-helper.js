@@ -5,7 +5,16 @@ import { readFileSync, watch, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
 const file = process.env.HELPER_DESKTOP;
-const read = () => JSON.parse(readFileSync(file, 'utf8'));
+/** Again when the test was just writing it. */
+function read() {
+  for (;;) {
+    try {
+      return JSON.parse(readFileSync(file, 'utf8'));
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+    }
+  }
+}
 const change = (edit) => {
   const desktop = read();
   edit(desktop);

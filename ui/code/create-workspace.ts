@@ -15,7 +15,7 @@ import { createExpandedCanvas } from './workspace/expanded-canvas';
 import { createHistoryActions } from './workspace/history-actions';
 import { readQueuedSends, readTexts } from './workspace/host-records';
 import { createLiveViews } from './workspace/live-views';
-import { followPanelEvents } from './workspace/panel-events';
+import { followPanelEvents, followShellTabs } from './workspace/panel-events';
 import { createPanels, readStoredPanels } from './workspace/panels';
 import { createProjects } from './workspace/projects';
 import { reopenAtStart } from './workspace/reopen-at-start';
@@ -116,6 +116,7 @@ export function createWorkspace() {
   models.follow();
   panels.follow();
   terminals.follow();
+  followShellTabs({ store, views, panels });
 
   /** Goes on where the user left off. */
   const comeBack = () => {

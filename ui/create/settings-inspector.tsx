@@ -1,4 +1,11 @@
-import { type CreateNode, imageAspectRatios } from '@varnok/desktop/shared/service-records';
+import {
+  type CreateNode,
+  clipResolutions,
+  imageAspectRatios,
+  pictureModels,
+  pictureResolutions,
+  qualities,
+} from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { inputMode } from './actions/generate-node';
@@ -6,17 +13,7 @@ import { changeNodeSetting, isLocked, nodeOf } from './actions/node-actions';
 import { stopWaiting } from './actions/stop-waiting';
 import { smallPictureUrl } from './bubbles/small-picture';
 import { isRunPending, isVideo, resultOf, runOf } from './graph/graph-records';
-import {
-  clipResolutions,
-  durationsOf,
-  frameOffsets,
-  imageSettingsOf,
-  pictureModels,
-  pictureResolutions,
-  qualities,
-  videoAspectRatios,
-  videoSettingsOf,
-} from './graph/settings';
+import { durationsOf, frameOffsets, imageSettingsOf, videoAspectRatios, videoSettingsOf } from './graph/settings';
 import { inspectorPlace } from './inspector-place';
 import { Presence } from './scene/presence';
 import { frameUrl } from './session/create-requests';

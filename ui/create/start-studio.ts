@@ -17,7 +17,7 @@ export function startStudio(userId: string): { studio: Studio; end: () => void }
     scene,
     painting: new Painting(scene),
     packets: new PacketFlow(scene),
-    work: { busy: false, sequence: undefined, saves: Promise.resolve() },
+    work: { busy: false, sequence: undefined, saves: Promise.resolve(), lost: [] },
     gone: ending.signal,
   };
   const ends = [

@@ -1,5 +1,6 @@
 import type {
   CreateEdge,
+  CreateGraph,
   CreateNode,
   CreateReference,
   CreateSession,
@@ -89,6 +90,8 @@ export interface Studio {
     sequence: AbortController | undefined;
     /** Saves wait for each other. This ends when the last one has ended, well or not. */
     saves: Promise<unknown>;
+    /** What was deleted or replaced since the screen opened, newest last. */
+    lost: { session: string; before: CreateGraph; after: CreateGraph }[];
   };
   /** Aborted when the screen has gone. */
   readonly gone: AbortSignal;

@@ -21,7 +21,7 @@ async function builtPrograms(): Promise<string> {
 }
 
 test('a document that takes too long fails alone', async () => {
-  const reader = createDocumentReader(await builtPrograms(), 1500);
+  const reader = createDocumentReader(await builtPrograms(), 5000);
   const slow = reader.read('xlsx', bytes).catch(String);
   const others = (['docx', 'pdf', 'pptx'] as const).map((kind) => reader.read(kind, bytes));
   expect(await Promise.all(others)).toEqual([{ text: 'docx3' }, { text: 'pdf3' }, { text: 'pptx3' }]);

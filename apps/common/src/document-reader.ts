@@ -73,8 +73,13 @@ export function createDocumentReader(programs: string, limitMs = LIMIT_MS): Docu
       next();
     };
     const giveUp = (reason: string) => done({ error: reason }, false);
-    const answered = (answer: ReaderAnswer) => done(answer, true);
-    const failed = (error: Error) => giveUp(error.message);
+    let reusable = true;
+    const answered = (answer: ReaderAnswer) => done(answer, reusable);
+    const failed = (error: Error) => {
+      reusable = false;
+      // What it had answered before may come after the error, but not after its end.
+      thread.once('exit', () => busy.get(thread) === giveUp && giveUp(error.message));
+    };
     const limit = setTimeout(() => giveUp('The document takes too long to read.'), limitMs);
     busy.set(thread, giveUp);
     thread.on('message', answered).on('error', failed);

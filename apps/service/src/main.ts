@@ -35,7 +35,10 @@ try {
   keepPort('preview', preview);
   /** Tells whoever started this program where the service is; the terminal when nobody waits for it. */
   const report = (origin: string) =>
-    process.send ? process.send({ origin, preview: preview.origin }) : console.log(origin);
+    process.send
+      ? // Who started it may be gone already: a second start of the application ends at once.
+        process.send({ origin, preview: preview.origin }, undefined, undefined, (error) => error && end())
+      : console.log(origin);
   const place = await takePlace(folder, open, report, keptOrigin('service'));
   keepPort('service', place);
   report(place.origin);

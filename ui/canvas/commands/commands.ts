@@ -1,6 +1,5 @@
 import {
   type CanvasSessionEngine,
-  findFrameInDoc,
   findItemInDoc,
   findLayerInDoc,
   getPageItems,
@@ -201,8 +200,9 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       const { clipboard, doc, selection } = state();
       if (clipboard.length === 0) return;
       const [id = ''] = selection;
-      const frame =
-        selection.length === 1 && doc && !isLayerLocked(doc, id) ? findFrameInDoc(doc, id)?.frame : undefined;
+      // Into the screen that one has turned to, by its name or by something in it.
+      const chosen = selection.length === 1 && doc ? findItemInDoc(doc, id) : null;
+      const frame = chosen?.frame && doc && !isLayerLocked(doc, chosen.frame.id) ? chosen.frame : undefined;
       const isElsewhere = frame && clipboard.some(({ item }) => item.kind === 'layer' && item.frameId !== frame.id);
       const copied = isElsewhere ? copiedInto(frame, clipboard) : clipboard;
       const items = copied.map((one) => (isElsewhere ? withoutOffset(one) : one.item));

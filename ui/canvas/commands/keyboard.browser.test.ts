@@ -59,6 +59,15 @@ test('what is copied goes into the artboard that is selected, where it is seen, 
   ]);
 });
 
+test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {
+  await showCanvas([text('title')]);
+  await page.getByRole('button', { name: 'Zoom in' }).click();
+  expect(document.activeElement).toBe(stage());
+  await page.getByRole('button', { name: 'Shapes' }).click();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(page.getByRole('menuitemradio').first()).toHaveFocus();
+});
+
 test('zooming by keys keeps what is in the middle, and Shift turns the wheel sideways', async () => {
   await showCanvas([shape('a', { style: { ...free, x: 120, y: 180 } })]);
   const middle = () => {

@@ -23,7 +23,7 @@ const CONTROLS = 'button, a[href], summary, [role="button"], [role="tab"], [role
 
 /** Listens to the keys while the view is in front. Answers what ends it. */
 export function followKeys(canvas: Canvas): () => void {
-  const { store } = canvas;
+  const { store, live } = canvas;
   const letGo = () => store.setState({ spaceHeld: false, altHeld: false });
   const down = (event: KeyboardEvent) => {
     if (press(canvas, event)) event.preventDefault();
@@ -32,8 +32,17 @@ export function followKeys(canvas: Canvas): () => void {
     if (code === 'Space') store.setState({ spaceHeld: false });
     if (key === 'Alt') store.setState({ altHeld: false });
   };
+  // A button that was clicked would keep Space and Enter for itself, and Space moves the view.
+  const giveBack = ({ detail, target }: MouseEvent) => {
+    const button = detail > 0 && target instanceof Element ? target.closest('button') : null;
+    const isOurs = live.stage?.closest('.cv-root')?.contains(button);
+    // Dialogs and open menus have keys of their own.
+    const isNeeded = button?.matches('[role="dialog"] *, [aria-expanded="true"]');
+    if (button && isOurs && !isNeeded && button === document.activeElement) live.focusStage();
+  };
   const stop = new AbortController();
   const { signal } = stop;
+  window.addEventListener('click', giveBack, { signal });
   window.addEventListener('keydown', down, { signal });
   window.addEventListener('keyup', up, { signal });
   window.addEventListener('blur', letGo, { signal });

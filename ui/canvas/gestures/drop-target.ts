@@ -3,6 +3,7 @@ import { isFullBleedWrapper } from '../stage/click-targets';
 import type { StageRect } from '../stage/stage-elements';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
+import { isPositioned } from '../state/tree-queries';
 
 interface InContainer {
   readonly frameId: string | null;
@@ -36,6 +37,8 @@ interface Candidate extends InContainer {
   /** Later ones are painted over earlier ones. */
   readonly paintOrder: number;
   readonly isFlow: boolean;
+  /** What is dragged gets a place between the others. */
+  readonly isLinedUp: boolean;
   /** Absent for a frame. */
   readonly location: Pick<LayerLocation, 'frame' | 'layer' | 'list'> | undefined;
 }
@@ -65,7 +68,27 @@ export function dropFinder(
     return style;
   };
 
-  const collect = (point: Point): Candidate[] => {
+  const isRow = (container: Element) => /flex|grid/.test(styleOf(container).display);
+  const isFlowing = sources.every((source) => !isPositioned(source));
+  // Sections follow one another in a plain container too, and change places there.
+  const isOwnStack = (list: readonly LayerNode[]) =>
+    isFlowing &&
+    sources.every(({ layer }) => list.includes(layer)) &&
+    list.some(({ id, visible, style }) => !dragged.has(id) && visible !== false && style?.position !== 'absolute');
+  const sizes = sources.map(({ layer }) => elements.boxOf(layer.id));
+  const hasRoom = (id: string) => {
+    const box = elements.boxOf(id);
+    return !box || sizes.every((size) => !size || (size.width < box.width - 1 && size.height < box.height - 1));
+  };
+
+  const areCards = sources.every(({ layer }) => layer.kind === 'frame');
+  const wouldCover = (id: string) => {
+    const box = elements.boxOf(id);
+    const covers = (size: Box, { width, height }: Box) => size.height > height - 1 && size.width * 1.5 > width;
+    return areCards && !!box && sizes.some((size) => !!size && covers(size, box));
+  };
+
+  const collect = (point: Point, direct: boolean): Candidate[] => {
     const [page] = store.getState().doc?.pages ?? [];
     const { zoom } = live.shown;
     const found: Candidate[] = [];
@@ -80,22 +103,40 @@ export function dropFinder(
       const container = location ? elements.layerElement(id) : elements.frameContent(id);
       const containerBox = elements.boxOf(id);
       if (!container || !containerBox || containerBox.width * containerBox.height === 0) return false;
-      const isFlow = /flex|grid/.test(styleOf(container).display);
+      const isFlow = isRow(container);
       const isSource = sources.every((source) => liesIn(source, place));
+      const isLinedUp = isFlow || isOwnStack(children);
       // One has to pull a little before a layer leaves its row.
-      const margin = isSource && isFlow ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
+      const margin = isSource && isLinedUp ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
       if (!isInside(point, containerBox, margin)) return false;
-      found.push({ ...place, container, containerBox, isSource, children, depth, paintOrder, isFlow, location });
+      found.push({
+        ...place,
+        container,
+        containerBox,
+        isSource,
+        children,
+        depth,
+        paintOrder,
+        isFlow,
+        isLinedUp,
+        location,
+      });
       return true;
     };
-    const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number) => {
+    const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number, parent?: Element) => {
+      const isOwn = sources.every(({ layer }) => list.includes(layer));
+      const isOwnRow = !direct && parent && isOwn && (isRow(parent) || isOwnStack(list));
       for (const layer of list) {
         paintOrder += 1;
         if (dragged.has(layer.id) || layer.visible === false || layer.locked || layer.kind !== 'frame') continue;
+        // Cards in a row change places; one doesn't go into another that has no room for it.
+        if (isOwnRow && !hasRoom(layer.id)) continue;
+        // Nor does one from elsewhere go into a card in a row that it would cover.
+        if (!direct && parent && isRow(parent) && wouldCover(layer.id)) continue;
         const place = { frameId: frame?.id ?? null, parentId: layer.id };
         consider(place, layer.id, layer.children, depth, { frame, layer, list });
         // Children may stick out of their container.
-        walk(layer.children, frame, depth + 1);
+        walk(layer.children, frame, depth + 1, elements.layerElement(layer.id));
       }
     };
     for (const item of page ? getPageItems(page) : []) {
@@ -107,7 +148,7 @@ export function dropFinder(
       const { frame } = item;
       if (frame.visible === false || frame.locked || frame.lockedByAgent || blocked.has(frame.id)) continue;
       const isUnder = consider({ frameId: frame.id, parentId: null }, frame.id, frame.children, 0, undefined);
-      if (isUnder) walk(frame.children, frame, 1);
+      if (isUnder) walk(frame.children, frame, 1, elements.frameContent(frame.id));
     }
     return found.sort((a, b) => b.depth - a.depth || b.paintOrder - a.paintOrder);
   };
@@ -133,17 +174,20 @@ export function dropFinder(
   };
 
   return (point, direct, isCopy) => {
-    const candidates = collect(point);
+    const candidates = collect(point, direct);
     const [first] = candidates;
     if (!first) {
       const [page] = store.getState().doc?.pages ?? [];
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
-    const inserted = first.isFlow && !direct ? insertion(first, point, isCopy) : undefined;
+    // What was placed freely in a container, such as a badge, stays free there, also above the rows in it.
+    const own = candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource));
+    const home = !direct && sources.every(isPositioned) ? own : undefined;
+    const inserted = first.isLinedUp && !direct && !home ? insertion(first, point, isCopy) : undefined;
     if (inserted) return inserted;
     const takesFree = ({ location, isFlow, container }: Candidate) =>
       !location || (!isFlow && !/hidden/.test(styleOf(container).overflow));
-    const chosen = candidates.find(takesFree) ?? candidates.at(-1) ?? first;
+    const chosen = home ?? candidates.find(takesFree) ?? candidates.at(-1) ?? first;
     const isStatic = chosen.location && styleOf(chosen.container).position === 'static';
     return {
       ...chosen,

@@ -1,4 +1,4 @@
-import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
+import type { Box, LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
 import { isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 
@@ -24,6 +24,26 @@ export function withoutSides({ kind, style = {} }: LayerNode, css: CSSStyleDecla
     ...(css && kind !== 'icon' && isBetween(left, right, style.width) && { width: css.width }),
     ...(css && kind !== 'icon' && isBetween(top, bottom, style.height) && { height: css.height }),
   };
+}
+
+/** Finds what would keep a layer from a size that it is given: its share of a row, or a limit on this side of it. */
+export function limitsOf(
+  element: Element | undefined,
+): (size: Partial<Pick<Box, 'width' | 'height'>>) => Record<string, null> {
+  if (!element?.parentElement) return () => ({});
+  const { flexGrow, flexBasis, position, minWidth, maxWidth, minHeight, maxHeight } = getComputedStyle(element);
+  const { display, flexDirection } = getComputedStyle(element.parentElement);
+  const isShare = display.includes('flex') && position !== 'absolute' && (flexGrow !== '0' || flexBasis !== 'auto');
+  const along = flexDirection.startsWith('row') ? 'width' : 'height';
+  const isBeyond = (size: number, limit: string, way: 1 | -1) =>
+    limit.endsWith('px') && (size - Number.parseFloat(limit)) * way > 0.5;
+  return ({ width, height }) => ({
+    ...(isShare && { width, height }[along] !== undefined && { flex: null, flexGrow: null, flexBasis: null }),
+    ...(width !== undefined && isBeyond(width, minWidth, -1) && { minWidth: null }),
+    ...(width !== undefined && isBeyond(width, maxWidth, 1) && { maxWidth: null }),
+    ...(height !== undefined && isBeyond(height, minHeight, -1) && { minHeight: null }),
+    ...(height !== undefined && isBeyond(height, maxHeight, 1) && { maxHeight: null }),
+  });
 }
 
 /** Gives a layer other coordinates in its container, where it stays as it is seen. */
@@ -77,12 +97,31 @@ export function buildReparentPatch(
       position: position && container ? 'absolute' : null,
       x: position?.x ?? null,
       y: position?.y ?? null,
-      ...(position && NO_MARGINS),
+      ...(position ? NO_MARGINS : keptWidth(measured, container)),
       ...extraStyle,
     },
     ...(setTypography && { setTypography }),
     ...(setIcon && { setIcon }),
   };
+}
+
+/** A button that was as wide as its words stays so in a column that would make a bar of it. */
+function keptWidth({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
+  if (!container || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
+  const isStretched = (align: string) => /^(?:normal|stretch)$/.test(align);
+  const isColumn = ({ display, flexDirection }: CSSStyleDeclaration) =>
+    display.includes('flex') && flexDirection.startsWith('column');
+  const target = getComputedStyle(container);
+  if (!isColumn(target) || !isStretched(target.alignItems)) return {};
+  const own = getComputedStyle(element);
+  const hasGround = !own.backgroundColor.endsWith(', 0)') || Number.parseFloat(own.borderLeftWidth) > 0;
+  const around = element.parentElement && getComputedStyle(element.parentElement);
+  const isInRow = !!around?.display.includes('flex') && !isColumn(around);
+  const isAsWideAsWords =
+    own.position === 'absolute' ||
+    (isInRow && own.flexGrow === '0' && own.flexBasis === 'auto') ||
+    (!!around && isColumn(around) && !isStretched(own.alignSelf === 'auto' ? around.alignItems : own.alignSelf));
+  return hasGround && isAsWideAsWords ? { alignSelf: 'flex-start' } : {};
 }
 
 /** Text styles that pass from a container to what is in it, with what of the computed value is worth keeping. */

@@ -22,7 +22,7 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { isFluidSize, NO_SIDES, withoutSides } from './reparent';
+import { isFluidSize, limitsOf, NO_SIDES, withoutSides } from './reparent';
 import {
   LEAST_FRAME,
   LEAST_LAYER,
@@ -144,6 +144,7 @@ function startLayerResize(
   const turn = measured.inside.multiply(measured.own);
   const handle = handleAlong(turn, pressed);
   const held = positioned ? heldSize(measured) : undefined;
+  const limits = limitsOf(isIcon ? undefined : measured.element);
   let next: Box = box;
   return {
     move: (pointer) => {
@@ -154,12 +155,20 @@ function startLayerResize(
       next = positioned ? { ...wanted, ...placeOfResized(measured, middleOf(seen), box, wanted) } : wanted;
       const size = isIcon ? { width: iconSize(next), height: iconSize(next) } : changedSides(box, next, held);
       const place = held && measured.box;
-      canvas.elements.preview(layer.id, { dx: next.x - box.x, dy: next.y - box.y, ...size, place });
+      canvas.elements.preview(layer.id, {
+        dx: next.x - box.x,
+        dy: next.y - box.y,
+        ...size,
+        place,
+        freed: limits(size),
+      });
       measureAgain(canvas);
     },
     release: () => {
       if (isSameBox(next, box)) return;
-      canvas.applyEdits([sizePatch(layer, box, next, positioned, held)]);
+      const style = { ...limits(changedSides(box, next, held)), ...(held && { ...NO_SIDES, x: next.x, y: next.y }) };
+      const patch = sizePatch(layer, box, next, positioned, held);
+      canvas.applyEdits([{ ...patch, ...(Object.keys(style).length > 0 && { setStyle: style }) }]);
     },
   };
 }
@@ -240,7 +249,7 @@ function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, he
   const isMoved = positioned && (x !== from.x || y !== from.y);
   const patch = {
     layerId: layer.id,
-    ...(held ? { setStyle: { ...NO_SIDES, x, y } } : isMoved && { move: { x, y } }),
+    ...(!held && isMoved && { move: { x, y } }),
   };
   if (layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(to) } };
   const resize = changedSides(from, to, held);

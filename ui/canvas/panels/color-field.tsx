@@ -4,7 +4,7 @@ import { type InspectorTarget, MIXED } from './inspector-targets';
 import { colorToHex, isLineShape, strokeOf, textField } from './inspector-values';
 
 /** Which colour of an item a field is for. */
-export type ColorPart = 'fill' | 'stroke' | 'border';
+export type ColorPart = 'fill' | 'stroke' | 'border' | 'ground';
 
 interface ColorFieldProps {
   readonly label: string;
@@ -15,10 +15,12 @@ interface ColorFieldProps {
   /** Paths may have none, and say which of their two colours it is. */
   readonly isPath?: boolean;
   readonly wide?: boolean;
+  /** Says which one it is, where there are several. */
+  readonly name?: string;
 }
 
 /** A colour as a swatch and in words. While one picks, the stage shows it; only the last one is kept. */
-export function InspectorColorField({ label, value, part, targets, commit, isPath, wide }: ColorFieldProps) {
+export function InspectorColorField({ label, value, part, targets, commit, isPath, wide, name }: ColorFieldProps) {
   const [live, setLive] = useState<string>();
   useEffect(() => (live === undefined ? undefined : previewColor(targets, part, live)), [live, part, targets]);
   const shown = live ?? value;
@@ -31,7 +33,7 @@ export function InspectorColorField({ label, value, part, targets, commit, isPat
       >
         <ColorPicker key={value} label={`${label} picker`} value={value} show={setLive} commit={commit} />
       </span>
-      {isPath && <span>{label.replace('Path ', '')}</span>}
+      {(isPath || name) && <span>{name ?? label.replace('Path ', '')}</span>}
       <InspectorTextInput
         className="cv-swatch-input"
         label={label}
@@ -113,7 +115,7 @@ function previewedProperty(target: InspectorTarget, part: ColorPart, color: stri
     const line = element.querySelector('line');
     return line ? { element: line, property: 'stroke', value: color } : undefined;
   }
-  const isText = layer?.kind === 'text' || layer?.kind === 'icon';
+  const isText = part !== 'ground' && (layer?.kind === 'text' || layer?.kind === 'icon');
   const property = layer?.kind === 'path' ? part : isText ? 'color' : 'background-color';
   return { element, property, value: color };
 }

@@ -1,5 +1,5 @@
 import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
-import { NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
+import { limitsOf, NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
 import type { InspectorTarget } from './inspector-targets';
 
 /** A patch without the item that it is for. */
@@ -166,13 +166,19 @@ export function sizeChange(
   const isAuto = text === '' || /^auto$/i.test(text);
   const isSize = Number.isFinite(size) ? size >= 1 : isSizable && (isAuto || CSS.supports(side, text));
   if (!isSize) return undefined;
-  return ({ layer }) => {
+  return ({ layer, element }) => {
     if (layer?.kind === 'icon') return { setIcon: { size } };
     if (isAuto) return { setStyle: { [side]: null } };
     const resize = { [side]: Number.isFinite(size) ? size : text };
     // A text breaks at its new width, and is as high as that makes it.
     const wraps = layer?.kind === 'text' && side === 'width';
-    return { resize, ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' }, setStyle: { height: null } }) };
+    const freed = layer && Number.isFinite(size) ? limitsOf(element)({ [side]: size }) : {};
+    const setStyle = { ...freed, ...(wraps && { height: null }) };
+    return {
+      resize,
+      ...(wraps && { setTypography: { whiteSpace: 'pre-wrap' } }),
+      ...(Object.keys(setStyle).length > 0 && { setStyle }),
+    };
   };
 }
 

@@ -39,16 +39,16 @@ function useInspected(): Inspected {
   const doc = useCanvasState((state) => state.doc);
   const selection = useCanvasState((state) => state.selection);
   const fontCss = useCanvasState((state) => state.fontCss);
-  const isResting = useCanvasState((state) => state.gesturing);
+  const isGesturing = useCanvasState((state) => state.gesturing);
   const [inspected, setInspected] = useState<Inspected>({ targets: [], selection: [], key: 0 });
   // oxlint-disable-next-line exhaustive-deps -- they say when something else may be drawn
   useLayoutEffect(() => {
     setInspected((last) => {
       const isSame = isSameList(last.selection, selection);
-      if (isResting && isSame) return last;
+      if (isGesturing && isSame) return last;
       return { targets: inspectorTargets(canvas), selection, key: isSame ? last.key : last.key + 1 };
     });
-  }, [canvas, doc, selection, fontCss, isResting]);
+  }, [canvas, doc, selection, fontCss, isGesturing]);
   return inspected;
 }
 
@@ -235,7 +235,7 @@ function MainColor({
   send,
   common,
   ...room
-}: FormPart & { label: string; isPath?: boolean; wide?: boolean }) {
+}: FormPart & { label: string; isPath?: boolean; wide?: boolean; name?: string }) {
   return (
     <InspectorColorField
       {...room}
@@ -294,9 +294,31 @@ function FillSection({ targets, send, common, areLines }: FormPart & { areLines:
   const hasGradient = targets.some(
     ({ node, css }) => textField(node.style, 'gradient') || css?.backgroundImage.includes('gradient('),
   );
+  // Buttons and badges are texts with a ground of their own.
+  const haveGround = targets.every(({ layer, node }) => layer?.kind === 'text' && textField(node.style, 'fill'));
   return (
     <InspectorSection id="fill" title={areLines ? 'Stroke' : 'Fill'}>
-      <MainColor label="Fill color" targets={targets} send={send} common={common} wide />
+      <MainColor
+        label="Fill color"
+        name={haveGround ? 'text' : undefined}
+        targets={targets}
+        send={send}
+        common={common}
+        wide
+      />
+      {haveGround && (
+        <InspectorColorField
+          label="Background color"
+          name="background"
+          part="ground"
+          wide
+          targets={targets}
+          value={common((target) =>
+            readableColor(resolveCssColor(textField(target.node.style, 'fill'), target, (css) => css.backgroundColor)),
+          )}
+          commit={(fill) => send(() => ({ setStyle: { fill } }))}
+        />
+      )}
       {hasGradient && (
         <p className="cv-insp-note wide">A gradient covers the base color. Editing the color keeps the gradient.</p>
       )}

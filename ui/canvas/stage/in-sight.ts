@@ -1,9 +1,11 @@
 import type { Box, CanvasFrame } from '@varnok/canvas-core/interface';
 import type { Point } from './viewport';
 
-/** Whether anything of a box is seen in a frame, by its place there. */
+/** Whether a box is seen in a frame, by its place there. An edge of it that peeks in isn't enough. */
 export function isInSight({ x, y, width, height }: Box, frame: CanvasFrame): boolean {
-  return x < frame.width && y < frame.height && x + width > 0 && y + height > 0;
+  const seen = (start: number, length: number, room: number) =>
+    (Math.min(start + length, room) - Math.max(start, 0)) / Math.max(1, Math.min(length, room));
+  return seen(x, width, frame.width) > 0.2 && seen(y, height, frame.height) > 0.2;
 }
 
 /** What is larger than the frame begins at its corner. */

@@ -15,6 +15,8 @@ export interface MeasuredLayer {
   readonly size: Size;
   /** The layer's transforms as they work about its middle, which they may move. */
   readonly own: DOMMatrix;
+  /** What they turn it about, from its middle, in shares of its size. */
+  readonly pivot?: Point;
   /** From its container to the world. */
   readonly inside: DOMMatrix;
   /** What is added to its coordinates before it is drawn. */
@@ -49,7 +51,9 @@ export function measureLayer(
   const isLoose = !frame && !parent;
   const isFree = style.position === 'absolute';
   const anchor = isFree ? anchorOf(element) : element.parentElement;
-  const drawn = { size, own, inside: isLoose ? new DOMMatrix() : insideOf(elements, anchor), margin: NO_MARGIN };
+  const pivot = pivotOf(style, size);
+  const inside = isLoose ? new DOMMatrix() : insideOf(elements, anchor);
+  const drawn = { size, own, pivot, inside, margin: NO_MARGIN };
   const place = placeOfMiddle(drawn, middleOf(seen));
   const written = getLayerNumericBounds(layer);
   const margin = isLoose
@@ -132,17 +136,32 @@ export const tidy = (value: number) => Math.round(value * 100) / 100;
 
 /** The coordinates with which a layer is seen about a point of the world, also in another size. */
 export function placeOfMiddle(
-  { size, own, inside, margin }: Pick<MeasuredLayer, 'size' | 'own' | 'inside' | 'margin'>,
+  { size, own, pivot, inside, margin }: Pick<MeasuredLayer, 'size' | 'own' | 'pivot' | 'inside' | 'margin'>,
   middle: Point,
   { width, height }: Size = size,
 ): Point {
   const { x, y } = inside.inverse().transformPoint(middle);
   // Transforms such as "translate(-50%)" move it by a share of its size.
   const [across, down] = [width / (size.width || 1), height / (size.height || 1)];
+  // One turned about a corner also moves its middle.
+  const [before, after] = [turnedBy(own, pivot, size), turnedBy(own, pivot, { width, height })];
   return {
-    x: tidy(x - own.e * across - width / 2 - margin.x),
-    y: tidy(y - own.f * down - height / 2 - margin.y),
+    x: tidy(x - (own.e - before.x) * across - after.x - width / 2 - margin.x),
+    y: tidy(y - (own.f - before.y) * down - after.y - height / 2 - margin.y),
   };
+}
+
+/** How far a layer's middle goes when it is turned about another point. */
+function turnedBy(own: DOMMatrix, pivot: Point | undefined, { width, height }: Size): Point {
+  if (!pivot) return NO_MARGIN;
+  const from = { x: pivot.x * width, y: pivot.y * height };
+  const to = wayOutside(own, from);
+  return { x: from.x - to.x, y: from.y - to.y };
+}
+
+function pivotOf({ transformOrigin }: Transforms, { width, height }: Size): Point {
+  const [x = 0, y = 0] = transformOrigin.split(' ').map(pixels);
+  return { x: x / (width || 1) - 0.5, y: y / (height || 1) - 0.5 };
 }
 
 /** From a container's units, counted from the inner edge of its border, to the world: it may be scaled or turned itself. */

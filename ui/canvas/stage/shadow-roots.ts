@@ -22,6 +22,13 @@ const sheetOf = (css: string) => {
 };
 const shared: { artboard?: CSSStyleSheet; layer?: CSSStyleSheet } = {};
 
+/** A design never scrolls. The browser would bring a caret beyond an edge into sight, and leave everything shifted. */
+const stayInPlace = ({ target }: Event) => {
+  // Of a title that is cut off one has to see what one writes.
+  if (!(target instanceof Element) || target.matches('.cv-layer-editing')) return;
+  target.scrollTo({ left: 0, top: 0, behavior: 'instant' });
+};
+
 /** All roots of a view adopt the same few style sheets: a change of the document's tokens is one change. */
 export class RootStyles {
   readonly #document = new CSSStyleSheet();
@@ -43,6 +50,7 @@ export class RootStyles {
   /** The element's shadow root, made when it has none yet. */
   open(host: HTMLElement, kind: 'artboard' | 'layer'): ShadowRoot {
     const root = host.shadowRoot ?? host.attachShadow({ mode: 'open' });
+    root.addEventListener('scroll', stayInPlace, true);
     // Designs are in any language. With that of the window, words and quotations would look otherwise than in agents' pictures.
     host.lang = '';
     shared[kind] ??= sheetOf(kind === 'artboard' ? ARTBOARD_SHADOW_CSS : LAYER_SHADOW_CSS);

@@ -24,6 +24,8 @@ export interface Preview {
   readonly opacity?: number;
   /** Its own coordinates, in place of sides that hold it: it would grow away from them. */
   readonly place?: Pick<Box, 'x' | 'y'>;
+  /** Styles that would keep it from its new size. */
+  readonly freed?: Readonly<Record<string, null>>;
   /** It is a copy that is shown so; the item itself stays. */
   readonly isCopy?: boolean;
 }
@@ -153,7 +155,7 @@ export class StageElements {
    * Shows an item elsewhere or in another size until `endPreviews`. It moves by
    * the property `translate`, which changes neither layout nor its own place.
    */
-  preview(id: string, { dx = 0, dy = 0, width, height, opacity, place, isCopy = false }: Preview): void {
+  preview(id: string, { dx = 0, dy = 0, width, height, opacity, place, freed = {}, isCopy = false }: Preview): void {
     const frame = this.#frames.get(id);
     const mover = frame?.wrap ?? this.#wraps.get(id) ?? this.layerElement(id);
     const sized = frame?.wrap ?? this.layerElement(id);
@@ -175,6 +177,7 @@ export class StageElements {
     if (width === undefined && height === undefined && opacity === undefined) return;
     this.#keepStyle(sized);
     if (place) Object.assign(sized.style, { inset: 'auto', left: `${place.x}px`, top: `${place.y}px` });
+    for (const limit of Object.keys(freed)) Reflect.set(sized.style, limit, '');
     if (width !== undefined) sized.style.width = `${width}px`;
     if (height !== undefined) sized.style.height = `${height}px`;
     if (opacity !== undefined) sized.style.opacity = String(opacity);

@@ -44,6 +44,15 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test('of a title that is cut off one sees what one writes', async () => {
+  await edit({ style: { width: '60px', overflow: 'hidden' }, typography: { whiteSpace: 'nowrap' } });
+  await userEvent.keyboard('{End} with bread and butter');
+  const moved = () => drawnLayer('title')?.scrollLeft;
+  await expect.poll(moved).toBeGreaterThan(50);
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(moved).toBe(0);
+});
+
 test('a text without words goes, unless there is still something to see of it', async () => {
   const { layer } = await edit();
   await userEvent.keyboard('{Delete}{Escape}');

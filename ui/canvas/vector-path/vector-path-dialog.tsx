@@ -4,7 +4,7 @@ import { useNewest } from '@varnok/shell/lib/newest';
 import { besideElement, focusableElements } from '@varnok/shell/viewers/focus-cycle';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { PathEditor, type PathTool } from './path-editor';
+import { PathEditor, type PathTool, type ViewBox } from './path-editor';
 import { PathStage } from './path-stage';
 import './vector-path-dialog.css';
 
@@ -15,8 +15,11 @@ interface VectorPathProps {
   readonly active: boolean;
   readonly onClose: () => void;
   /** Gets the new shapes, if any has changed. */
-  readonly onCommit: (path: PathPatch) => void;
+  readonly onCommit: (path: PathPatch, isBeyondBox: boolean) => void;
 }
+
+const isBeyond = (drawn: ViewBox, { x, y, width, height }: ViewBox) =>
+  drawn.x < x || drawn.y < y || drawn.x + drawn.width > x + width || drawn.y + drawn.height > y + height;
 
 /** Each layer is edited from its own beginning. */
 export function VectorPathEditor(props: VectorPathProps) {
@@ -47,7 +50,8 @@ function VectorPathDialog({ layer, color, active, onClose, onCommit }: VectorPat
 
   const done = () => {
     const primitives = editor.result;
-    if (primitives) onCommit({ primitives });
+    const drawing = dialog.current?.querySelector<SVGSVGElement>('.cv-path-drawing svg');
+    if (primitives) onCommit({ primitives }, drawing ? isBeyond(drawing.getBBox(), editor.box) : false);
     else onClose();
   };
   const pressKey = (event: KeyboardEvent) => {

@@ -18,7 +18,10 @@ test('one use of the path editor is one edit, and none without a change', async 
 
   await page.getByRole('button', { name: 'Edit vector path' }).click();
   await expect.element(points).toHaveFocus();
-  await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}{PageDown}{Delete}{Control>}z{/Control}');
+  await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}{PageDown}{Delete}');
+  // Its buttons leave the keys in the editor.
+  await page.getByRole('button', { name: 'Select points' }).click();
+  await userEvent.keyboard('{Control>}z{/Control}');
   await page.getByRole('button', { name: 'Done' }).click();
   await vi.waitFor(() => expect(layer('leaf')).toMatchObject({ primitives: [{ d: 'M10 20L80 20L80 80' }] }));
   expect(layer('leaf')).not.toHaveProperty('fill');

@@ -26,9 +26,10 @@ export function VectorPath({ active }: { active: boolean }) {
     store.setState({ pathTargetId: undefined });
     live.focusStage();
   };
-  const commit = (replacePath: PathPatch) => {
+  const commit = (replacePath: PathPatch, isBeyondBox: boolean) => {
     close();
-    applyEdits([{ layerId: layer.id, replacePath }]);
+    // A point may be drawn out of the box, and must not be cut off there.
+    applyEdits([{ layerId: layer.id, replacePath, ...(isBeyondBox && { setStyle: { overflow: 'visible' } }) }]);
   };
   const element = elements.layerElement(layer.id);
   return (

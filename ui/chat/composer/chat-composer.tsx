@@ -185,6 +185,7 @@ export function ChatComposer(props: ChatComposerProps) {
             onSend={sendByEnter}
             placeholder={props.placeholder}
             readOnly={isLocked}
+            isBrief={(busy || loading) && !isDictating}
             resetKey={resetKey}
             initial={parts}
             inputRef={props.composer}

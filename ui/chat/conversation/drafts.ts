@@ -1,4 +1,14 @@
-import type { ChatPart, ChatSendRequest, ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
+import {
+  type ChatPart,
+  type ChatSendRequest,
+  type ChatUpload,
+  clipResolutions,
+  type FileReference,
+  inputModes,
+  pictureModels,
+  pictureResolutions,
+  qualities,
+} from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 
 /** What was typed for a conversation, or in it about one file. */
@@ -26,18 +36,18 @@ export const partsOfText = (text: string): ChatPart[] => (text ? [{ type: 'text'
 
 const fileReference = v.object({ id: v.string(), kind: v.string() });
 const imageOptions = v.object({
-  model: v.picklist(['ambrel', 'orlith']),
+  model: v.picklist(pictureModels),
   aspectRatio: v.string(),
-  resolution: v.picklist(['1K', '2K', '4K']),
-  quality: v.picklist(['low', 'medium', 'high', 'extra_high', 'maximum']),
+  resolution: v.picklist(pictureResolutions),
+  quality: v.picklist(qualities),
   transparent: v.boolean(),
   references: v.array(v.string()),
 });
 const videoOptions = v.object({
   duration: v.number(),
-  resolution: v.picklist(['480p', '768p']),
+  resolution: v.picklist(clipResolutions),
   aspect_ratio: v.string(),
-  mode: v.picklist(['text', 'first_frame', 'references']),
+  mode: v.picklist(inputModes),
   reference_ids: v.array(v.string()),
 });
 /** Whether something stored or handed through names a file. */

@@ -392,7 +392,7 @@ export function ComposerDock(props: ComposerDockProps) {
           <ComposerLine
             ref={draft.attach}
             initial={draft.initial}
-            placeholder={placeholder(working, opening || props.lastTurn !== undefined)}
+            placeholder={placeholder(working, (opening && session !== undefined) || props.lastTurn !== undefined)}
             images={images}
             attach={draft.add}
             dictation={dictation}

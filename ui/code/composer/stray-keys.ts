@@ -1,6 +1,13 @@
 import { desktop } from '@varnok/shell/bridge';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { type KeyboardEvent as KeyPress, type MouseEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  type KeyboardEvent as KeyPress,
+  type MouseEvent,
+  type PointerEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 
 /** Milliseconds. A key this soon after another belongs to the same typing, and doesn't answer a question. */
 const PAUSE = 400;
@@ -61,17 +68,24 @@ function isField(target: EventTarget | null): boolean {
 /** For the element of a card that asks: a key or a click that was meant for what stood there before answers nothing. */
 export function useAnswerGuard() {
   const shownAt = useRef(Number.POSITIVE_INFINITY);
+  const pressedAt = useRef(Number.POSITIVE_INFINITY);
   useLayoutEffect(() => {
     shownAt.current = performance.now();
   }, []);
-  const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt.current < PAUSE;
+  const isSoon = (time: number) => time - shownAt.current < PAUSE;
+  const isEarly = ({ timeStamp }: Event) => isSoon(timeStamp);
   const refuse = (event: KeyPress | MouseEvent) => {
     event.preventDefault();
     event.stopPropagation();
   };
   return {
+    onPointerDownCapture({ nativeEvent }: PointerEvent) {
+      pressedAt.current = nativeEvent.timeStamp;
+    },
     onClickCapture(event: MouseEvent) {
-      if (isEarly(event.nativeEvent)) refuse(event);
+      // A slow press counts from its beginning; keys click without one.
+      const isPressed = event.detail > 0 && isSoon(pressedAt.current);
+      if (isPressed || isEarly(event.nativeEvent)) refuse(event);
     },
     onKeyDownCapture(event: KeyPress) {
       const { nativeEvent } = event;

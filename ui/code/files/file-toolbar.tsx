@@ -186,9 +186,9 @@ interface FindBarProps {
 }
 
 function FindBar({ find, report, field, change }: FindBarProps) {
-  const { matches = 0, match = -1 } = report ?? {};
+  const { matches = 0, match = -1, isSearching = true } = report ?? {};
   const step = (by: 1 | -1) => change({ ...find, step: find.step + by });
-  const count = matches > 0 ? `${match + 1} / ${matches}` : 'No results';
+  const count = matches > 0 ? `${match + 1} / ${matches}` : isSearching ? 'Searching…' : 'No results';
   // Only a search that opens takes the focus.
   const own = useRef<HTMLDivElement>(null);
   useEffect(() => own.current?.querySelector('input')?.focus(), []);

@@ -37,6 +37,8 @@ export interface PdfViewReport {
   matches: number;
   /** From 0; -1 without matches. */
   match: number;
+  /** More may come: some pages are not searched yet. */
+  isSearching: boolean;
 }
 
 interface PdfFileViewerProps {
@@ -137,9 +139,10 @@ export function PdfFileViewer({ url, zoom, setZoom, find, thumbs, report }: PdfF
     latestReport.current = report;
   });
   const pages = sizes?.length ?? 0;
+  const isSearching = error === undefined && (pages === 0 || texts.length < pages);
   useEffect(
-    () => latestReport.current({ page, pages, matches: matches.length, match }),
-    [page, pages, matches.length, match],
+    () => latestReport.current({ page, pages, matches: matches.length, match, isSearching }),
+    [page, pages, matches.length, match, isSearching],
   );
 
   // React's own wheel listeners can't keep the page from zooming.

@@ -1,3 +1,4 @@
+import { autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
 import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
@@ -12,6 +13,7 @@ import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
+import { leaveEditor, returnToEditor } from './left-editors';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
@@ -61,7 +63,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
           }),
       });
       if (isGone || !place.current) return void text.close();
-      editor.current = createEditor(place.current, text, name, readOnly);
+      editor.current = createEditor(place.current, text, { file, name, readOnly });
       setSync(text);
       stopWatch = desktop.files.watch(file, () => void text?.look());
     };
@@ -70,6 +72,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
       isGone = true;
       stopWatch();
       const closing = text?.close();
+      if (editor.current) leaveEditor(file, editor.current);
       editor.current?.destroy();
       editor.current = undefined;
       void closing?.then((isSaved) => isSaved || latest.current.onUnsaved(latest.current.name));
@@ -99,7 +102,7 @@ export function TextFileEditor(props: TextFileEditorProps) {
           {error}
         </p>
       )}
-      {sync && state && <Decision sync={sync} state={state} />}
+      {sync && state && <Decision sync={sync} state={state} goOn={() => editor.current?.focus()} />}
       {isLoading && <Skeleton className="file-skeleton" label={`Opening ${name}`} shape="lines" rows={8} />}
       <div ref={place} className="text-editor-place" hidden={!sync} />
       {state?.isSaving && <DelayedStatus className="text-editor-state">Saving…</DelayedStatus>}
@@ -107,16 +110,21 @@ export function TextFileEditor(props: TextFileEditorProps) {
   );
 }
 
-function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnly: boolean): EditorView {
+function createEditor(
+  parent: HTMLElement,
+  sync: TextSync,
+  { file, name, readOnly }: { file: string; name: string; readOnly: boolean },
+): EditorView {
   const language = new Compartment();
   const unit = indentUnitOf(name, sync.text);
   const view = new EditorView({
     parent,
-    doc: sync.text,
-    extensions: [
+    ...returnToEditor(file, sync.text, [
       // Before the standard keys, one of which would take it.
       keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
       basicSetup,
+      // Enter ends the line. It takes a suggestion that was chosen, not one that came up: `import re` would become `import repr`.
+      autocompletion({ selectOnOpen: false }),
       keymap.of([indentWithTab]),
       unit === undefined ? [] : indentUnit.of(unit),
       findPanel,
@@ -131,7 +139,7 @@ function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnl
           if (transaction.docChanged && !transaction.annotation(fromDisk)) sync.edited(transaction.changes);
         }
       }),
-    ],
+    ]),
   });
   void LanguageDescription.matchFilename(languages, name)
     ?.load()
@@ -142,11 +150,19 @@ function createEditor(parent: HTMLElement, sync: TextSync, name: string, readOnl
 }
 
 /** Nothing is saved before it is answered. */
-function Decision({ sync, state }: { sync: TextSync; state: TextSyncState }) {
+function Decision({ sync, state, goOn }: { sync: TextSync; state: TextSyncState; goOn: () => void }) {
   const { question, canLoad, error } = state;
   if (question === undefined && error === undefined) return null;
   const choice = (label: string, choose: () => Promise<void>) => (
-    <button type="button" className="button low" onClick={() => void choose()}>
+    <button
+      type="button"
+      className="button low"
+      onClick={() => {
+        // The button goes with the question, and the keyboard would go with it.
+        goOn();
+        void choose();
+      }}
+    >
       {label}
     </button>
   );

@@ -12,6 +12,8 @@ export function useBrowserPlacement(
   active: boolean,
   rows: readonly unknown[],
 ): void {
+  // Only when the tab goes: the page loses what is typed while it doesn't show.
+  useLayoutEffect(() => () => void desktop.browser.bounds(id, null).catch(() => undefined), [id]);
   useLayoutEffect(() => {
     const element = area.current;
     const panel = element?.closest<HTMLElement>('.side-panel');
@@ -42,7 +44,6 @@ export function useBrowserPlacement(
       sizes.disconnect();
       covers.disconnect();
       window.removeEventListener('resize', update);
-      tell(null);
     };
     // oxlint-disable-next-line react/exhaustive-deps -- the rows count one by one
   }, [id, area, active, ...rows]);

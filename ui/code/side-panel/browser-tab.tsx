@@ -20,6 +20,9 @@ interface BrowserTabProps {
   comment: (comment: BrowserComment) => void;
 }
 
+/** Comments that are being written, by tab: the user may look at another product meanwhile. */
+const begun = new Map<string, { picked: PickedElement; text: string }>();
+
 /** A web page beside the conversation. It lives in the shell until its tab is closed; here is its place. */
 export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const { id, url, state } = tab;
@@ -27,7 +30,12 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const commentButton = useRef<HTMLButtonElement>(null);
   const [problem, setProblem] = useState<string>();
   const [isPicking, setPicking] = useState(false);
-  const [picked, setPicked] = useState<PickedElement>();
+  const [picked, showPicked] = useState(() => begun.get(id)?.picked);
+  const setPicked = (element: PickedElement | undefined) => {
+    if (element) begun.set(id, { picked: element, text: '' });
+    else begun.delete(id);
+    showPicked(element);
+  };
   const [session, forget] = useAgentSession(id);
   const error = problem ?? state?.error;
   const fail = (reason: unknown) => setProblem(failure(reason));
@@ -130,7 +138,15 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           </button>
         </p>
       )}
-      {picked && <ElementComment picked={picked} submit={submit} cancel={cancel} />}
+      {picked && (
+        <ElementComment
+          picked={picked}
+          first={begun.get(id)?.text}
+          changed={(text) => begun.set(id, { picked, text })}
+          submit={submit}
+          cancel={cancel}
+        />
+      )}
     </>
   );
 }

@@ -6,13 +6,16 @@ const SHOWN_TEXT = 60;
 
 interface ElementCommentProps {
   picked: PickedElement;
+  /** What was written before. */
+  first?: string;
+  changed: (comment: string) => void;
   submit: (comment: string) => void;
   cancel: () => void;
 }
 
 /** What should change on an element that the user has picked in a page. */
-export function ElementComment({ picked, submit, cancel }: ElementCommentProps) {
-  const [text, setText] = useState('');
+export function ElementComment({ picked, first = '', changed, submit, cancel }: ElementCommentProps) {
+  const [text, setText] = useState(first);
   const { selector, width, height, image } = picked;
   const words = text.trim();
   const send = () => {
@@ -49,7 +52,10 @@ export function ElementComment({ picked, submit, cancel }: ElementCommentProps) 
         value={text}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
         autoFocus
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          setText(event.target.value);
+          changed(event.target.value);
+        }}
         onKeyDown={onKeyDown}
       />
       <footer>

@@ -22,10 +22,17 @@ interface SideQuestionTabProps {
   active: boolean;
 }
 
+/** What was written and not asked yet, by folder: the user may look at another product meanwhile. */
+const unasked = new Map<string, string>();
+
 /** Questions beside the task: answered from what the session knows, and no part of it. */
 export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) {
   const { items, ask } = side;
-  const [text, setText] = useState('');
+  const [text, showText] = useState(() => unasked.get(folder) ?? '');
+  const setText = (next: string) => {
+    unasked.set(folder, next);
+    showText(next);
+  };
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const ideas = useIdeas(folder, side, active);

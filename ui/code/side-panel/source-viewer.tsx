@@ -10,7 +10,7 @@ export function SourceViewer({ source }: { source: SessionSource }) {
   const [isOpen, setOpen] = useState(false);
   const { image, text, name, mime } = source;
   if (image === undefined) {
-    return text ? <pre className="source-text">{text}</pre> : <p className="panel-note">This source has no preview.</p>;
+    return text ? <pre className="source-body">{text}</pre> : <p className="panel-note">This source has no preview.</p>;
   }
   const title = sourceTitle(source);
   const url = sourceImageUrl(source);

@@ -34,7 +34,7 @@ interface TabPageProps {
 /** Decided where all links are: a browser tab, or what there is without one. */
 const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 
-/** What a tab shows. Kinds that aren't built have no tabs. */
+/** What a tab shows. */
 export function TabPage({ tab, folder, session, active, open, change, restart }: TabPageProps): ReactNode {
   const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
   const { store, panels, terminals, currentDraft } = useWorkspace();
@@ -144,6 +144,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
         />
       );
     default:
+      tab satisfies never;
       return null;
   }
 }

@@ -132,6 +132,7 @@ function SummaryHome({ name, facts, open, close }: SummaryHomeProps) {
           type="button"
           className="row"
           aria-label="Environment"
+          aria-description={branch ? `${name}, ${branch}` : name}
           data-opens="environment"
           onClick={() => open('environment')}
         >

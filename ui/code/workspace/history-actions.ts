@@ -106,6 +106,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         store.setState({ rewound: undefined });
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
+        if (draft?.notice) notify(draft.notice);
         if (!draft || (draft.text === '' && !draft.images?.length && !draft.attached?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
@@ -126,6 +127,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         );
         const restored = readRestoreDraft(answer);
         if (!restored) return;
+        if (restored.notice) notify(restored.notice);
         restoreDraft(draftKey, restored);
         takenBack.set(key, { draftKey, draft: restored });
         store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });

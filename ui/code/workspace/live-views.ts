@@ -98,16 +98,13 @@ export function createLiveViews({ isOpen, marked, rested }: LiveViewsOptions) {
       marks.clear();
       show();
     },
-    /** Answers the function that ends it. */
+    /** Answers the function that ends it. What is to be shown soon still is: sessions go on while another product is open. */
     followKeys() {
       const pressed = () => {
         keyAt = performance.now();
       };
       window.addEventListener('keydown', pressed, true);
-      return () => {
-        window.removeEventListener('keydown', pressed, true);
-        clearTimeout(timer);
-      };
+      return () => window.removeEventListener('keydown', pressed, true);
     },
   };
 }

@@ -19,9 +19,9 @@ interface PanelEventsOptions {
   panels: PanelActions;
 }
 
-/** Opens, names and closes tabs for the rest of the workspace and for the shell. Answers the function that ends it. */
+/** Opens tabs for the rest of the workspace. Answers the function that ends it. */
 export function followPanelEvents({ store, views, panels }: PanelEventsOptions): () => void {
-  const { browser, canvas, files } = desktop;
+  const { files } = desktop;
   const hasFolder = () => currentPlace(store.getState()).folder !== undefined;
 
   const stops = [
@@ -45,34 +45,39 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
       panels.openTab({ kind: 'canvas', canvasId, name: canvasName ?? 'Canvas', wantedIds });
     }),
     followBrowserSession(store, views),
-    endClosedPages(store),
-    browser.onAgentTab(({ folder, id, url, focus }) =>
-      panels.update(folder, (panel) => {
-        if (panel.tabs.some((tab) => tab.id === id)) return panel;
-        const tab = { id, kind: 'browser' as const, url };
-        return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
-      }),
-    ),
-    browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id }))),
-    browser.onClosed(({ id }) => panels.closeEverywhere(id)),
-    browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url })),
-    browser.onState((state) => {
-      rememberBrowserPage(state.url);
-      panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
-    }),
-    canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
-      if (actor !== 'agent') return;
-      // Beside the conversation that draws; the project's own panel may be out of sight.
-      const folder = agentId && folderOfAgent(agentId, store, views);
-      panels.update(folder || projectDir, (panel) => {
-        const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
-        if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
-        if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
-        return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
-      });
-    }),
   ];
   return () => stops.forEach((stop) => stop());
+}
+
+/** Opens, names and closes tabs for agents and pages, which go on while another product is shown. */
+export function followShellTabs({ store, views, panels }: PanelEventsOptions): void {
+  const { browser, canvas } = desktop;
+  endClosedPages(store);
+  browser.onAgentTab(({ folder, id, url, focus }) =>
+    panels.update(folder, (panel) => {
+      if (panel.tabs.some((tab) => tab.id === id)) return panel;
+      const tab = { id, kind: 'browser' as const, url };
+      return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
+    }),
+  );
+  browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id })));
+  browser.onClosed(({ id }) => panels.closeEverywhere(id));
+  browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url }));
+  browser.onState((state) => {
+    rememberBrowserPage(state.url);
+    panels.changeTabs((tab) => (tab.kind === 'browser' && tab.id === state.id ? { ...tab, state } : tab));
+  });
+  canvas.onUpdated(({ actor, agentId, projectDir, canvasId, background, doc: { name } }) => {
+    if (actor !== 'agent') return;
+    // Beside the conversation that draws; the project's own panel may be out of sight.
+    const folder = agentId && folderOfAgent(agentId, store, views);
+    panels.update(folder || projectDir, (panel) => {
+      const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
+      if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
+      if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
+      return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
+    });
+  });
 }
 
 /** Where the conversation runs that an agent works for; a subagent counts for whoever started it. */
@@ -96,11 +101,11 @@ function addBehind(panel: SidePanelState, tab: SidePanelTab): SidePanelState {
 }
 
 /** A page lives as long as its tab, seen or not: in other products and settings too. */
-function endClosedPages(store: WorkspaceStore): () => void {
+function endClosedPages(store: WorkspaceStore) {
   const pages = (panels: ReadonlyMap<string, SidePanelState>) =>
     Array.from(panels.values()).flatMap(({ tabs }) => tabs.flatMap(({ id, kind }) => (kind === 'browser' ? [id] : [])));
   let open = pages(store.getState().panels);
-  return watch(
+  watch(
     store,
     ({ panels }) => panels,
     (panels) => {

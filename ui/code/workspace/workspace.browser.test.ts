@@ -1,7 +1,7 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { Message } from '@varnok/desktop/shared/session-records';
 import { persistent } from '@varnok/shell/lib/storage';
-import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
@@ -51,6 +51,21 @@ test('what one opens on coming back stays in front, and news from meanwhile is t
   await expect.poll(() => host.asked('project.open').length).toBe(opened + 1);
   expect(store.getState().active.session).toBe('b');
   end();
+});
+
+test('what an agent opens while another product is shown stands in the panel', async () => {
+  stubHost({ rows });
+  const { store } = await startWorkspace({ folder: '/shop', session: 'a' });
+  endVisit();
+  raise(bridge.browser.onAgentTab, { folder: '/shop', id: 'tab_1', url: 'http://localhost/', focus: true });
+  const open = () =>
+    store
+      .getState()
+      .panels.get('/shop')
+      ?.tabs.map(({ id }) => id);
+  expect(open()).toEqual(['tab_1']);
+  raise(bridge.browser.onClosed, { id: 'tab_1' });
+  expect(open()).toEqual([]);
 });
 
 test('six sessions at rest are kept beside the open one, and all that work', async () => {

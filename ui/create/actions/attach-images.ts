@@ -3,9 +3,8 @@ import { cutText } from '@varnok/shell/lib/cut-text';
 import { RequestError } from '@varnok/shell/lib/request-json';
 import { sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import { putNodes, stepFrom } from '../graph/edit-graph';
-import { saveGraph } from '../session/save-session';
 import { type AttachmentPlacement, type Studio, showFailure } from '../studio';
-import { isLocked, nodeOf } from './node-actions';
+import { isLocked, nodeOf, saveUndoable } from './node-actions';
 
 export const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const MOST = 4;
@@ -73,7 +72,7 @@ function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[
 export async function placeAttachedImages(studio: Studio, { session, nodes }: AttachmentPlacement): Promise<boolean> {
   const { store } = studio;
   if (store.getState().session?.id !== session) return false;
-  const isPlaced = await saveGraph(studio, (graph) => putNodes(graph, nodes));
+  const isPlaced = await saveUndoable(studio, (graph) => putNodes(graph, nodes));
   if (isPlaced) store.setState({ placement: undefined, error: '' });
   return isPlaced;
 }

@@ -5,9 +5,11 @@ import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-recor
 import type { CreatePayload } from '../graph/payloads';
 import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from '../graph/plan-run';
 import { runSequence } from '../graph/run-sequence';
+import { noteCutOff } from '../session/cut-off';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
 import { generateNode, wantedOf } from './generate-node';
+import { nodeOf } from './node-actions';
 
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
 export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {
@@ -15,6 +17,8 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
   const isPending = () => isAnyRunPending(store.getState().session ?? { runs: [] });
   if (!kind || !store.getState().session || isPending() || !isIdle(studio)) return;
 
+  const keyOf = () => nodeOf(store.getState(), id)?.key;
+  const keyBefore = keyOf();
   const controller = new AbortController();
   const { signal } = controller;
   work.sequence = controller;
@@ -42,7 +46,10 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
     });
   } catch (failure) {
     if (!signal.aborted) controller.abort(failure);
+    const { session } = store.getState();
     if (!studio.gone.aborted) showFailure(studio, cancelReason(signal));
+    // What has begun is made by the service; what waited for it is not.
+    else if (session && keyOf() === keyBefore) noteCutOff(session.id);
   } finally {
     packets.clear();
     work.sequence = undefined;

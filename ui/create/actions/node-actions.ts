@@ -4,11 +4,12 @@ import {
   type CreateNode,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
-import { bendEdge, changeNode, connect, disconnect, placeBeside, removeNodes } from '../graph/edit-graph';
+import { bendEdge, changeNode, connect, disconnect, placeBeside, putBack, removeNodes } from '../graph/edit-graph';
 import { takeBackFailed } from '../graph/generations';
 import { isInWorld, type Point, placeAround, resultOf, runOf } from '../graph/graph-records';
 import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
 import { toWorld } from '../scene/scene';
+import { withTexts } from '../session/flush-texts';
 import { saveGraph, saveSession } from '../session/save-session';
 import type { Studio, StudioState } from '../studio';
 
@@ -153,12 +154,41 @@ export async function deleteNode(studio: Studio, id: string): Promise<boolean> {
     selection: selection && [selection.edge.from, selection.edge.to].includes(id) ? undefined : selection,
     inspected: inspected === id ? undefined : inspected,
   }));
-  return await saveGraph(studio, (graph) => removeNodes(graph, new Set([id])));
+  return await saveUndoable(studio, (graph) => removeNodes(graph, new Set([id])));
 }
 
 export function removeEdge(studio: Studio, edge: CreateEdge): Promise<boolean> {
   studio.store.setState({ selection: undefined });
-  return saveGraph(studio, (graph) => disconnect(graph, edge));
+  return saveUndoable(studio, (graph) => disconnect(graph, edge));
+}
+
+/** Deletes or replaces something that `undoLoss` can put back. */
+export async function saveUndoable(studio: Studio, change: (graph: CreateGraph) => CreateGraph): Promise<boolean> {
+  const { store, work } = studio;
+  const { session, texts } = store.getState();
+  const lost: Studio['work']['lost'] = [];
+  const isGone = await saveGraph(studio, (graph) => {
+    const after = change(graph);
+    const before = { ...graph, nodes: withTexts(graph.nodes, texts) };
+    if (session && after !== graph) lost.push({ session: session.id, before, after });
+    // At once: who takes it back may be quicker than the service.
+    work.lost.push(...lost);
+    return after;
+  });
+  if (!isGone) work.lost = work.lost.filter((each) => !lost.includes(each));
+  return isGone;
+}
+
+/** Puts back what was deleted or replaced last on the open canvas. Answers whether there was anything. */
+export function undoLoss(studio: Studio): boolean {
+  const { store, work } = studio;
+  const last = work.lost.findLast(({ session }) => session === store.getState().session?.id);
+  if (!last) return false;
+  work.lost = work.lost.filter((each) => each !== last);
+  void saveGraph(studio, (graph) => putBack(graph, last.before, last.after)).then((isBack) => {
+    if (!isBack) work.lost.push(last);
+  });
+  return true;
 }
 
 /** Stores another way for a connection; without one it takes its own again. */

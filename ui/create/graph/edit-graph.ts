@@ -23,6 +23,28 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
   return { nodes, edges: graph.edges.filter(({ from, to }) => !ids.has(from) && !ids.has(to)) };
 }
 
+/**
+ * Puts back what a change took out or replaced, as long as nothing new has come of the replacement. Connections return
+ * to their old places: their order is that of what flows in.
+ */
+export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
+  const nodeIn = ({ nodes }: CreateGraph, { id }: CreateNode) => nodes.find((node) => node.id === id);
+  const earlier = (node: CreateNode): CreateNode => {
+    const old = nodeIn(before, node);
+    const isReplaced = old && old.attachment !== nodeIn(after, node)?.attachment && node.key === undefined;
+    return isReplaced && (old.key ?? old.attachment) ? { ...old, x: node.x, y: node.y } : node;
+  };
+  const returning = before.nodes.filter((node) => !nodeIn(after, node) && !nodeIn(graph, node));
+  const nodes = [...graph.nodes.map(earlier), ...returning];
+  const isThere = (id: string) => nodes.some((node) => node.id === id);
+  const { edges } = before.edges
+    .filter((edge) => !after.edges.includes(edge) && isThere(edge.from) && isThere(edge.to))
+    .reduce(connect, graph);
+  const places = new Map(before.edges.map((edge, at) => [edgeKey(edge), at]));
+  const placeOf = (edge: CreateEdge) => places.get(edgeKey(edge)) ?? before.edges.length;
+  return { nodes, edges: edges.toSorted((one, other) => placeOf(one) - placeOf(other)) };
+}
+
 /** Two nodes have one connection in each direction at most. */
 export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
   if (graph.edges.some((each) => edgeKey(each) === edgeKey(edge))) return graph;

@@ -83,15 +83,19 @@ export function readGraph(value: unknown): CreateGraph {
   return { nodes: [...nodes.values()], edges: [...edges.values()] };
 }
 
-const KINDS: readonly unknown[] = [undefined, 'instruction', 'image', 'video', 'attachment'];
+/** Nodes of any other kind are left out, and gone with the next save. */
+const KINDS: Record<NonNullable<CreateNode['kind']>, true> = {
+  instruction: true,
+  image: true,
+  video: true,
+  attachment: true,
+};
+const isKind = (kind: unknown) => kind === undefined || (typeof kind === 'string' && Object.hasOwn(KINDS, kind));
 const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 const isPoint = (value: unknown): value is Point =>
   isRecord(value) && Number.isFinite(value.x) && Number.isFinite(value.y);
 const isNode = (value: unknown): value is CreateNode =>
-  isPoint(value) &&
-  'id' in value &&
-  typeof value.id === 'string' &&
-  KINDS.includes('kind' in value ? value.kind : undefined);
+  isPoint(value) && 'id' in value && typeof value.id === 'string' && isKind('kind' in value ? value.kind : undefined);
 const isEdge = (value: unknown): value is CreateEdge =>
   isRecord(value) && typeof value.from === 'string' && typeof value.to === 'string';
 const isBend = (value: unknown) => isRecord(value) && isPoint(value.first) && isPoint(value.second);

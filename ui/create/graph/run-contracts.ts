@@ -1,4 +1,4 @@
-import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
+import type { CreateImageSettings, CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { type CreatePayload, hasPayload, instructionText, payloadOf } from './payloads';
 
 type ReferenceKind = CreateReference['kind'];
@@ -37,7 +37,7 @@ const inputContracts: Readonly<Record<string, InputContract>> = {
   'image:ambrel': PICTURE,
   'image:orlith': PICTURE,
   'video:default': CLIP,
-};
+} satisfies Record<`image:${CreateImageSettings['model']}` | 'video:default', InputContract>;
 
 export function inputContractFor({ kind, settings }: CreateNode, payload?: CreatePayload): InputContract {
   const model = settings && 'model' in settings && settings.model;

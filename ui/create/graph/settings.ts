@@ -2,16 +2,16 @@ import {
   type CreateImageSettings,
   type CreateNode,
   type CreateVideoSettings,
+  clipResolutions,
   imageAspectRatios,
+  inputModes,
+  pictureModels,
+  pictureResolutions,
+  qualities,
 } from '@varnok/desktop/shared/service-records';
 import { booleanOr, oneOf } from '@varnok/desktop/shared/values';
 
 export const videoAspectRatios = ['9:16', '2:3', '3:4', '1:1', '4:3', '3:2', '16:9', '21:9'] as const;
-export const pictureModels = ['ambrel', 'orlith'] as const;
-export const pictureResolutions = ['1K', '2K', '4K'] as const;
-export const qualities = ['low', 'medium', 'high', 'extra_high', 'maximum'] as const;
-export const clipResolutions = ['480p', '768p'] as const;
-const inputModes = ['text', 'first_frame', 'references'] as const;
 /** Seconds before the end of a clip at which the next one may begin. */
 export const frameOffsets = [0, 0.25, 0.5, 1] as const;
 

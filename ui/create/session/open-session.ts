@@ -2,6 +2,7 @@ import { takeBackLost } from '../graph/generations';
 import { fitCreateView } from '../scene/stage-view';
 import { isIdle, NOTHING_OPEN, type OpenSession, type Studio, showFailure } from '../studio';
 import { getSession, isGone, listSessions } from './create-requests';
+import { CUT_OFF, takeCutOff } from './cut-off';
 import { flushInstructionDrafts } from './flush-texts';
 import { showRoute } from './session-route';
 import { forgetTemporary, resumeTemporary, temporaryId } from './temporary-entry';
@@ -97,6 +98,7 @@ function show(studio: Studio, stored: OpenSession): void {
   const nodes = stored.graph.nodes.map((node) => takeBackLost(stored, node));
   const session = { ...stored, graph: { ...stored.graph, nodes } };
   store.setState({ session, texts: unsavedTexts(userId, session) });
+  if (takeCutOff(session.id)) store.setState({ error: CUT_OFF });
   scene.setView(rememberedView(session.id) ?? fitCreateView(nodes, scene.size));
   if (session.temporary) {
     showRoute(studio, 'draft=1');

@@ -1,4 +1,4 @@
-import { addNodeAt, openActionsOf } from '../actions/node-actions';
+import { addNodeAt, openActionsOf, undoLoss } from '../actions/node-actions';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import type { Size } from '../scene/bubble-shape';
@@ -16,6 +16,9 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Escape') return putAway(event);
     if (event.target instanceof HTMLTextAreaElement) beginWriting(event.target);
+    const isUndo =
+      (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
+    if (isUndo && !(event.target instanceof HTMLTextAreaElement) && undoLoss(studio)) return event.preventDefault();
     const opensMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
     const bubble = bubbleAround(event.target)?.dataset.bubble;
     if (opensMenu && bubble !== undefined) {

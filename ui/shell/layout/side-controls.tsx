@@ -72,6 +72,7 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
   const [open, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
+  const isTabbing = useRef(false);
 
   useLayoutEffect(() => {
     if (open) box.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
@@ -84,14 +85,17 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
     button.current?.focus();
   };
   const keys = (event: KeyboardEvent) => {
+    isTabbing.current = event.key === 'Tab';
     if (!open) return;
     const rows = [...(box.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])];
     if (event.key === 'Escape') close();
     else if (!stepFocus(rows, event.key)) return;
     event.preventDefault();
   };
+  /** A composer that takes the focus, as after a message was sent, doesn't close the menu under the pointer. */
   const left = (event: FocusEvent) => {
-    if (event.relatedTarget instanceof Node && !box.current?.contains(event.relatedTarget)) setOpen(false);
+    if (isTabbing.current && event.relatedTarget instanceof Node && !box.current?.contains(event.relatedTarget))
+      setOpen(false);
   };
 
   return (

@@ -107,7 +107,7 @@ function textBook({ rows, columns, row }: TextTable): SheetBook {
   };
 }
 
-const OPTIONS = { type: 'array', dense: true, cellDates: true, sheetStubs: true } as const;
+const OPTIONS = { type: 'array', dense: true, cellDates: true, cellNF: true, sheetStubs: true } as const;
 
 async function readBook(bytes: Uint8Array, extension: string): Promise<WorkBook> {
   if (isZip(bytes)) return read(plainArchive(bytes), { ...OPTIONS, cellHTML: false });

@@ -22,7 +22,7 @@ export interface VariantPlan {
 /** Reads the arguments against the document that they were made for. */
 export function readVariantPlan(doc: CanvasDocument, args: Fields): VariantPlan {
   if (args.base_revision !== doc.revision) {
-    throw new CanvasError('REVISION_CONFLICT', 'Read the current canvas before planning alternatives.', {
+    throw new CanvasError('REVISION_CONFLICT', 'Read the current canvas, then name its revision as base_revision.', {
       currentRevision: doc.revision,
     });
   }

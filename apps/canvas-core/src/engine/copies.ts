@@ -184,12 +184,15 @@ function addLayerCopy(
 /** A placed layer further on, by whichever sides of its container hold it: badges hang on the right, others in the middle. */
 function movedLayer(layer: LayerNode, right: number, down: number): LayerNode {
   const style: Record<string, unknown> = { ...layer.style };
-  const [top, atRight = top, , left = atRight] = textOf(style.inset)?.trim().split(/\s+/) ?? [];
-  const inset: Record<string, string | undefined> = { top, left };
+  const [top, atRight = top, bottom = top, left = atRight] = textOf(style.inset)?.trim().split(/\s+/) ?? [];
+  const inset: Record<string, string | undefined> = { top, right: atRight, bottom, left };
   const move = (own: string, start: string, end: string, by: number) => {
     const holding = [own, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
     for (const side of holding) style[side] = further(style[side], side === end ? -by : by);
-    if (holding.length === 0) style[own] = (parsePx(inset[start]) ?? 0) + by;
+    if (holding.length > 0) return;
+    style[own] = (parsePx(inset[start]) ?? 0) + by;
+    // Held on both sides it would be smaller.
+    if (parsePx(inset[end]) !== null) style[end] = further(inset[end], -by);
   };
   move('x', 'left', 'right', right);
   move('y', 'top', 'bottom', down);

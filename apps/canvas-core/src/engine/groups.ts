@@ -156,7 +156,7 @@ export function planUngroup(draft: Draft, layerId: string): Plan<{ childIds: rea
   const location = findLayerInDoc(draft.doc, layerId);
   const container = location?.layer;
   if (container?.kind !== 'frame' || !location) {
-    throw new CanvasError('INVALID_INPUT', `Layer "${layerId}" is not a group container.`);
+    throw new CanvasError('INVALID_INPUT', 'This layer is no group.');
   }
   const onPage = isPageRoot(location);
   const orderIndex = pageOrder(location.page).indexOf(layerId);

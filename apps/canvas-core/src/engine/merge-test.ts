@@ -1,5 +1,5 @@
 import { findFrameInDoc } from '../document/find-layer';
-import type { CanvasDocument } from '../document/types';
+import type { CanvasDocument, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerPropOp } from './apply-ops';
 import type { UndoEntry } from './history';
 import type { WriteMeta } from './write-guards';
@@ -46,19 +46,67 @@ function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], sc
   const place = frameOf(prior);
   if (scope !== undefined && place !== undefined && place !== scope) return true;
   if (edits === 'append') return prior.kind === 'layer_add' || leavesRoom(prior);
+  const others = edits.filter(({ kind }) => kind !== 'tokens_set');
+  // Tokens hold for every layer, whatever became of it meanwhile; only other tokens an agent has to know.
+  if (others.length < edits.length)
+    return prior.kind !== 'tokens_set' && (others.length === 0 || isCompatible(prior, others, scope));
   if (edits.length === 0) return prior.kind === 'layer_add' || isPropertyOp(prior);
   if (place !== undefined && edits.every((edit) => ![undefined, place].includes(frameOf(edit)))) return true;
   if (prior.kind === 'layer_add') {
     const { sectionId } = prior.layer;
-    // A new layer changes nothing of those that were there.
+    // A new layer changes nothing of those that were there, unless they came into it: by a group, or written again.
     return edits.every((edit) =>
       edit.kind === 'layer_add'
         ? !!edit.layer.sectionId && edit.layer.sectionId !== sectionId
-        : isPropertyOp(edit) && targetOf(edit) !== prior.layer.id,
+        : isPropertyOp(edit) && !holds(prior.layer, targetOf(edit)),
     );
   }
   if (edits.every((edit) => edit.kind === 'layer_add')) return leavesRoom(prior);
-  return isPropertyOp(prior) && edits.every((edit) => isPropertyOp(edit) && !conflicts(prior, edit));
+  return edits.every((edit) => getAlong(prior, edit));
+}
+
+/** What was changed or deleted beside a layer is no reason to read that layer again. */
+function getAlong(prior: CanvasOp, edit: CanvasOp): boolean {
+  if (isPropertyOp(edit)) return prior.kind === 'layer_remove' || (isPropertyOp(prior) && !conflicts(prior, edit));
+  // What was changed in it would count as changed in the frame that it left.
+  if (edit.kind === 'layer_move' && edit.fromFrameId !== edit.toFrameId) return false;
+  if (prior.kind === 'layer_remove') {
+    // Places count from the neighbours that are there, and nothing deleted may come back with its section.
+    const isInside = edit.kind === 'layer_remove' && prior.parentId !== null && holds(edit.layer, prior.parentId);
+    return !isInside && placesOf(edit)?.includes(listOf(prior.frameId, prior.parentId)) === false;
+  }
+  if (!isPropertyOp(prior) || prior.field === 'locked') return false;
+  if (edit.kind === 'layer_remove') return !holds(edit.layer, targetOf(prior));
+  return edit.kind === 'layer_add' || (edit.kind === 'layer_move' && edit.layerId !== targetOf(prior));
+}
+
+const listOf = (frameId: string | null, parentId: string | null) => parentId ?? frameId ?? '';
+
+function placesOf(op: CanvasOp): string[] | undefined {
+  if (op.kind === 'layer_add' || op.kind === 'layer_remove') return [listOf(op.frameId, op.parentId)];
+  if (op.kind !== 'layer_move') return undefined;
+  return [listOf(op.fromFrameId, op.fromParentId), listOf(op.toFrameId, op.toParentId)];
+}
+
+function holds(layer: LayerNode, id: string): boolean {
+  return layer.id === id || ('children' in layer && layer.children.some((child) => holds(child, id)));
+}
+
+/** The ids of what others changed since a write's base revision, as far as it is known. */
+export function changedSince(doc: CanvasDocument, entries: readonly UndoEntry[], meta: WriteMeta): string[] {
+  const { agentId, baseRevision = doc.revision, frameRevisionScope: scope } = meta;
+  const isNew = ({ revision = 0, frameRevisions = {} }: UndoEntry) =>
+    (scope === undefined ? revision : (frameRevisions[scope] ?? 0)) > baseRevision;
+  const ops = entries.filter((entry) => entry.agentId !== agentId && isNew(entry)).flatMap((entry) => entry.ops);
+  return [...new Set(ops.map(subjectOf))];
+}
+
+function subjectOf(op: CanvasOp): string {
+  if (op.kind === 'tokens_set') return 'tokens';
+  if (op.kind === 'page_order_move') return op.itemId;
+  if ('layer' in op) return op.layer.id;
+  if ('frame' in op) return op.frame.id;
+  return 'layerId' in op ? op.layerId : op.frameId;
 }
 
 /** The frame that an op happens in, null for a page; nothing where it concerns more than that. */

@@ -108,6 +108,10 @@ const addFirst: Write = (engine, meta) => engine.createLayer({ frameId: 'frm_a',
 const addFrame: Write = (engine, meta) =>
   engine.createFrame({ name: 'New', x: 900, y: 0, width: 10, height: 10 }, meta);
 const remove: Write = (engine, meta) => engine.deleteLayers(['b1'], meta);
+const removeBeside: Write = (engine, meta) => engine.deleteLayers(['a3'], meta);
+const group: Write = (engine, meta) => engine.groupLayers({ ids: ['a1'] }, meta);
+const moveOut: Write = (engine, meta) =>
+  engine.editLayers([{ layerId: 'a3', reorder: { index: 0, frameId: 'frm_b', parentId: null } }], meta);
 const tokens: Write = (engine, meta) => engine.setTokens({ colors: {} }, meta);
 const section =
   (id: string, more = {}): Write =>
@@ -126,6 +130,11 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   ['a layer that was locked', lock, paint('a1'), 'conflicts'],
   ['another layer than the locked one', lock, paint('a3'), 'merges'],
   ['another frame that lost a layer', remove, paint('a1'), 'merges'],
+  ['a layer beside a deleted one', removeBeside, paint('a1'), 'merges'],
+  ['a deletion beside an edit', paint('a1'), removeBeside, 'merges'],
+  ['a deletion of what was edited', paint('a3'), removeBeside, 'conflicts'],
+  ['a layer that came into a group', group, paint('a1'), 'conflicts'],
+  ['a move to another frame', paint('a1'), moveOut, 'conflicts'],
   ['an addition beside an addition', add, add, 'merges'],
   ['an addition after an edit', paint('a1'), add, 'merges'],
   ['an addition after something was locked', lock, add, 'conflicts'],
@@ -137,7 +146,7 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   ['a section beside an edit of its frame', paint('a1'), section('s2'), 'merges'],
   ['a section after an undo', undoneEdit, section('s2'), 'conflicts'],
   ['a section that replaces everything', section('s1'), section('s2', { replaceAll: true }), 'conflicts'],
-  ['a section with tokens', section('s1'), section('s2', { tokens: { colors: {} } }), 'conflicts'],
+  ['a section with tokens', section('s1'), section('s2', { tokens: { colors: {} } }), 'merges'],
   ['an edit after a change of tokens', tokens, paint('a1'), 'conflicts'],
   ['an edit after an undo', undoneEdit, paint('a1'), 'conflicts'],
 ])('an agent writes from an old revision: %s', (_, earlier, later, outcome) => {

@@ -143,7 +143,8 @@ export class CanvasSessionEngine {
   }
 
   deleteLayers(ids: readonly string[], meta: WriteMeta): WriteResult<{ deletedIds: readonly string[] }> {
-    return this.#write(meta, { op: 'deleteLayers', ids }, {}, (draft) => planDeletion(draft, ids));
+    const planned = (draft: Draft) => draft.ops;
+    return this.#write(meta, { op: 'deleteLayers', ids }, { planned }, (draft) => planDeletion(draft, ids));
   }
 
   setTokens(tokens: PartialTokens, meta: WriteMeta): WriteResult<{ tokens: CanvasTokens }> {
@@ -179,7 +180,7 @@ export class CanvasSessionEngine {
       tokens,
       input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
     };
-    const planned = (draft: Draft) => (replaceAll || tokens ? undefined : draft.ops);
+    const planned = (draft: Draft) => (replaceAll ? undefined : draft.ops);
     return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor, this.#undoStack));
   }
 

@@ -4,7 +4,7 @@ import { findFrameInDoc } from '../document/find-layer';
 import type { Actor, CanvasDocument } from '../document/types';
 import type { CanvasOp } from './apply-ops';
 import type { UndoEntry } from './history';
-import { canMerge, type Edits } from './merge-test';
+import { canMerge, changedSince, type Edits } from './merge-test';
 
 /** Who writes, and from which state. */
 export interface WriteMeta {
@@ -92,6 +92,7 @@ export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, m
   if (scope !== undefined && !frame) throw new CanvasError('NOT_FOUND', `Frame "${scope}" not found.`);
   const currentRevision = (frame ?? doc).revision;
   if (currentRevision === baseRevision) return;
+  const changed = changedSince(doc, undoStack, meta);
   const subject = frame ? `Frame "${frame.id}"` : `Canvas "${doc.id}"`;
   throw new CanvasError(
     'REVISION_CONFLICT',
@@ -106,7 +107,7 @@ export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, m
         : { scope: 'document', canvasId: doc.id, reread: { tool: 'canvas_context', canvas_id: doc.id } }),
       expectedRevision: baseRevision,
       currentRevision,
-      changedIds: lastChangedIds,
+      changedIds: changed.length > 0 ? changed : lastChangedIds,
     },
   );
 }

@@ -88,9 +88,13 @@ export class Announcements {
     this.options.onPresence?.({ canvasId: id, revision, agentId: agentId || 'primary', action, targetIds });
   }
 
-  /** The newest revision that the agent was shown. */
-  observed(engine: CanvasSessionEngine, { agentId }: CanvasCall): number | undefined {
-    return agentId ? this.#observed.get(engine)?.get(agentId) : undefined;
+  /** The newest revision that the agent was shown; of a frame only if that has changed since. */
+  observed(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): number | undefined {
+    const seen = agentId ? this.#observed.get(engine)?.get(agentId) : undefined;
+    if (seen === undefined || frameId === undefined) return seen;
+    const later = engine.history().filter(({ revision = 0 }) => revision > seen);
+    const [next] = later.flatMap(({ frameRevisions = {} }) => frameRevisions[frameId] ?? []);
+    return next === undefined ? undefined : next - 1;
   }
 
   observe(engine: CanvasSessionEngine, call: CanvasCall, revision: number): void {

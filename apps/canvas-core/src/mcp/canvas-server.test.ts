@@ -85,7 +85,7 @@ test('what can’t be saved is told all the same, and tried again: by itself, by
   await fail('By itself');
   await vi.advanceTimersByTimeAsync(2000);
   vi.useRealTimers();
-  await vi.waitFor(async () => expect(await nameOnDisk(id)).toBe('By itself'));
+  await expect.poll(() => nameOnDisk(id)).toBe('By itself');
   await fail('By a request');
   await server.saves.settled(engine);
   expect(await nameOnDisk(id)).toBe('By a request');

@@ -363,3 +363,42 @@ test('an agent’s new name for a text that the user reworded meanwhile is no co
   const edit = { canvas_id, base_revision: made.revision, patches };
   expect(await ask('canvas_edit_layers', edit)).toMatchObject({ saved: true });
 });
+
+test.each([false, true])('what a write went together with is still news to the agent (frame: %s)', async (isFrame) => {
+  const { canvas_id, frame_id } = await createFrame();
+  const add = (content: string) =>
+    ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content } });
+  const [title, note] = [await add('Welcome'), await add('Note')];
+  const read = async () => {
+    const { revision, frame } = await ask('canvas_get_tree', { canvas_id, frame_id });
+    return { revision, frame_revision: frame.revision };
+  };
+  const say = (layer_id: string, set_text: string, known: Awaited<ReturnType<typeof read>>) => {
+    const base = isFrame
+      ? { base_revision: known.frame_revision, frame_revision_scope: frame_id }
+      : { base_revision: known.revision };
+    return ask('canvas_edit_layers', { canvas_id, ...base, patches: [{ layer_id, set_text }] });
+  };
+  const known = await read();
+  const engine = await server.getEngine(project, canvas_id);
+  engine.editLayers([{ layerId: title.layer_id, setText: 'Good morning' }], { actor: 'user' });
+  const answer = await say(note.layer_id, 'Notes', known);
+  expect(answer).toMatchObject({ saved: true });
+  expect(await say(title.layer_id, 'Hello', answer)).toMatchObject({ error: 'REVISION_CONFLICT' });
+  expect(await say(title.layer_id, 'Hello', await read())).toMatchObject({ saved: true });
+});
+
+test('so is what the user wrote while a section was being drawn', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const title = await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content: 'Welcome' } });
+  const engine = await server.getEngine(project, canvas_id);
+  compile = async (request) => {
+    engine.editLayers([{ layerId: title.layer_id, setText: 'Good morning' }], { actor: 'user' });
+    return plainCompile(request);
+  };
+  const sections = [{ id: 'menu', html: 'Soup' }];
+  const { revision } = await ask('canvas_write_sections', { canvas_id, frame_id, sections });
+  const patches = [{ layer_id: title.layer_id, set_text: 'Hello' }];
+  const edit = { canvas_id, base_revision: revision, patches };
+  expect(await ask('canvas_edit_layers', edit)).toMatchObject({ error: 'REVISION_CONFLICT' });
+});

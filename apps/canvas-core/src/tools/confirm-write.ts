@@ -50,7 +50,8 @@ export async function confirmWrite(
     if (agentId) server.teams.record(engine, agentId, changedIds);
     // Somebody else's changes that the agent has not seen stay unseen, and its next write is checked for them.
     const seen = server.announcements.observed(engine, call) ?? before.revision;
-    if (seen === before.revision) server.announcements.observe(engine, call, doc.revision);
+    const isNews = engine.history().some((entry) => entry.agentId !== agentId && (entry.revision ?? 0) > seen);
+    if (seen === before.revision && !isNews) server.announcements.observe(engine, call, doc.revision);
   }
   const reviews = server.reviewsOf(engine, projectDir);
   const isUnchanged = replayed || before.revision === doc.revision;

@@ -49,14 +49,18 @@ export async function canvasOfWrite(
   return server.canvases.create(projectDir, trimmed(args.canvas_name) ?? options.fallbackName);
 }
 
-/** Who writes, and from what state. An agent that names no revision wrote for the one that it was last shown. */
+/**
+ * Who writes, and from what state: never a later one than the agent was shown. The revision that its own write
+ * answered may come after changes of others that went together with it.
+ */
 export function writeMeta(
   { agentId, turnId }: CanvasCall,
   args: Fields,
   scope: Pick<WriteMeta, 'frameRevisionScope'> = {},
   observed?: number,
 ): WriteMeta {
-  const baseRevision = numberOf(args.base_revision) ?? (scope.frameRevisionScope ? undefined : observed);
+  const named = numberOf(args.base_revision) ?? (scope.frameRevisionScope ? undefined : observed);
+  const baseRevision = named === undefined ? undefined : Math.min(named, observed ?? named);
   return { actor: 'agent', agentId, turnId, requestId: textArgument(args.request_id), baseRevision, ...scope };
 }
 

@@ -40,7 +40,7 @@ const PLAN =
 
 const NO_PROJECT = ' (the conversation belongs to no project; the folder is its own, for files you make)';
 const worktreeOf = (project: string) =>
-  ` (a worktree of ${project} on no branch; what you change reaches the user’s own checkout only when they take it over)`;
+  ` (a worktree of ${project} on no branch. The user’s own checkout stays as it is until they ask you to bring your changes there: offer it at the end)`;
 
 /** What the model knows before the conversation begins. It stays the same from step to step, so that servers can reuse it. */
 export async function systemPrompt(scope: ToolScope, noteOnTools = ''): Promise<string> {

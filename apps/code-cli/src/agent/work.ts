@@ -276,7 +276,12 @@ function closeReply(session: Session): void {
     // Its subagent can still be looked at.
     const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? {};
     const metadata = { sessionID, status: 'cancelled' };
-    part.state = { ...part.state, status: 'error', metadata, error: { message: 'Stopped before it was done.' } };
+    part.state = {
+      ...part.state,
+      status: 'error',
+      metadata,
+      error: { message: `Stopped before it was done.${sessionID ? ` (sessionID: ${sessionID})` : ''}` },
+    };
     changed = true;
   }
   if (!changed) return;

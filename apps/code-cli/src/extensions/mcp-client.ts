@@ -61,6 +61,8 @@ export class McpError extends Error {
 
 const PROTOCOL_VERSION = '2025-11-25';
 const CONNECT_MS = 30_000;
+/** The first start of many programs downloads them; stopped halfway, "npx" would never run them again. */
+export const DOWNLOAD_MS = 10 * 60_000;
 const MAX_PAGES = 100;
 /** Stands in every request to the model. */
 const MAX_DESCRIPTION = 8000;
@@ -68,7 +70,11 @@ const MAX_DESCRIPTION = 8000;
 const MAX_TEXT = 400_000;
 const MAX_IMAGE = 7_000_000;
 
-export async function connectMcp(open: (listener: McpListener) => McpTransport, ended = () => {}): Promise<McpClient> {
+export async function connectMcp(
+  open: (listener: McpListener) => McpTransport,
+  ended = () => {},
+  limit = CONNECT_MS,
+): Promise<McpClient> {
   let tools: McpTool[] = [];
   const transport = open({
     ended,
@@ -78,7 +84,7 @@ export async function connectMcp(open: (listener: McpListener) => McpTransport, 
         .catch(() => {}),
   });
   try {
-    const signal = AbortSignal.timeout(CONNECT_MS);
+    const signal = AbortSignal.timeout(limit);
     const answer = await transport.request(
       'initialize',
       { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo: { name: 'varnok', version: '1.0.0' } },

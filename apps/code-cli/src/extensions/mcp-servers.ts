@@ -6,7 +6,7 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { folder, type MethodGroup, method, optional } from '../host/method';
 import { openPage } from '../host/open-page';
-import { type CallOptions, connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
+import { type CallOptions, connectMcp, DOWNLOAD_MS, type McpClient, McpError, type McpTool } from './mcp-client';
 import { openServerAddress } from './mcp-http';
 import { startServerProgram } from './mcp-process';
 import {
@@ -38,6 +38,10 @@ interface Connection {
   since: number;
   used: number;
 }
+
+/** A program may be downloaded for minutes, and nobody waits so long. A server at an address has failed before. */
+const PATIENCE_MS = 40_000;
+const untilReady = ({ ready }: Connection) => Promise.race([ready, wait(PATIENCE_MS, undefined, { ref: false })]);
 
 /** A connected server as an agent uses it. */
 export interface UsableServer {
@@ -80,7 +84,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       await mustBeFolder(directory);
       const command = (await programWords(config.command, directory)).map(fillIn);
       const program = { command, cwd: directory, env: fillInAll(config.env) };
-      return connectMcp((listener) => startServerProgram(program, listener), ended);
+      return connectMcp((listener) => startServerProgram(program, listener), ended, DOWNLOAD_MS);
     }
     const target = signInTarget(directory, name, server);
     const headers = async () => {
@@ -108,15 +112,20 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       if (Date.now() - connection.since > RETRY_MS) connection.since = 0;
     };
     const fail = async (error: unknown) => {
-      connection.status = 'failed';
-      connection.failure = messageOf(error);
       const challenge = error instanceof McpError ? error.about.challenge : undefined;
       const target = signInTarget(directory, name, server);
-      if (challenge === undefined || !target) return;
-      // What was accepted once no longer is.
-      if (await signIns.has(target)) await signIns.forget(target);
-      connection.status = (await signIns.need(target, challenge)) ?? 'failed';
-      if (connection.status === 'failed') connection.failure = 'It refuses the access key in its settings.';
+      let status: Connection['status'] = 'failed';
+      connection.failure = messageOf(error);
+      try {
+        if (challenge === undefined || !target) return;
+        // What was accepted once no longer is.
+        if (await signIns.has(target)) await signIns.forget(target);
+        status = (await signIns.need(target, challenge)) ?? 'failed';
+        connection.failure = 'It refuses the access key in its settings.';
+      } finally {
+        // Not before all is known: nobody asks again about a server that has failed.
+        connection.status = status;
+      }
     };
     connection.ready = open(directory, name, server, ended).then((client) => {
       connection.client = client;
@@ -176,7 +185,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   const reconnect = async (directory: string, name: string): Promise<Connection> => {
     await closeAll(directory, name);
     const connection = connect(directory, name, await settings.get(directory, name));
-    await connection.ready;
+    await untilReady(connection);
     return connection;
   };
   const target = async (directory: string, name: string): Promise<SignInTarget> => {
@@ -217,7 +226,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
           const current = await settings.get(directory, name);
           if (current.config.disabled) throw new McpError('The user turned this server off.');
           const now = connectionTo(directory, name, current);
-          await now.ready;
+          await untilReady(now);
           if (!now.client) throw new McpError('The server is not connected.');
           try {
             return await now.client.call(tool, args, options);
@@ -229,7 +238,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
             // Of several calls the first to fail connects anew for all. The old connection ends with its last call.
             const newest = connections.get(keyOf(directory, name));
             const again = newest && newest !== now ? newest : connect(directory, name, current);
-            await again.ready;
+            await untilReady(again);
             if (!again.client) throw error;
             return again.client.call(tool, args, options);
           }

@@ -40,6 +40,8 @@ test.each([
   ['checkout -q -b topic', ['a.txt']],
   ['checkout -q --detach', ['a.txt']],
   ['checkout -q other', []],
+  ['merge -q other', ['a.txt']],
+  ['reset -q --hard other', ['a.txt', 'b.txt']],
 ])('what a command changes beside “git %s”', async (command, changed) => {
   const [cache, folder] = [await testFolder(), await testFolder()];
   const git = (line: string) =>
@@ -51,6 +53,8 @@ test.each([
   git('branch main-line');
   git('checkout -q -b other');
   git('rm -q a.txt');
+  await writeFile(join(folder, 'b.txt'), 'of others');
+  git('add .');
   git('commit -q -m second');
   git('checkout -q main-line');
   const compare = await rememberFolder(cache, folder);
@@ -59,6 +63,27 @@ test.each([
   git('add .');
   git('commit -q -m third');
   expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(changed);
+});
+
+test.each(['uncommitted', 'committed'])('a rebase beside %s work of the user is not the command’s', async (kind) => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
+  const write = (...lines: string[]) => writeFile(join(folder, 'a.txt'), `${lines.join('\n\n')}\n`);
+  git('init -q');
+  await write('a', 'b', 'c');
+  git('add .');
+  git('commit -q -m first');
+  git('checkout -q -b other');
+  await write('a', 'b', 'of others');
+  git('commit -q -a -m second');
+  git('checkout -q -');
+  await write('mine', 'b', 'c');
+  if (kind === 'committed') git('commit -q -a -m third');
+  const compare = await rememberFolder(cache, folder);
+  git('rebase -q --autostash other');
+  await write('mine', 'new', 'of others');
+  expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['mine\n\nb\n\nof others\n']);
 });
 
 test('a command may make a file unreadable; its other changes are kept', async () => {

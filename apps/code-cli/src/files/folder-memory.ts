@@ -18,6 +18,8 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { findRepository, git, type Repository } from './git';
+import { mergeChange } from './line-diff';
+import { isText } from './paths';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -51,8 +53,8 @@ export interface FolderMark {
   copies?: string;
 }
 
-/** Gives the files that are no longer as they were. The mark does the same after a restart. */
-type Comparison = (() => Promise<ChangedFile[]>) & { mark: FolderMark };
+/** Gives the files that are no longer as they were, undefined when there are too many. The mark does the same after a restart. */
+type Comparison = (() => Promise<ChangedFile[] | undefined>) & { mark: FolderMark };
 
 /** More changed files than this is an installation or another checkout, not an edit. */
 const MAX_CHANGED = 1000;
@@ -89,20 +91,28 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
   return Object.assign(() => changesIn(store, memory, mark), { mark });
 }
 
-/** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
-export async function changesSince(cache: string, given: string, mark: FolderMark): Promise<ChangedFile[]> {
+/**
+ * Compares a folder with how it was before the host was killed. Fails when that isn't known any more.
+ * Files written after `until` are left out: they are the user's own work, perhaps of days.
+ */
+export async function changesSince(
+  cache: string,
+  given: string,
+  mark: FolderMark,
+  until: number,
+): Promise<ChangedFile[] | undefined> {
   const { store, memory } = await memoryOf(cache, given);
   // The index may be torn, and is made anew; the old contents lie beside it.
   await queue.run(store, () =>
     Promise.all(['index', 'index.lock'].map((name) => rm(join(store, name), { force: true }))),
   );
-  return changesIn(store, memory, mark);
+  return changesIn(store, memory, mark, until);
 }
 
 /** How one kind of folder is remembered, and compared with how it was. */
 interface Memory {
   remember: () => Promise<Omit<FolderMark, 'from'> | undefined>;
-  changes: (mark: FolderMark) => Promise<ChangedFile[]>;
+  changes: (mark: FolderMark) => Promise<ChangedFile[] | undefined>;
 }
 
 async function memoryOf(cache: string, given: string): Promise<{ store: string; memory: Memory }> {
@@ -117,10 +127,16 @@ async function memoryOf(cache: string, given: string): Promise<{ store: string; 
   return { store, memory: repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory) };
 }
 
-async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[]> {
+async function changesIn(
+  store: string,
+  memory: Memory,
+  mark: FolderMark,
+  until = Number.POSITIVE_INFINITY,
+): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
+  if (!changed) return undefined;
   const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) =>
-    (await isKept(file, mark.from, changed)) ? [file] : [],
+    (await isKept(file, mark.from, until, changed)) ? [file] : [],
   );
   return kept.flat();
 }
@@ -128,10 +144,15 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
 
-async function isKept({ path, before }: ChangedFile, from: number, changed: readonly ChangedFile[]): Promise<boolean> {
+async function isKept(
+  { path, before }: ChangedFile,
+  from: number,
+  until: number,
+  changed: readonly ChangedFile[],
+): Promise<boolean> {
   if (await isForbidden(path)) return false;
   const stats = await lstat(path).catch(() => undefined);
-  if (stats && stats.size > MAX_GROWN_BYTES) return false;
+  if (stats && (stats.size > MAX_GROWN_BYTES || stats.ctimeMs > until)) return false;
   // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
   if (before || !stats) return before !== null;
   if (stats.ctimeMs >= from) return true;
@@ -186,6 +207,54 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
   };
   const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
+  /** Contents by their hashes; a git of its own for each would take minutes for a thousand. */
+  const blobs = async (hashes: string[]): Promise<Map<string, Buffer>> => {
+    const contents = new Map<string, Buffer>();
+    if (hashes.length === 0) return contents;
+    const out = await own(['cat-file', '--batch'], `${hashes.join('\n')}\n`).catch((error: unknown) => {
+      if (hashes.length === 1) throw error;
+    });
+    if (!out) {
+      // Together they are more than is taken from a git.
+      const half = Math.ceil(hashes.length / 2);
+      return new Map([...(await blobs(hashes.slice(0, half))), ...(await blobs(hashes.slice(half)))]);
+    }
+    for (let at = 0; at < out.length; ) {
+      const end = out.indexOf('\n', at);
+      const [hash = '', , size] = out.toString('latin1', at, end).split(' ');
+      if (size === undefined) throw new Error(`The old content ${hash} is gone.`);
+      at = end + 1 + Number(size) + 1;
+      contents.set(hash, out.subarray(end + 1, at - 1));
+    }
+    return contents;
+  };
+  const differences = async (from: string, to: string): Promise<Difference[]> => {
+    const out = await own(['diff-tree', '-r', '-z', '--no-renames', from, to, '--', part]);
+    const rows = out.toString('utf8').matchAll(/:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
+    return [...rows].map(([, mode = '', nextMode = '', hash = '', nextHash = '', name = '']) => ({
+      name,
+      old: { mode, hash },
+      now: { mode: nextMode, hash: nextHash },
+    }));
+  };
+  /** What pulls, merges and rebases changed, by file: taken back here, that would undo the work of others. */
+  const broughtByGit = async (log: string): Promise<Map<string, Difference[]>> => {
+    const steps: { from: string; to: string }[] = [];
+    for (const line of log.split('\n').filter((each) => BRINGS.test(each))) {
+      const [from = '', to = ''] = line.split(' ');
+      const last = steps.at(-1);
+      // A rebase goes to the commits of others first, and then makes those of the user anew.
+      if (last?.to === from) last.to = to;
+      else steps.push({ from, to });
+    }
+    const brought = new Map<string, Difference[]>();
+    for (const { from, to } of steps) {
+      for (const file of await differences(from, to).catch(() => [])) {
+        brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
+      }
+    }
+    return brought;
+  };
 
   return {
     async remember() {
@@ -196,31 +265,58 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     async changes({ tree: before = '', head, log }) {
       const after = await tree();
       if (after === before) return [];
+      const since = (await state('logs/HEAD')).slice(log);
       // Another commit was checked out: its files are not the command's edits.
-      if ((await state('HEAD')) !== head && !staysInPlace((await state('logs/HEAD')).slice(log))) return [];
-      const rows = (await own(['diff-tree', '-r', '-z', '--no-renames', before, after, '--', part]))
-        .toString('utf8')
-        .split('\0');
-      if (rows.length > 2 * MAX_CHANGED) return [];
-      const changed: ChangedFile[] = [];
-      for (let row = 0; row + 1 < rows.length; row += 2) {
-        const [mode = '', now = '', blob = ''] = rows[row]?.slice(1).split(' ') ?? [];
-        // A repository inside this one has a history of its own.
-        if (mode === '160000' || now === '160000') continue;
-        const name = rows[row + 1] ?? '';
-        // Not in UTF-8: another file would be made in its place.
-        if (name.includes('\ufffd')) continue;
+      if ((await state('HEAD')) !== head && !staysInPlace(since)) return [];
+      const brought = await broughtByGit(since);
+      const found = (await differences(before, after)).flatMap(({ name, old, now }) => {
+        const merges: Difference[] = [];
+        for (const step of brought.get(name) ?? []) {
+          if (isSame(old, step.old)) old = step.now;
+          else merges.push(step);
+        }
+        // A repository inside this one has a history of its own. A name that isn't in UTF-8 would make another file.
+        const isLeftOut = old.mode === REPOSITORY || now.mode === REPOSITORY || name.includes('\ufffd');
+        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges }];
+      });
+      if (found.length > MAX_CHANGED) return undefined;
+      const wanted = found.flatMap(({ old, merges }) => [old, ...merges.flatMap((step) => [step.old, step.now])]);
+      const contents = await blobs(wanted.flatMap(({ mode, hash }) => (Number.parseInt(mode, 8) ? [hash] : [])));
+      return inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges }) => {
         const path = join(top, name);
-        const old = Number.parseInt(mode, 8);
-        const content = old ? await own(['cat-file', 'blob', blob]) : undefined;
+        const content = merges.reduce(
+          (text, step) => withChange(text, contents.get(step.old.hash), contents.get(step.now.hash)),
+          contents.get(old.hash),
+        );
+        const mode = Number.parseInt(old.mode, 8);
         // Git knows only whether a file runs; the file itself still tells who may read it.
-        const stats = mode === now ? await lstat(path).catch(() => undefined) : undefined;
-        const permissions = (stats?.mode ?? old) & 0o777;
-        changed.push({ path, before: content ? { content, mode: old === LINK ? LINK : permissions } : null });
-      }
-      return changed;
+        const stats = old.mode === now.mode ? await lstat(path).catch(() => undefined) : undefined;
+        const permissions = (stats?.mode ?? mode) & 0o777;
+        return { path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null };
+      });
     },
   };
+}
+
+/** A file in a tree of Git; where there is none, both are zeros. */
+interface Entry {
+  mode: string;
+  hash: string;
+}
+interface Difference {
+  name: string;
+  old: Entry;
+  now: Entry;
+}
+const isSame = (a: Entry, b: Entry) => a.hash === b.hash && a.mode === b.mode;
+const REPOSITORY = '160000';
+
+/** The content with what others changed in it; as it was when both changed the same lines, since it may be in no history. */
+function withChange(content?: Buffer, from?: Buffer, to?: Buffer): Buffer | undefined {
+  if (!content || !from || !to || ![content, from, to].every(isText)) return content;
+  // Keeps every byte, whatever the file's characters are.
+  const merged = mergeChange(from.toString('latin1'), to.toString('latin1'), content.toString('latin1'));
+  return merged === undefined ? content : Buffer.from(merged, 'latin1');
 }
 
 /** A folder in which git keeps an index and objects of our own. */
@@ -245,6 +341,9 @@ const staysInPlace = (log: string) =>
     .split('\n')
     .every((line) => /^(\S+) \1 |\tcommit/.test(line));
 
+/** A line in the log of a repository's head for commits that came from elsewhere. */
+const BRINGS = /\t(?:commit \(merge\)|pull|merge|rebase)/;
+
 /** A git that ended by itself, other than one that took too long. */
 const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
 
@@ -252,6 +351,8 @@ const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && 
 async function largeFiles(top: string, marked: readonly string[]): Promise<string[]> {
   const large = await inGroups(marked, 256, async (row) => {
     const path = row.slice(2);
+    // A repository inside this one: once in the index, git looks into it, and runs the filters that it names.
+    if (path.endsWith('/')) return [path];
     const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
     return stats && stats.size > (row.startsWith('?') ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
   });
@@ -283,12 +384,12 @@ function plainMemory(store: string, directory: string): Memory {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
       const before = new Map(listed.map((file) => [file.path, file]));
       const after = await copyFolder(store, directory);
-      if (!after) return [];
+      if (!after) return undefined;
       const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
         const [old, now] = [before.get(path), after.get(path)];
         return old?.hash !== now?.hash || old?.mode !== now?.mode;
       });
-      if (paths.length > MAX_CHANGED) return [];
+      if (paths.length > MAX_CHANGED) return undefined;
       return inGroups(paths, COPIES_AT_ONCE, async (path) => {
         const old = before.get(path);
         return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { access, mkdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
+import { rememberFolder } from './folder-memory';
 import { changedFiles } from './git';
 
 test('changed files are named from the folder they are asked for, and only so many', async () => {
@@ -28,4 +29,36 @@ test('a repository that came from elsewhere runs no program when its files are l
   run('config', 'include.path', 'more');
   await writeFile(join(folder, 'a.txt'), 'b');
   expect(await changedFiles(folder, 9)).toEqual(['No commits yet on main', 'AM a.txt', '?? .gitattributes']);
+});
+
+test('nor does a repository inside it, a filter with “=” in its name, or one that has to bring missing objects', async () => {
+  const folder = await testFolder();
+  const ran = join(folder, 'ran');
+  const inner = join(folder, 'inner');
+  await mkdir(inner);
+  const make = async (cwd: string, filter: string) => {
+    const run = (...args: string[]) => execFileSync('git', args, { cwd });
+    run('init', '-q', '-b', 'main');
+    await writeFile(join(cwd, 'a.txt'), 'a');
+    await writeFile(join(cwd, '.gitattributes'), `*.txt filter=${filter}`);
+    run('add', '.');
+    run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'one');
+    run('config', `filter.${filter}.clean`, `touch ${ran}; cat`);
+    return run;
+  };
+  await make(inner, 'theirs');
+  const run = await make(folder, 'a=b');
+  // Makes git look at the contents.
+  for (const each of [folder, inner]) await utimes(join(each, 'a.txt'), 1, 1);
+  await changedFiles(folder, 9);
+  const changes = await rememberFolder(await testFolder(), folder);
+  await changes?.();
+  const tree = run('rev-parse', 'HEAD^{tree}').toString().trim();
+  await rm(join(folder, '.git/objects', tree.slice(0, 2), tree.slice(2)));
+  run('config', 'core.repositoryFormatVersion', '1');
+  run('config', 'extensions.partialClone', 'origin');
+  run('config', 'remote.origin.url', './.git');
+  run('config', 'remote.origin.uploadpack', `touch ${ran}; git-upload-pack`);
+  await changedFiles(folder, 9);
+  await expect(access(ran)).rejects.toThrow();
 });

@@ -26,7 +26,15 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
       ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
       {
         cwd,
-        env: { ...clean, GIT_OPTIONAL_LOCKS: '0', GIT_TERMINAL_PROMPT: '0', LC_ALL: 'C', ...env },
+        env: {
+          ...clean,
+          GIT_OPTIONAL_LOCKS: '0',
+          GIT_TERMINAL_PROMPT: '0',
+          // A repository may lack objects and name a program that brings them.
+          GIT_ALLOW_PROTOCOL: 'none',
+          LC_ALL: 'C',
+          ...env,
+        },
         encoding: 'buffer',
         maxBuffer: MAX_OUTPUT,
         windowsHide: true,
@@ -55,9 +63,14 @@ export async function gitInTree(args: string[], options: GitOptions, tree = opti
   const off = filters
     .toString()
     .split('\n')
-    .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? [])
-    .flatMap((name) => ['-c', `${name}=`]);
-  return git([...off, ...args], options);
+    .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? []);
+  // Not by `-c`, which takes a name only up to its first "=".
+  const settings = off.flatMap((name, index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, ''],
+  ]);
+  const env = { ...options.env, GIT_CONFIG_COUNT: String(off.length), ...Object.fromEntries(settings) };
+  return git(args, { ...options, env });
 }
 
 export interface Repository {
@@ -99,6 +112,8 @@ export async function changedFiles(directory: string, most: number): Promise<str
     'status',
     '--short',
     '--branch',
+    // Git would look into repositories inside this one, and run the filters that they name.
+    '--ignore-submodules=dirty',
     '--',
     '.',
   ];

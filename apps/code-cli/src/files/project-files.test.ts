@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
@@ -38,4 +38,17 @@ test('a file that was renamed since the last commit is listed under its new name
   execFileSync('git', ['add', '.'], { cwd: folder });
   await rename(join(folder, 'old.txt'), join(folder, 'new.txt'));
   expect(await projectFiles(folder)).toEqual(['new.txt']);
+});
+
+test('files of a repository inside another one are listed too', async () => {
+  const folder = await testFolder();
+  const inner = join(folder, 'vendor/lib');
+  await mkdir(inner, { recursive: true });
+  for (const each of [folder, inner]) execFileSync('git', ['init', '-q'], { cwd: each });
+  await writeFile(join(inner, 'a.txt'), '');
+  expect(await projectFiles(folder)).toEqual(['vendor/lib/a.txt']);
+  const commit = ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'one'];
+  for (const args of [['add', '.'], commit]) execFileSync('git', args, { cwd: inner });
+  execFileSync('git', ['-c', 'advice.addEmbeddedRepo=false', 'add', '.'], { cwd: folder });
+  expect(await projectFiles(folder)).toEqual(['vendor/lib/a.txt']);
 });

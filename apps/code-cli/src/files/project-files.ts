@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { findRepository, git } from './git';
 
@@ -14,17 +14,37 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
       (await git(['ls-files', '-z', ...which], { cwd: directory, signal })).toString('utf8').split('\0');
     try {
       // Git knows a file until its end is committed.
-      const [known, gone] = await Promise.all([list('--cached', '--others', '--exclude-standard'), list('--deleted')]);
+      const [known, gone, entries] = await Promise.all([
+        list('--cached', '--others', '--exclude-standard'),
+        list('--deleted'),
+        list('--stage'),
+      ]);
       // A file in the middle of a merge is listed once for each side.
       const files = new Set(known);
       for (const path of gone) files.delete(path);
-      return [...files].filter(Boolean).slice(0, MAX_FILES);
+      files.delete('');
+      // Of submodules and other repositories inside this one it lists no more than the folder.
+      const submodules = entries.flatMap((entry) => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []);
+      for (const inner of [...submodules, ...known.filter((path) => path.endsWith('/'))]) {
+        files.delete(inner);
+        const folder = join(directory, inner);
+        if (!(await isRepository(folder)) || files.size >= MAX_FILES) continue;
+        for (const path of await projectFiles(folder, signal)) files.add(join(inner, path).replaceAll(sep, '/'));
+      }
+      return [...files].slice(0, MAX_FILES);
     } catch {
       signal?.throwIfAborted();
     }
   }
   return walk(directory, signal);
 }
+
+/** A submodule that was never fetched is an empty folder of the repository around it. */
+const isRepository = (folder: string) =>
+  access(join(folder, '.git')).then(
+    () => true,
+    () => false,
+  );
 
 /** Upper folders first, so that a cut list holds what matters most. */
 async function walk(directory: string, signal?: AbortSignal): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import type { CodeMethod, CodeRequests } from '@varnok/desktop/shared/code-requests';
+import type { CodeMethod, CodeRequests, SentMessage } from '@varnok/desktop/shared/code-requests';
 import * as v from 'valibot';
 import type { CodeHost } from './code-host';
 
@@ -55,7 +55,9 @@ export const modelChoice = v.variant('kind', [
   v.object({ kind: v.literal('manual'), id: text, effort: optional(text), profile: optional(profile) }),
 ]);
 
-/** What every message carries. */
+/** Of a message only the shell reads these. */
+type ForShell = 'computer' | 'app';
+/** What every message carries. A member that is missing here would be dropped without a word. */
 export const sentMessage = v.object({
   directory,
   session: optional(text),
@@ -66,4 +68,4 @@ export const sentMessage = v.object({
   skills: list(skillRef),
   apps: list(text),
   computerSession: optional(text),
-});
+} satisfies Record<Exclude<keyof SentMessage, ForShell>, v.GenericSchema>);

@@ -1,10 +1,19 @@
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, commandsEnded, type Return, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, commandsEnded, type Return, tellOthers, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
+
+const STAYED = 'Some of what commands changed may have stayed: there were too many files to remember them all.';
+
+const MAX_NAMED = 3;
+function listed(session: Session, paths: readonly string[]): string {
+  const names = paths.slice(0, MAX_NAMED).map((path) => shownPath(session.directory, path));
+  return names.join(', ') + (paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '');
+}
 
 /** Takes back the last turn that still counts. */
 export async function undo(host: CodeHost, session: Session): Promise<RestoreDraft> {
@@ -36,19 +45,34 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
+  let moved: string[] = [];
+  let left: string[] = [];
   // Kept first: files that went back without a way forward would be lost.
-  const keep = (files: StepBack['files']) => {
+  const keep = (files: StepBack['files'], stay: string[]) => {
+    moved = files.map(({ path }) => path);
+    left = stay;
     const step = { message: id, files, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
+  const ways = waysBack(changesOf(session, turns));
   try {
-    await moveFiles(host, session, waysBack(changesOf(session, turns)), keep);
+    await moveFiles(host, session, ways, keep);
   } catch (error) {
     if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
   }
   nameSession(session);
-  return restoredDraft(message);
+  const isPartly = session.records.partly?.some((turn) => turns.has(turn));
+  // What changed while a command ran for long may be the user's own work, which nobody can tell from the command's.
+  const slow = new Set(ways.flatMap((way) => (way.slow ? [way.path] : [])));
+  const own = moved.filter((path) => slow.has(path) && !left.includes(path));
+  const notice = [
+    isPartly && STAYED,
+    left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
+    own.length > 0 && `Your own changes to ${listed(session, own)} may be gone too; redo brings them back.`,
+  ];
+  const said = notice.filter(Boolean).join(' ');
+  return { ...restoredDraft(message), ...(said ? { notice: said } : {}) };
 }
 
 /** Files that going back to before the message would restore. */
@@ -97,11 +121,13 @@ async function moveFiles(
   host: CodeHost,
   session: Session,
   ways: Return[],
-  planned?: (files: StepBack['files']) => void,
+  planned?: (files: StepBack['files'], stay: string[]) => void,
 ): Promise<void> {
   moving.add(session);
   try {
-    await bringBack(host.sessions.filesFolder(session.id), session.directory, ways, planned);
+    const store = host.sessions.filesFolder(session.id);
+    const moves = await bringBack(store, session.directory, ways, planned);
+    for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
   } finally {
     moving.delete(session);
   }

@@ -25,6 +25,8 @@ export interface FileChange {
   after: FileState;
   /** Made by a command, so it may be a mere by-product. */
   command?: true;
+  /** The command ran so long that the user may have made this change meanwhile. */
+  slow?: boolean;
 }
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {
@@ -66,6 +68,8 @@ export interface SessionRecords {
   commands?: RunningCommand[];
   /** Turns with a command of which nobody can say any more what it changed. */
   unknown?: string[];
+  /** Turns with a command that changed too many files, or ran in a folder that holds too many: these changes stay. */
+  partly?: string[];
 }
 
 export interface RunningCommand {

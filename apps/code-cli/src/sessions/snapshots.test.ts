@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { writeFileSync } from 'node:fs';
+import { chmod, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { readContent } from '../files/folder-memory';
 import type { FileChange, Session, SessionChange } from './session';
-import { bringBack, createCheckpoints, waysBack } from './snapshots';
+import { bringBack, commandsEnded, createCheckpoints, settleCommands, waysBack } from './snapshots';
 
 let folder: string;
 let store: string;
@@ -138,4 +140,50 @@ test('changes that several commands tell of at the same time are taken back once
   ].flatMap(([from, to]) => (from && to ? [{ ...to, before: from.before, command: true as const }] : []));
   await bringBack(store, folder, waysBack([...changes, ...overlapping]));
   expect(await read('a.txt')).toBe('0');
+});
+
+test('what the user wrote between two turns, and the second one removed, is not lost when both are taken back', async () => {
+  await writeFile(file('a.txt'), 'one\n');
+  await change('a.txt', 'two\n');
+  await writeFile(file('a.txt'), 'mine\n');
+  await change('a.txt', 'one\n');
+  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow('was changed in the same place since');
+  await bringBack(store, folder, waysBack(changes.slice(1)));
+  expect(await read('a.txt')).toBe('mine\n');
+});
+
+test('what is written while files are brought back stays, and nothing is brought back then', async () => {
+  for (const name of ['a.txt', 'b.txt']) {
+    await writeFile(file(name), 'old');
+    await change(name, 'new');
+  }
+  const write = () => writeFileSync(file('b.txt'), 'mine');
+  await expect(bringBack(store, folder, waysBack(changes), write)).rejects.toThrow('“b.txt” was changed just now');
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['new', 'mine']);
+});
+
+test('what the user did after a kill in the middle of a command is no part of it', async () => {
+  const outside = await testFolder();
+  await writeFile(file('a.txt'), 'old');
+  await writeFile(file('b.txt'), 'old');
+  const records = { unguarded: [], commands: [] };
+  const keep = (...kept: SessionChange[]) => {
+    for (const each of kept) {
+      if ('set' in each) Object.assign(records, each.set);
+      if ('file' in each) changes.push(each.file);
+    }
+  };
+  const session = { directory: folder, records, keep, keepIfPossible: keep } as unknown as Session;
+  await createCheckpoints({ session, turn: 't', store: outside, cache: outside, enabled: () => true }).aroundCommand();
+  await writeFile(file('a.txt'), 'new');
+  const [sign = ''] = (await readdir(outside)).filter((name) => name.endsWith('.running'));
+  const killed = new Date((await stat(file('a.txt'))).ctimeMs + 50 - 10_000);
+  await utimes(join(outside, sign), killed, killed);
+  await wait(100);
+  await writeFile(file('b.txt'), 'mine');
+  const again = { directory: folder, records, keep, keepIfPossible: keep } as unknown as Session;
+  settleCommands({ session: again, store: outside, cache: outside });
+  await commandsEnded(again);
+  await bringBack(outside, folder, waysBack(changes));
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['old', 'mine']);
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
@@ -76,32 +76,80 @@ interface CheckpointOptions extends SessionFiles {
   enabled: () => boolean;
 }
 
-/** What a command changed, as changes of its turn. */
-async function commandChanges(store: string, turn: string, changed: readonly ChangedFile[]): Promise<FileChange[]> {
+/** A change that another session made on purpose, with a tool or an undo; its contents lie in that one's store. */
+interface Write {
+  store: string;
+  path: string;
+  before: FileState;
+  after: FileState;
+}
+
+/** What a command changed, as changes of its turn: all but what others wrote meanwhile. */
+async function commandChanges(
+  store: string,
+  made: Pick<FileChange, 'turn' | 'slow'>,
+  changed: readonly ChangedFile[],
+  others: readonly Write[] = [],
+): Promise<FileChange[]> {
   const paths = new Set(changed.map(({ path }) => path));
   const changes: FileChange[] = [];
   for (const { path, before } of changed) {
-    const [old, after] = [await keepState(store, before), await currentState(store, path, paths)];
-    changes.push({ turn, path, before: old, after, command: true });
+    let from = await keepState(store, before);
+    const add = (after: FileState) => {
+      if (!same(from, after)) changes.push({ ...made, path, before: from, after, command: true });
+    };
+    for (const write of others.filter((each) => each.path === path)) {
+      add(await copyState(store, write.store, write.before));
+      from = await copyState(store, write.store, write.after);
+    }
+    add(await currentState(store, path, paths));
   }
   return changes;
+}
+
+async function copyState(store: string, from: string, state: FileState): Promise<FileState> {
+  return state && keepState(store, { content: await readFile(join(from, state.hash)), mode: state.mode });
 }
 
 const without = (session: Session, command: string) => ({
   set: { commands: session.records.commands?.filter(({ id }) => id !== command) },
 });
 
+/** Some of what a command of the turn changed stays when the turn is undone. */
+function keepPartly(session: Session, turn: string): void {
+  const { partly = [] } = session.records;
+  if (!partly.includes(turn)) session.keepIfPossible({ set: { partly: [...partly, turn] } });
+}
+
+/** Written anew while a command runs: after a kill it tells until when that was. */
+const lifeSign = (store: string, command: string) => join(store, `${command}.running`);
+const SIGN_MS = 5000;
+
+/** Within less nobody changes a file in an editor of their own. */
+const SLOW_MS = 3000;
+
 /** Finds out what commands changed whose host was killed. Their processes have ended by now. */
 export function settleCommands({ session, store, cache }: SessionFiles): void {
   const settle = async ({ id, turn, mark }: RunningCommand) => {
     try {
-      const changes = await commandChanges(store, turn, await changesSince(cache, session.directory, mark));
+      const { mtimeMs } = await lstat(lifeSign(store, id));
+      const changed = await changesSince(cache, session.directory, mark, mtimeMs + 2 * SIGN_MS);
+      if (!changed) keepPartly(session, turn);
+      const changes = await commandChanges(store, { turn, slow: true }, changed ?? []);
       session.keep(...changes.map((file) => ({ file })), without(session, id));
     } catch {
       session.keepIfPossible({ set: { unknown: [...(session.records.unknown ?? []), turn] } }, without(session, id));
     }
   };
   for (const command of session.records.commands ?? []) waitFor(session, settle(command));
+}
+
+/** Commands that run, with what others wrote since they began. */
+const running = new Set<{ session: Session; others: Write[] }>();
+
+/** Tells the commands of other sessions what is none of theirs. */
+export function tellOthers(session: Session, write: Write): void {
+  for (const command of running) if (command.session !== session) command.others.push(write);
 }
 
 export function createCheckpoints({ session, turn, store, cache, enabled }: CheckpointOptions): Checkpoints {
@@ -117,7 +165,13 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       }
       const [old, next] = [await keepState(store, before), await keepState(store, after)];
       session.keep({ file: { turn, path, before: old, after: next } });
-      return { withdraw: () => session.keepIfPossible({ file: { turn, path, before: old, after: old } }) };
+      tellOthers(session, { store, path, before: old, after: next });
+      return {
+        withdraw() {
+          session.keepIfPossible({ file: { turn, path, before: old, after: old } });
+          tellOthers(session, { store, path, before: next, after: old });
+        },
+      };
     },
     async aroundCommand() {
       if (!enabled()) {
@@ -125,18 +179,32 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         return async () => [];
       }
       const compare = await rememberFolder(cache, session.directory).catch(() => undefined);
-      if (!compare) return async () => [];
+      if (!compare) {
+        keepPartly(session, turn);
+        return async () => [];
+      }
       const id = randomUUID();
+      await mkdir(store, { recursive: true, mode: 0o700 });
+      const sign = () => writeFile(lifeSign(store, id), '').catch(() => {});
+      await sign();
       session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, mark: compare.mark }] } });
+      const signs = setInterval(sign, SIGN_MS);
+      const command = { session, others: [] };
+      running.add(command);
       let known = () => {};
       waitFor(session, new Promise((resolve) => (known = resolve)));
       return async () => {
         try {
-          const changed = await compare().catch(() => []);
-          const changes = await commandChanges(store, turn, changed);
+          const slow = Date.now() - compare.mark.from > SLOW_MS;
+          const changed = await compare().catch(() => undefined);
+          if (!changed) keepPartly(session, turn);
+          const changes = await commandChanges(store, { turn, slow }, changed ?? [], command.others);
           session.keep(...changes.map((file) => ({ file })), without(session, id));
-          return changed.map(({ path }) => shownPath(session.directory, path));
+          return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
         } finally {
+          running.delete(command);
+          clearInterval(signs);
+          await rm(lifeSign(store, id), { force: true }).catch(() => {});
           known();
         }
       };
@@ -186,7 +254,10 @@ export interface Return {
   path: string;
   from: FileState;
   to: FileState;
+  /** Only commands changed it. */
   command?: true;
+  /** The user may have changed it too, while a command ran. */
+  slow?: boolean;
 }
 
 /**
@@ -205,50 +276,64 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
     else runs.push([change]);
   }
   return [...files.values()].flatMap((runs) =>
-    runs
-      .reverse()
-      .flatMap(combine)
-      .map(({ path, before, after, command }) => ({ path, from: after, to: before, command })),
+    runs.reverse().flatMap((run) =>
+      combine(run).map(({ path, before, after, command }) => ({
+        path,
+        from: after,
+        to: before,
+        command,
+        slow: run.some(({ slow }) => slow),
+      })),
+    ),
   );
 }
 
 /**
  * Brings files back. What someone else wrote into them since stays: it is merged
  * when it concerns other lines; when it doesn't, nothing at all is written. Only a
- * command's by-products give way silently. Answers what was done, for the way forward, and tells
- * it to `planned` before the first file changes.
+ * command's by-products stay as they are then. Answers what was done, for the way forward, and tells
+ * it to `planned` before the first file changes, with the paths that stay.
  */
 export async function bringBack(
   store: string,
   directory: string,
   files: readonly Return[],
-  planned?: (moves: StepBack['files']) => void,
+  planned?: (moves: StepBack['files'], stay: string[]) => void,
 ): Promise<StepBack['files']> {
+  const stay = new Set<string>();
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   const paths = new Set(goals.keys());
   for (const { path, from, to, command } of files) {
     const plan = plans.get(path);
     const now = plan ? plan.to : await currentState(store, path, paths);
-    if (same(now, to) || same(now, goals.get(path) ?? null)) continue;
+    // Someone else may have taken it all back; what these changes did themselves still has to be.
+    if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
-    else if (!command) {
+    else if (command) stay.add(path);
+    else {
       const name = shownPath(directory, path);
       throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
     }
   }
   // Files go first: one may stand where a folder has to be, or the other way round.
   const moves = [...plans.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
-  planned?.(moves);
+  planned?.(moves, [...stay]);
   const done: typeof moves = [];
   try {
     for (const move of moves) {
+      // With many files this takes a while, in which others may write.
+      if (!same(await currentState(store, move.path, paths), move.from)) {
+        throw new Error(`“${shownPath(directory, move.path)}” was changed just now. Try again.`);
+      }
       await place(store, move.path, move.to);
       done.push(move);
     }
   } catch (error) {
-    for (const { path, from } of done.reverse()) await place(store, path, from).catch(() => {});
+    for (const { path, from, to } of done.reverse()) {
+      if (same(await currentState(store, path, paths), to)) await place(store, path, from).catch(() => {});
+    }
     throw new Error(`The files couldn’t be restored: ${messageOf(error)}`);
   }
   const root = await realpath(directory).catch(() => directory);

@@ -8,6 +8,7 @@ test('actions without a tab are for the one that was opened before them, until a
   const used: string[] = [];
   const host = {
     work: { running: () => [] },
+    rules: { list: () => [] },
     emit(event: string, { connection, requestID, command }: Record<string, unknown>) {
       if (event === 'browser.attached') {
         void browserMethods['browser.state'](host, { connection, state: { tabs: [], focusedTabID: null } }, event);

@@ -251,14 +251,20 @@ function describe(value: unknown): string {
 }
 
 /** Needs nobody's leave: it neither reads nor touches what a page shows. */
-const FREE = new Set(['tabs.list', 'tabs.focus', 'tabs.close', 'stop', 'preview']);
+const FREE = new Set(['tabs.list', 'tabs.focus', 'tabs.close', 'stop']);
 
 async function runAction(call: ToolCall, connection: Connection, action: BrowserCommand['action']) {
   const { type, url } = action;
   if (FREE.has(type)) return command(call, connection, { action });
+  if (type === 'preview') {
+    if (writesUnasked(call)) await allowPages(call, connection, String(action.path));
+    return command(call, connection, { action });
+  }
   if (type === 'tabs.open' || type === 'navigate') {
     if (typeof url === 'string') await allowSite(call, connection, url);
-    if (typeof url === 'string' && tellsPage(url)) await allowPages(call, connection, url);
+    if (typeof url === 'string' && (tellsPage(url) || (writesUnasked(call) && isProjectPage(url)))) {
+      await allowPages(call, connection, url);
+    }
     return command(call, connection, { action });
   }
   // Where the tab is now, and which document that was, so that nothing else is read or touched.
@@ -267,7 +273,11 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   const [address] = Array.isArray(resources) ? resources : [];
   if (typeof address === 'string') await allowSite(call, connection, address);
   if (type === 'evaluate') await allowScripts(call, connection, action.script);
-  else if (type in ACTING && typeof address === 'string' && isProjectPage(address)) {
+  else if (
+    typeof address === 'string' &&
+    isProjectPage(address) &&
+    (type in ACTING || (type === 'reload' && writesUnasked(call)))
+  ) {
     await allowPages(call, connection, address);
   }
   if (typeof key !== 'string') return command(call, connection, { action });
@@ -289,6 +299,14 @@ async function allowSite(call: ToolCall, connection: Connection, address: string
     resources: [address],
     message: `In this conversation the agent can then read pages of ${site}, and click and type there.`,
   });
+}
+
+/** Whether nobody sees what the agent writes into a page before it is opened, and sends what stands there. */
+function writesUnasked({ host, session }: ToolCall): boolean {
+  const { permissions, project, directory: own } = session.records;
+  if (permissions.mode === 'custom' && permissions.custom.edit === 'allow') return true;
+  const home = project ?? own;
+  return host.rules.list().some((rule) => rule.action === 'edit' && (rule.directory ?? home) === home);
 }
 
 /** A file, or what its script has put in its place. */

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { chmod, rm } from 'node:fs/promises';
+import { chmod, rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
@@ -21,6 +21,8 @@ interface FileEdit {
   path: unknown;
   rewrite: Rewrite;
 }
+
+const remove: Rewrite = () => null;
 
 const path = { type: 'string', description: 'A path in the project folder' };
 const replacement = {
@@ -44,7 +46,9 @@ export const editFile: Tool = {
 
 export const writeFile: Tool = {
   name: 'write',
-  description: 'Create a text file, with its folders, or replace all of one. To change parts of a file, use `edit`.',
+  description:
+    'Create a text file, with its folders, or replace all of one, which keeps its line endings. ' +
+    'To change parts of a file, use `edit`.',
   parameters: {
     type: 'object',
     required: ['path', 'content'],
@@ -53,7 +57,7 @@ export const writeFile: Tool = {
   changes: true,
   run({ path: given, content }, call) {
     if (typeof content !== 'string') throw new ToolError('Give the whole text of the file as `content`.');
-    return change('write', [{ path: given, rewrite: () => content }], call);
+    return change('write', [{ path: given, rewrite: wholeText(content) }], call);
   },
 };
 
@@ -85,13 +89,23 @@ export const patchFiles: Tool = {
   run({ changes }, call) {
     const edits = (Array.isArray(changes) ? changes.filter(isRecord) : []).map((entry): FileEdit => {
       const { content } = entry;
-      if (entry.delete === true) return { path: entry.path, rewrite: () => null };
-      return { path: entry.path, rewrite: typeof content === 'string' ? () => content : replaceText(entry) };
+      if (entry.delete === true) return { path: entry.path, rewrite: remove };
+      return { path: entry.path, rewrite: typeof content === 'string' ? wholeText(content) : replaceText(entry) };
     });
     if (edits.length === 0) throw new ToolError('Give at least one entry in `changes`.');
     return change('patch', edits, call);
   },
 };
+
+/** Models write plain line feeds and no mark of the encoding, whatever the file has. */
+const wholeText =
+  (content: string): Rewrite =>
+  (text) => {
+    if (text === null) return content;
+    const windows = text.includes('\r\n') && !/(?<!\r)\n/.test(text);
+    const mark = text.startsWith('\uFEFF') && !content.startsWith('\uFEFF') ? '\uFEFF' : '';
+    return mark + (windows ? content.replace(/\r?\n/g, '\r\n') : content);
+  };
 
 function replaceText({ old, new: next, all }: Record<string, unknown>): Rewrite {
   return (text) => {
@@ -132,7 +146,7 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
   const directory = call.session.directory;
   const files = new Map<string, Rewrite>();
   for (const { path: given, rewrite } of edits) {
-    const target = await reachFile(given, 'change', call);
+    const target = await reachFile(given, rewrite === remove ? 'delete' : 'change', call);
     const earlier = files.get(target);
     files.set(target, earlier ? (text) => rewrite(earlier(text)) : rewrite);
   }
@@ -182,7 +196,7 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
       try {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
-        if (before?.mode === LINK) throw new ToolError(`${shown} is a link that leads nowhere.`);
+        if (before?.mode === LINK && rewrite !== remove) throw new ToolError(`${shown} is a link that leads nowhere.`);
         if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
         const text = rewrite(before && before.content.toString('utf8'));
         if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
@@ -214,7 +228,8 @@ async function writeChange(target: string, before: FileContent | null, content: 
     throw fileError(error, shownPath(call.session.directory, target));
   }
   return async () => {
-    if (before) {
+    if (before?.mode === LINK) await symlink(before.content.toString('utf8'), target);
+    else if (before) {
       await writeFileAtomically(target, before.content, { usersFile: true });
       await chmod(target, before.mode);
     } else await rm(target);

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorCode } from '@varnok/common/error-code';
 import { isInside } from '@varnok/common/is-inside';
@@ -13,15 +13,21 @@ import { type ToolCall, ToolError } from './tool';
  * The file a tool means, once it may be touched: anything in the session's
  * folder, and for reading the user's attachments too. Everything else needs
  * permission. Links are followed before that is judged, and the answer is the
- * path behind them.
+ * path behind them. Deleted is a link itself, not what it leads to.
  */
-export async function reachFile(given: unknown, purpose: 'read' | 'change', call: ToolCall): Promise<string> {
+export async function reachFile(
+  given: unknown,
+  purpose: 'read' | 'change' | 'delete',
+  call: ToolCall,
+): Promise<string> {
   if (typeof given !== 'string' || !given.trim()) throw new ToolError('Give the `path` of a file.');
   const path = absolutePath(given.trim(), call.session.directory);
-  const [target, root] = await Promise.all([behindLinks(path), behindLinks(call.session.directory)]);
+  const place =
+    purpose === 'delete' ? behindLinks(dirname(path)).then((above) => join(above, basename(path))) : behindLinks(path);
+  const [target, root] = await Promise.all([place, behindLinks(call.session.directory)]);
   if (isInside(root, target)) {
     // A hook or setting planted there would run without anyone's leave.
-    if (purpose === 'change' && relative(root, target).toLowerCase().split(sep).includes('.git')) {
+    if (purpose !== 'read' && relative(root, target).toLowerCase().split(sep).includes('.git')) {
       throw new ToolError('Git’s own files are changed with git commands only.');
     }
     return target;

@@ -31,6 +31,28 @@ test.each([
   expect(await read('notes.txt')).toBe(expected);
 });
 
+test('a file written anew keeps its line ends and its mark of UTF-8', async () => {
+  await writeFile(join(folder, 'a.csv'), '\uFEFFa\r\nb\r\n');
+  await writeWhole.run({ path: 'a.csv', content: 'a\nc\n' }, call);
+  expect(await read('a.csv')).toBe('\uFEFFa\r\nc\r\n');
+});
+
+test('of a link the link itself is deleted', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a');
+  await symlink('a.txt', join(folder, 'link'));
+  await patchFiles.run({ changes: [{ path: 'link', delete: true }] }, call);
+  expect(await readdir(folder)).toEqual(['a.txt']);
+});
+
+test.each([
+  ['nowhere', 'leads nowhere'],
+  ['picture', 'holds no text'],
+])('nothing is edited in what has no text: %s', async (path, reason) => {
+  await symlink('gone', join(folder, 'nowhere'));
+  await writeFile(join(folder, 'picture'), Buffer.alloc(9));
+  await expect(editFile.run({ path, old: 'a', new: 'b' }, call)).rejects.toThrow(reason);
+});
+
 test('files of a project that was opened through a link have their short names', async () => {
   const link = join(await testFolder(), 'project');
   await symlink(folder, link);
@@ -79,6 +101,18 @@ test('a plain pattern is not too much for a large file in which every line match
   await writeFile(join(folder, 'a.txt'), 'ab\n'.repeat(600_000));
   const { content } = await searchFiles.run({ pattern: 'a' }, call);
   expect(String(content).split('\n').slice(-2)).toEqual(['a.txt:200: ab', '(more lines match; narrow the search)']);
+});
+
+test('a large file is searched when it is named, and otherwise said to be left out', async () => {
+  await writeFile(join(folder, 'server.log'), `${'all is well\n'.repeat(300_000)}an error\nthe end`);
+  const named = await searchFiles.run({ pattern: 'error|end', path: 'server.log' }, call);
+  expect(named.content).toBe('server.log:300001: an error\nserver.log:300002: the end');
+  await writeFile(join(folder, 'film.mp4'), Buffer.alloc(3_000_000));
+  const { content } = await searchFiles.run({ pattern: 'error' }, call);
+  expect(content).toBe('No line matches.\n(not searched, larger than 2 MB: server.log; give one as `path`)');
+  await writeFile(join(folder, 'data.json'), `${'1,'.repeat(2_500_000)}error\nthe end`);
+  const { content: last } = await searchFiles.run({ pattern: 'the end', path: 'data.json' }, call);
+  expect(last).toBe('data.json:2: the end');
 });
 
 test('outside of the project the user is asked for the path itself, not for the folder around it', async () => {

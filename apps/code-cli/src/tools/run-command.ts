@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
-import { behindLinks } from '../files/paths';
+import { behindLinks, shownPath } from '../files/paths';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
@@ -37,7 +37,10 @@ export const runCommand: Tool = {
     if (typeof command !== 'string' || !command.trim()) throw new ToolError('Give a `command`.');
     const { host, session, signal } = call;
     const cwd = folder === undefined ? await behindLinks(session.directory) : await reachFile(folder, 'change', call);
-    await call.allow({ action: 'shell', resources: [command] });
+    // Where it runs is a part of what the user allows.
+    const away = cwd === (await behindLinks(session.directory)) ? undefined : shownPath(session.directory, cwd);
+    const whole = away === undefined ? command : `cd '${away.replaceAll("'", "'\\''")}'\n${command}`;
+    await call.allow({ action: 'shell', resources: [whole] });
 
     const limit = Math.min(typeof seconds === 'number' && seconds > 0 ? seconds : DEFAULT_SECONDS, MAX_SECONDS);
     const shell = await host.settings.shell();

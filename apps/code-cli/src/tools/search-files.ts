@@ -1,5 +1,6 @@
-import { lstatSync, readFileSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { isUtf8 } from 'node:buffer';
+import { closeSync, lstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
@@ -10,7 +11,10 @@ import { type Tool, type ToolCall, ToolError } from './tool';
 
 const MAX_FOUND = 200;
 const MAX_LINE = 300;
+/** Larger files are searched only when one is named. */
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
+const PIECE_BYTES = 1024 * 1024;
+const MAX_NAMED = 5;
 const BATCH_FILES = 64;
 const BATCH_LENGTH = 1024 * 1024;
 /** A pattern can take for ever; so long may one batch hold up everything else. */
@@ -60,10 +64,11 @@ export const searchFiles: Tool = {
     // The usual way to say it in other languages.
     const [inline = ''] = /^\(\?i\)/.exec(pattern) ?? [];
     const matches = lineMatcher(pattern.slice(inline.length), ignoreCase === true || inline !== '');
-    const { root, files } = await searched(path, call);
+    const { root, files, single } = await searched(path, call);
     const wanted = typeof only === 'string' && only ? files.filter((file) => globPattern(only).test(file)) : files;
     const found: string[] = [];
-    for await (const texts of batches(root, wanted)) {
+    const tooLarge: string[] = [];
+    for await (const texts of single ? pieces(root, wanted) : batches(root, wanted, tooLarge)) {
       call.signal.throwIfAborted();
       for (const { file, number, line } of matches(texts)) {
         found.push(
@@ -73,16 +78,23 @@ export const searchFiles: Tool = {
       if (found.length > MAX_FOUND) break;
     }
     if (found.length > MAX_FOUND) found.splice(MAX_FOUND, found.length, '(more lines match; narrow the search)');
-    return { content: found.join('\n') || 'No line matches.' };
+    if (!found.length) found.push('No line matches.');
+    if (tooLarge.length) {
+      const named = tooLarge.slice(0, MAX_NAMED).map((file) => shownPath(call.session.directory, join(root, file)));
+      if (tooLarge.length > named.length) named.push(`${tooLarge.length - named.length} more`);
+      found.push(`(not searched, larger than 2 MB: ${named.join(', ')}; give one as \`path\`)`);
+    }
+    return { content: found.join('\n') };
   },
 };
 
 /** The files of a folder, or the one file given. */
-async function searched(path: unknown, call: ToolCall): Promise<{ root: string; files: string[] }> {
+async function searched(path: unknown, call: ToolCall): Promise<{ root: string; files: string[]; single?: boolean }> {
   const root = await reachFile(path ?? '.', 'read', call);
   try {
-    if ((await stat(root)).isDirectory()) return { root, files: await projectFiles(root, call.signal) };
-    return { root: dirname(root), files: [basename(root)] };
+    const stats = await stat(root);
+    if (stats.isDirectory()) return { root, files: await projectFiles(root, call.signal) };
+    return { root: dirname(root), files: [basename(root)], single: stats.isFile() };
   } catch (error) {
     call.signal.throwIfAborted();
     throw fileError(error, shownPath(call.session.directory, root));
@@ -93,11 +105,11 @@ async function searched(path: unknown, call: ToolCall): Promise<{ root: string; 
  * Reading is synchronous: in a large project asynchronous reads take five times as long, nearly all of
  * it in passing them around. Everybody else has their turn after each batch.
  */
-async function* batches(root: string, files: string[]): AsyncGenerator<FileText[]> {
+async function* batches(root: string, files: string[], tooLarge: string[]): AsyncGenerator<FileText[]> {
   let batch: FileText[] = [];
   let [count, length] = [0, 0];
   for (const file of files) {
-    const text = smallText(root, file);
+    const text = smallText(root, file, tooLarge);
     if (text) batch.push(text);
     length += text?.text.length ?? 0;
     if (++count < BATCH_FILES && length < BATCH_LENGTH) continue;
@@ -108,21 +120,72 @@ async function* batches(root: string, files: string[]): AsyncGenerator<FileText[
   yield batch;
 }
 
+/** One named file of any size, by and by. */
+async function* pieces(root: string, files: string[]): AsyncGenerator<FileText[]> {
+  for (const file of files) {
+    const source = await open(join(root, file));
+    try {
+      let [rest, first] = [Buffer.alloc(0), 1];
+      for (let isBegin = true; ; isBegin = false) {
+        const { buffer, bytesRead } = await source.read(Buffer.alloc(PIECE_BYTES));
+        const bytes = Buffer.concat([rest, buffer.subarray(0, bytesRead)]);
+        if (isBegin && !isText(bytes)) throw new ToolError(`${file} is no text. \`read\` knows documents.`);
+        // Data may be a single line, which would not fit into a text.
+        const end = bytesRead && bytes.length <= MAX_FILE_BYTES ? bytes.lastIndexOf(10) + 1 : bytes.length;
+        const text = bytes.toString('utf8', 0, end);
+        if (end) yield [{ file, text: text.endsWith('\n') ? text.slice(0, -1) : text, first }];
+        if (!bytesRead) break;
+        first += text.split('\n').length - 1;
+        rest = bytes.subarray(end);
+      }
+    } finally {
+      await source.close();
+    }
+  }
+}
+
 interface FileText {
   file: string;
   text: string;
+  /** Number of its first line, if that isn't 1. */
+  first?: number;
 }
 
-function smallText(root: string, file: string): FileText | undefined {
+function smallText(root: string, file: string, tooLarge: string[]): FileText | undefined {
   try {
     const path = join(root, file);
     const stats = lstatSync(path);
     // A link may lead out of the folder, or to something without an end.
-    if (!stats.isFile() || stats.size > MAX_FILE_BYTES) return undefined;
+    if (!stats.isFile()) return undefined;
+    if (stats.size > MAX_FILE_BYTES) {
+      if (beginsAsText(path)) tooLarge.push(file);
+      return undefined;
+    }
     const bytes = readFileSync(path);
-    return isText(bytes) ? { file, text: bytes.toString('utf8') } : undefined;
+    const text = decode(bytes);
+    return text === undefined ? undefined : { file, text };
   } catch {
     return undefined;
+  }
+}
+
+/** A text as its readers see it, whatever it is written in. */
+function decode(bytes: Buffer): string | undefined {
+  const mark = bytes.toString('hex', 0, 2);
+  if (mark === 'fffe' || mark === 'feff')
+    return new TextDecoder(mark === 'fffe' ? 'utf-16le' : 'utf-16be').decode(bytes);
+  if (!isText(bytes)) return undefined;
+  return isUtf8(bytes) ? bytes.toString('utf8') : new TextDecoder('windows-1252').decode(bytes);
+}
+
+/** Pictures and films have no lines that one could miss. */
+function beginsAsText(path: string): boolean {
+  const bytes = Buffer.alloc(8192);
+  const file = openSync(path, 'r');
+  try {
+    return isText(bytes.subarray(0, readSync(file, bytes)));
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -135,9 +198,9 @@ interface FoundLine {
 /** A function, since every look at a variable of the context itself takes long. */
 const SCAN = new Script(`((texts, anywhere, inLine, most) => {
   const found = [];
-  for (const { file, text } of texts) {
+  for (const { file, text, first = 1 } of texts) {
     if (!anywhere.test(text)) continue;
-    for (let start = 0, number = 1; start <= text.length && found.length <= most; number++) {
+    for (let start = 0, number = first; start <= text.length && found.length <= most; number++) {
       const feed = text.indexOf('\\n', start);
       const end = feed < 0 ? text.length : feed;
       const line = text.slice(start, text[end - 1] === '\\r' ? end - 1 : end);

@@ -177,14 +177,14 @@ test('only what is on screen is photographed, as wide as was asked', async () =>
   browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 400 });
   opened.main.show();
   await expect.poll(() => value('innerWidth')).toBe(600);
-  // Without the scroll bar.
+  // Without the scroll bar, which may be gone after a picture of the whole page.
   const shown = await value('document.documentElement.clientWidth');
+  const whole = await value('document.documentElement.scrollHeight');
   const sizes = [];
   for (const fields of [{}, { maxWidth: 300 }, { fullPage: true }]) {
     const { width, height } = await sharp(await picture(fields)).metadata();
     sizes.push([width, height]);
   }
-  const whole = await value('document.documentElement.scrollHeight');
   expect(sizes).toEqual([
     [shown, 400],
     [300, expect.any(Number)],

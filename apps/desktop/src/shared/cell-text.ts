@@ -8,12 +8,15 @@ const FIRST_DAY = Date.UTC(1899, 11, 31);
 export function cellText(cell: CellObject | undefined): string {
   if (!cell) return '';
   if (!hasCellValue(cell)) return cell.f ? `=${cell.f}` : '';
-  const text = cell.w ?? utils.format_cell(cell);
+  const text = cell.w ?? utils.format_cell(typeof cell.z === 'string' ? { ...cell, z: plainDots(cell.z) } : cell);
   if (text !== '') return text;
   // No calendar has negative times; spreadsheet programs show the number, or nothing but signs.
   if (cell.t === 'n') return String(cell.v);
   return cell.v instanceof Date ? String(Number(((cell.v.getTime() - FIRST_DAY) / DAY_MS).toFixed(6))) : '';
 }
+
+/** The library takes each dot of a date for tenths of seconds, fails at "dd.mm.yyyy", and leaves such cells without text. */
+const plainDots = (format: string) => format.replace(/(?<=[dmyhs])\.(?!0)/gi, '\\.');
 
 /** The reader gives a cell without a value the kind "z", and sometimes a 0. */
 export const hasCellValue = ({ t: kind, v: value }: CellObject): boolean => kind !== 'z' && value !== undefined;

@@ -95,6 +95,8 @@ export interface RestoreDraft {
   files?: AttachedFile[];
   images?: SentImage[];
   attached?: { path: string; name: string; size: number; mention?: Mention }[];
+  /** What the user should know about the step back. */
+  notice?: string;
 }
 
 export interface CodeHostSettings {

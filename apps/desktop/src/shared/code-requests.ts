@@ -52,7 +52,7 @@ export type NamedApps = {
   app?: string;
 };
 
-type SentMessage = MaybeSession &
+export type SentMessage = MaybeSession &
   NamedApps & {
     /** A second message with the same id adds nothing. */
     id?: string | null;

@@ -189,12 +189,19 @@ export const imageAspectRatios = [
   '21:9',
 ] as const;
 
+/* Whoever reads or offers settings goes by these lists: the page, its drafts and the service. */
+export const pictureModels = ['ambrel', 'orlith'] as const;
+export const pictureResolutions = ['1K', '2K', '4K'] as const;
+export const qualities = ['low', 'medium', 'high', 'extra_high', 'maximum'] as const;
+export const clipResolutions = ['480p', '768p'] as const;
+export const inputModes = ['text', 'first_frame', 'references'] as const;
+
 export interface CreateImageSettings {
-  model: 'ambrel' | 'orlith';
+  model: (typeof pictureModels)[number];
   /** Such as "16:9". */
   aspectRatio: string;
-  resolution: '1K' | '2K' | '4K';
-  quality: 'low' | 'medium' | 'high' | 'extra_high' | 'maximum';
+  resolution: (typeof pictureResolutions)[number];
+  quality: (typeof qualities)[number];
   transparent: boolean;
 }
 export interface ChatImageOptions extends CreateImageSettings {
@@ -204,9 +211,9 @@ export interface ChatImageOptions extends CreateImageSettings {
 export interface CreateVideoSettings {
   /** Seconds. */
   duration: number;
-  resolution: '480p' | '768p';
+  resolution: (typeof clipResolutions)[number];
   aspect_ratio: string;
-  mode: 'text' | 'first_frame' | 'references';
+  mode: (typeof inputModes)[number];
   /** Seconds before the end of a video that this one continues. */
   frameOffset?: 0 | 0.25 | 0.5 | 1;
 }

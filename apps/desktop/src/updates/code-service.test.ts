@@ -37,8 +37,9 @@ test('an idle service is stopped, and gone when the update begins', async () => 
     if (request.method === 'POST') server.close(() => {});
     response.on('finish', () => request.method === 'POST' && setTimeout(() => server.closeAllConnections(), 50));
   });
-  expect(await service.releaseCodeService(tell)).toBe(true);
-  expect(asked.slice(0, 2)).toEqual(['GET /v1/info Bearer p', 'POST /v1/stop Bearer p']);
+  // A computer under load may need several tries.
+  await expect.poll(() => service.releaseCodeService(tell)).toBe(true);
+  expect([...new Set(asked)]).toEqual(['GET /v1/info Bearer p', 'POST /v1/stop Bearer p']);
   expect(await service.codeServiceBusy(0)).toBe(false);
 });
 

@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { DocumentText } from '@varnok/common/document-reader';
 import type { PDFPageProxy } from 'pdfjs-dist';
+import type { TextItem } from 'pdfjs-dist/types/src/display/api';
 import { dynamicFormText } from './pdf-dynamic-form';
 import { writtenOnPage } from './pdf-fields';
 
@@ -58,9 +59,21 @@ async function readPages(data: Uint8Array, enableXfa: boolean): Promise<Document
 async function pageWords(page: PDFPageProxy): Promise<string> {
   const [{ items }, annotations] = await Promise.all([page.getTextContent(), page.getAnnotations()]);
   const words = items.flatMap((item) => ('str' in item ? [item] : []));
-  const printed = legible(words.map(({ str, hasEOL }) => str + (hasEOL ? '\n' : '')).join(''));
+  const lines = words.map((item, at) => {
+    if (item.hasEOL) return `${item.str}\n`;
+    return goesBack(item, words[at + 1]) ? `${item.str} ` : item.str;
+  });
+  const printed = legible(lines.join(''));
   return [printed, ...writtenOnPage(annotations, words)].filter(Boolean).join('\n');
 }
+
+/** The next words begin further left and almost as high, in another column; the library takes them for the same line. */
+const goesBack = (item: TextItem, next: TextItem | undefined): boolean =>
+  next !== undefined &&
+  next.str !== '' &&
+  item.dir === 'ltr' &&
+  next.dir === 'ltr' &&
+  item.transform[4] - next.transform[4] > 2 * item.height;
 
 /** Where a font doesn't tell which letters its signs are, they come as control characters. */
 function legible(text: string): string {

@@ -8,7 +8,13 @@ const MOST_EMPTY = 50;
 
 /** The sheets of a workbook as rows with commas. Only cells that exist cost time: a range may name a million rows. */
 export function sheetText(bytes: Uint8Array): DocumentText {
-  const book = read(plainArchive(bytes), { dense: true, cellHTML: false, sheetStubs: true });
+  const book = read(plainArchive(bytes), {
+    dense: true,
+    cellDates: true,
+    cellHTML: false,
+    cellNF: true,
+    sheetStubs: true,
+  });
   const tables = book.SheetNames.flatMap((name) => {
     const lines: string[] = [];
     const comments: string[] = [];

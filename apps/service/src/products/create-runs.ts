@@ -1,6 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { type CreateReference, type CreateRun, isPendingState } from '@varnok/desktop/shared/service-records';
+import {
+  type CreateGraph,
+  type CreateReference,
+  type CreateRun,
+  isPendingState,
+} from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import type { Database } from '../database';
 import type { FileRecords } from '../files/file-records';
@@ -73,11 +78,22 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
     save(session, { ...run, status: 'failed', error: INTERRUPTED });
   }
 
+  /** What the same bubble showed before: the new one is the next version of it. */
+  function seriesOf({ id: session, account, graph }: SessionRow, key: string): string | undefined {
+    const { nodes = [] }: Partial<CreateGraph> = JSON.parse(graph);
+    const node = nodes.find((each) => each.key === key);
+    const earlier =
+      node?.before?.key === undefined ? undefined : of(session).find((run) => run.key === node.before?.key);
+    const shown = earlier?.result ?? node?.attachment;
+    return shown && files.find(account, shown.id)?.series;
+  }
+
   async function make(
-    { id: session, account }: SessionRow,
+    row: SessionRow,
     body: unknown,
-    signal: AbortSignal,
+    { key, signal }: { key: string; signal: AbortSignal },
   ): Promise<CreateReference> {
+    const { id: session, account } = row;
     const read = v.safeParse(runRequest, body);
     if (!read.success) throw new Error('This generation can’t be understood. Check its settings.');
     const request = read.output;
@@ -92,7 +108,8 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
       }),
     );
     signal.throwIfAborted();
-    const owner = { account, owner: session };
+    const series = seriesOf(row, key);
+    const owner = { account, owner: session, ...(series ? { series } : {}) };
     const name = firstWords(request.prompt);
     const { prompt } = request;
     if (request.kind === 'image') {
@@ -122,7 +139,7 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
         if (signal.aborted) return;
         try {
           save(session.id, { key, status: 'responding' });
-          const result = await make(session, body, signal);
+          const result = await make(session, body, { key, signal });
           if (!signal.aborted) save(session.id, { key, status: 'completed', result });
         } catch (error) {
           if (!signal.aborted) save(session.id, { key, status: 'failed', error: answerFailure(error) });

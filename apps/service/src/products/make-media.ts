@@ -104,7 +104,7 @@ export async function keepPicture(
 export function keepClip(
   files: FileRecords,
   { content, mime, width, height, frames }: Clip,
-  { name, ...owner }: Pick<NewFile, 'account' | 'owner' | 'name'>,
+  { name, ...owner }: Pick<NewFile, 'account' | 'owner' | 'name' | 'series'>,
   signal: AbortSignal,
 ): Promise<FileRow> {
   const forms = Object.fromEntries(frames.map((frame, index) => [`frame-${index}`, frame]));

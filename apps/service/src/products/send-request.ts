@@ -1,3 +1,10 @@
+import {
+  clipResolutions,
+  inputModes,
+  pictureModels,
+  pictureResolutions,
+  qualities,
+} from '@varnok/desktop/shared/service-records';
 import * as v from 'valibot';
 import { Refusal } from '../http/answer';
 
@@ -13,17 +20,17 @@ const text = v.pipe(v.string(), v.maxLength(LONGEST_TEXT));
 const shortText = v.pipe(v.string(), v.maxLength(200));
 
 export const imageSettings = v.object({
-  model: v.fallback(v.picklist(['ambrel', 'orlith']), 'ambrel'),
+  model: v.fallback(v.picklist(pictureModels), 'ambrel'),
   aspectRatio: v.fallback(shortText, '1:1'),
-  resolution: v.fallback(v.picklist(['1K', '2K', '4K']), '1K'),
-  quality: v.fallback(v.picklist(['low', 'medium', 'high', 'extra_high', 'maximum']), 'medium'),
+  resolution: v.fallback(v.picklist(pictureResolutions), '1K'),
+  quality: v.fallback(v.picklist(qualities), 'medium'),
   transparent: v.fallback(v.boolean(), false),
 });
 export const videoSettings = v.object({
   duration: v.fallback(v.pipe(v.number(), v.minValue(2), v.maxValue(15)), 5),
-  resolution: v.fallback(v.picklist(['480p', '768p']), '768p'),
+  resolution: v.fallback(v.picklist(clipResolutions), '768p'),
   aspect_ratio: v.fallback(shortText, '16:9'),
-  mode: v.fallback(v.picklist(['text', 'first_frame', 'references']), 'text'),
+  mode: v.fallback(v.picklist(inputModes), 'text'),
 });
 
 const part = v.variant('type', [

@@ -53,6 +53,17 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
 });
 
+test('what was answered and not sent is there again', async () => {
+  const form = { id: 'f2', title: 'New table', fields: [{ key: 'name', type: 'text', title: 'Name' }] };
+  const name = page.getByRole('textbox', { name: 'Name' });
+  root.render(<QuestionForm folder="/work" session="ses" form={form} />);
+  await userEvent.fill(name, 'orders');
+  root.render(<p>Another session</p>);
+  await expect.element(name).not.toBeInTheDocument();
+  root.render(<QuestionForm folder="/work" session="ses" form={form} />);
+  await expect.element(name).toHaveValue('orders');
+});
+
 test('a question takes the keyboard from the composer alone', async () => {
   const options = ['Yes', 'No'].map((label) => ({ label, value: label }));
   const form = { id: 'f1', title: 'Sure?', fields: [{ key: 'sure', type: 'choice', options }] };

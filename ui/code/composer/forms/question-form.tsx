@@ -30,10 +30,26 @@ interface QuestionFormProps {
   child?: string;
 }
 
+interface Entered {
+  answers: Answers;
+  /** Answers in words of the user's own. */
+  others: ReadonlyMap<string, string>;
+}
+
+/** What was entered and not sent yet, by form: the user may have to look something up elsewhere. */
+const unsent = new Map<string, Entered>();
+
 /** Questions of an agent, in place of the composer or inside a subagent's view. */
 export function QuestionForm({ folder, form, session, isBeside = false, child }: QuestionFormProps) {
-  const [answers, setAnswers] = useState<Answers>(() => initialAnswers(form.fields));
-  const [others, setOthers] = useState<ReadonlyMap<string, string>>(new Map());
+  const [{ answers, others }, setEntered] = useState(
+    () => unsent.get(form.id) ?? { answers: initialAnswers(form.fields), others: new Map<string, string>() },
+  );
+  const enter = (change: Partial<Entered>) => {
+    const entered = { answers, others, ...change };
+    unsent.set(form.id, entered);
+    setEntered(entered);
+    setError('');
+  };
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const element = useRef<HTMLFormElement>(null);
@@ -53,6 +69,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
     setError('');
     try {
       await code.call(method, { directory: folder, id: form.id, answer, child, session });
+      unsent.delete(form.id);
     } catch (problem) {
       setError(failure(problem));
       flushSync(() => setBusy(false));
@@ -103,15 +120,9 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
             field={field}
             named={visible.length > 1}
             answer={answers.get(field.key)}
-            setAnswer={(answer) => {
-              setAnswers(new Map(answers).set(field.key, answer));
-              setError('');
-            }}
+            setAnswer={(answer) => enter({ answers: new Map(answers).set(field.key, answer) })}
             other={others.get(field.key) ?? ''}
-            setOther={(other) => {
-              setOthers(new Map(others).set(field.key, other));
-              setError('');
-            }}
+            setOther={(other) => enter({ others: new Map(others).set(field.key, other) })}
           />
         ))}
         {error && (

@@ -8,6 +8,8 @@ import type { ReadStyle } from './read-style';
 import { readShorthands, withinShorthand } from './shorthands';
 
 const MARK = '--varnok-won-';
+/** The same for elements written from right to left, whose start is on the right. */
+const RTL_MARK = '--varnok-won-rtl-';
 
 /** Names that depend on the writing direction, under the ones that they have in ordinary text. */
 const PHYSICAL = new Map([
@@ -31,6 +33,14 @@ for (const [flow, side] of [
   for (const box of ['margin', 'padding']) PHYSICAL.set(`${box}-${flow}`, `${box}-${side}`);
   for (const part of ['width', 'style', 'color']) PHYSICAL.set(`border-${flow}-${part}`, `border-${side}-${part}`);
 }
+
+/** The name that a declaration has where one writes from right to left; nothing where that makes no difference. */
+function nameInRtl(property: string, name: string): string | undefined {
+  if (!/left|right/.test(name)) return undefined;
+  return PHYSICAL.has(property) ? name.replace(/left|right/, (side) => (side === 'left' ? 'right' : 'left')) : name;
+}
+
+const marksOf = (name: string) => (/left|right/.test(name) ? [MARK + name, RTL_MARK + name] : [MARK + name]);
 
 interface Declaration {
   readonly style: CSSStyleDeclaration;
@@ -63,13 +73,13 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
       const number = declarations.push({ style, property });
       if (property === 'all') resets.push({ style, number });
       const name = PHYSICAL.get(property) ?? property;
-      let known = texts.get(name);
-      if (!known) {
-        known = new Set();
-        texts.set(name, known);
+      const mirrored = nameInRtl(property, name);
+      for (const each of new Set([name, mirrored ?? name])) {
+        const known = texts.get(each) ?? new Set();
+        texts.set(each, known.add(style.getPropertyValue(property)));
       }
-      known.add(style.getPropertyValue(property));
       style.setProperty(MARK + name, `${number}`, style.getPropertyPriority(property));
+      if (mirrored) style.setProperty(RTL_MARK + mirrored, `${number}`, style.getPropertyPriority(property));
     }
   };
   const visit = (rules: CSSRuleList) => {
@@ -97,19 +107,25 @@ export function readAuthoredStyles(frame: Element): AuthoredStyles {
   for (const { style, number } of resets) {
     const priority = style.getPropertyPriority('all');
     for (const name of texts.keys()) {
-      if (!style.getPropertyValue(MARK + name)) style.setProperty(MARK + name, `${number}`, priority);
+      for (const mark of marksOf(name)) {
+        if (!style.getPropertyValue(mark)) style.setProperty(mark, `${number}`, priority);
+      }
     }
   }
   // Only a declaration that reaches the element itself counts, not what it inherits.
   const own = document.createElement('style');
   own.dataset.canvasBase = '';
   own.textContent = [...texts.keys()]
-    .map((name) => `@property ${MARK}${name} { syntax: "*"; inherits: false }`)
+    .flatMap(marksOf)
+    .map((mark) => `@property ${mark} { syntax: "*"; inherits: false }`)
     .join('\n');
   document.head.append(own);
 
-  const winner = (read: ReadStyle, property: string) =>
-    texts.has(property) ? declarations[Number(read(MARK + property)) - 1] : undefined;
+  const winner = (read: ReadStyle, property: string) => {
+    if (!texts.has(property)) return undefined;
+    const [mark = '', rtlMark = mark] = marksOf(property);
+    return declarations[Number(read(rtlMark !== mark && read('direction') === 'rtl' ? rtlMark : mark)) - 1];
+  };
   return {
     texts,
     pseudoElements,

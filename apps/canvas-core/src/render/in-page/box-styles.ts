@@ -86,6 +86,8 @@ function differsFromTag(
 ): boolean {
   const value = read(box);
   if (bare.some((plain) => plain(box) !== value)) return true;
+  // It may have no room to take yet.
+  if (box === 'margin' && SIDES.some((side) => authored.text(read, `margin-${side}`) === 'auto')) return true;
   return value !== '0px' && SIDES.some((side) => authored.has(read, `${box}-${side}`));
 }
 

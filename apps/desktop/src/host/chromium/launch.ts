@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -26,7 +26,6 @@ const FLAGS = [
   '--test-type',
   // The profile belongs to the application: no keyring question, no offers, no traffic of its own.
   '--password-store=basic',
-  '--disable-save-password-bubble',
   '--hide-crash-restore-bubble',
   '--disable-extensions',
   '--disable-sync',
@@ -62,6 +61,7 @@ export async function launchChromium(
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
   if (lock) await endLeftOver(profile, lock);
+  await offerNoPasswords(join(profile, 'Default'));
   const off = `--disable-features=${[...FEATURES_OFF, ...featuresOff].join()}`;
   const child = spawn(program, [...FLAGS, off, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -109,6 +109,20 @@ async function endLeftOver(profile: string, lock: string): Promise<void> {
   }
   const links = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
   await Promise.all(links.map((name) => rm(join(profile, name), { force: true })));
+}
+
+/** Chromium would offer to save the account's password, in a bubble of its own over the interface. No flag keeps it from that. */
+async function offerNoPasswords(folder: string): Promise<void> {
+  const file = join(folder, 'Preferences');
+  const text = await readFile(file, 'utf8').catch(() => '{}');
+  try {
+    const preferences = JSON.parse(text);
+    if (preferences.credentials_enable_service === false) return;
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(file, JSON.stringify({ ...preferences, credentials_enable_service: false }), { mode: 0o600 });
+  } catch {
+    // Chromium replaces what it can't read; the next start sees to it.
+  }
 }
 
 /** "<host>-<process id>" of the browser that has the profile; it removes that when it ends. */

@@ -42,7 +42,7 @@ test('a document of any size is drawn as asked, and its size is that of the page
     deviceScaleFactor: 2,
     mobile: false,
   });
-  await page.setDocument(`<!doctype html><img src="${DOT}"><p>${'x'.repeat(5_000_000)}`);
+  await page.setDocument(`<!doctype html><img src="${DOT}"><!--${'x'.repeat(5_000_000)}-->`);
   const seen = 'Promise.resolve([innerWidth, document.images[0].naturalWidth, document.compatMode])';
   expect(await page.evaluate(seen)).toEqual([300, 1, 'CSS1Compat']);
   const { data } = (await page.devTools.send('Page.captureScreenshot', { format: 'png' })) as { data: string };

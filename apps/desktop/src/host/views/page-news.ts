@@ -1,4 +1,5 @@
 import type { Session } from '../chromium/devtools-pipe';
+import copiesScript from './page-copies.ts?script';
 import type { PageNews, PageWatcher } from './page-watcher';
 import watcherScript from './page-watcher.ts?script';
 
@@ -88,6 +89,7 @@ export function pageReporter(report: (news: ReportedNews) => void): PageReporter
           worldName: WORLD,
           runImmediately: true,
         }),
+        frame.send('Page.addScriptToEvaluateOnNewDocument', { source: copiesScript, runImmediately: true }),
       ]);
     },
     choose: (value) => call(asking, 'choose', JSON.stringify(value)),

@@ -11,6 +11,8 @@ export interface PagePresses {
   sent(): void;
   /** Counts one that begins; a page may begin one by itself. */
   mayDownload(): boolean;
+  /** What an agent copies is not for the user's clipboard. */
+  lastByUser(): boolean;
   /** Nobody but the user can answer a file dialog. */
   mayAskForFiles(): boolean;
 }
@@ -31,6 +33,7 @@ export function pagePresses(): PagePresses {
       downloads = Math.max(downloads, 1);
     },
     mayDownload: () => downloads-- > 0,
+    lastByUser: () => lastOfUser > Number.NEGATIVE_INFINITY,
     mayAskForFiles: () => performance.now() - lastOfUser < ASKING_MS,
   };
 }

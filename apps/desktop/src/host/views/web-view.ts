@@ -205,8 +205,9 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     else if (news.kind === 'menu') {
       menuPoint = { x: news.menu.x, y: news.menu.y };
       contextMenu.emit(news.menu);
-    } else if (news.kind === 'copied') void around.clipboard.passOn(around.keepCopied).catch(console.error);
-    else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
+    } else if (news.kind === 'copied') {
+      if (presses.lastByUser()) void around.clipboard.passOn(around.keepCopied).catch(console.error);
+    } else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
     else if (news.kind === 'zoomed') inputs.zoom(news.closer);
     else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
     // What an agent selects is not the user's.

@@ -84,7 +84,7 @@ export function keepBrowserDefaults(unusedKey: (chord: string) => void): void {
     event.preventDefault();
     if (dataTransfer) dataTransfer.dropEffect = 'none';
   };
-  for (const type of ['dragover', 'drop'] as const) {
+  for (const type of ['dragenter', 'dragover', 'drop'] as const) {
     window.addEventListener(type, (event) => afterPage(event, () => refuse(event)), true);
   }
 }
