@@ -1,6 +1,14 @@
 import { once } from 'node:events';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { InMemoryEventStore } from '@modelcontextprotocol/sdk/examples/shared/inMemoryEventStore.js';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { afterEach, expect, test, vi } from 'vitest';
+import { stopAllPrograms } from '../tools/started-programs';
 import { connectMcp } from './mcp-client';
 import { openServerAddress } from './mcp-http';
 import { causeOf, startServerProgram } from './mcp-process';
@@ -73,6 +81,59 @@ test('a server at an address is told which call to stop, and says itself why it 
   await client.close();
 });
 
+test('a server is heard between calls and after it broke off, and told to stop when it is removed', async () => {
+  const server = new McpServer({ name: 'tides', version: '1' });
+  const transport = new StreamableHTTPServerTransport({
+    sessionIdGenerator: () => 'one',
+    eventStore: new InMemoryEventStore(),
+    retryInterval: 10,
+  });
+  const answer = async () => ({ content: [{ type: 'text' as const, text: 'At five' }] });
+  const told = vi.fn();
+  server.registerTool('tide', {}, async ({ closeSSEStream }) => {
+    closeSSEStream?.();
+    return answer();
+  });
+  server.registerTool('wait', {}, async ({ signal }) => {
+    told('begin');
+    await once(signal, 'abort');
+    told('stop');
+    return answer();
+  });
+  await server.connect(transport);
+  const place = await serve((request, response) => void transport.handleRequest(request, response));
+  const client = await connect(place);
+  const { signal } = new AbortController();
+  expect(await client.call('tide', {}, { signal })).toMatchObject(await answer());
+  const names = () => client.tools.map(({ name }) => name);
+  server.registerTool('moon', {}, answer);
+  await expect.poll(names).toEqual(['tide', 'wait', 'moon']);
+  transport.closeStandaloneSSEStream();
+  server.registerTool('sun', {}, answer);
+  await expect.poll(names).toEqual(['tide', 'wait', 'moon', 'sun']);
+
+  const call = client.call('wait', {}, { signal });
+  call.catch(() => {});
+  await expect.poll(() => told.mock.calls).toEqual([['begin']]);
+  await client.close();
+  await expect(call).rejects.toThrow('The connection was closed.');
+  await expect.poll(() => told.mock.calls).toEqual([['begin'], ['stop']]);
+});
+
+test('a server that says nothing by itself is asked once', async () => {
+  const asked = vi.fn();
+  const place = await serve(async (request, response) => {
+    if (request.method === 'GET') return response.writeHead(405).end(asked());
+    const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+    const result = method === 'initialize' ? { capabilities: { tools: { listChanged: true } } } : results[method];
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ id, result }));
+  });
+  const client = await connect(place);
+  await wait(1500);
+  expect(asked).toHaveBeenCalledOnce();
+  await client.close();
+});
+
 test('the address of an older protocol is told apart from a wrong one', async () => {
   const place = await serve((_, response) => response.writeHead(404).end());
   await expect(connect(`${place}/sse`)).rejects.toThrow('Try its address ending in /mcp.');
@@ -132,4 +193,27 @@ test('a program may ask for something while it is stopped', async () => {
   const command = [process.execPath, '-e', program];
   const client = await connectMcp((listener) => startServerProgram({ command, cwd: '/', env: {} }, listener));
   await client.close();
+});
+
+test('a program that still unpacks itself may put its files in order before it ends', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'varnok-unpacking-'));
+  // As "npx" does: after a second signal it would end at once.
+  const program = `
+    const { writeFileSync } = require('node:fs');
+    process.once('SIGTERM', () => setTimeout(() => { writeFileSync('state', 'in order'); process.exit(); }, 1500));
+    setInterval(() => {}, 1000);
+    writeFileSync('state', 'half');`;
+  const state = () => readFile(join(folder, 'state'), 'utf8').catch(() => '');
+  const stop = new AbortController();
+  const command = [process.execPath, '-e', program];
+  const connection = connectMcp((listener) => startServerProgram({ command, cwd: folder, env: {} }, listener), {
+    signal: stop.signal,
+  });
+  connection.catch(() => {});
+  await expect.poll(state).toBe('half');
+  stop.abort(new Error('Removed'));
+  await stopAllPrograms();
+  await expect(connection).rejects.toThrow('Removed');
+  expect(await state()).toBe('in order');
+  await rm(folder, { recursive: true });
 });

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { withTimeLimit } from '@varnok/common/time-limit';
 import type { ToolContent } from '@varnok/desktop/shared/session-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 
@@ -10,6 +12,9 @@ export interface McpTransport {
   /** One request; completes with its result. Raising the signal tells the server to stop. */
   request(method: string, params: object, signal: AbortSignal): Promise<unknown>;
   notify(method: string, params?: object): Promise<void>;
+  /** Hears what the server says between requests, where that needs a connection of its own. */
+  listen?(): void;
+  /** Tells the server to stop what it still does for us. */
   close(): Promise<void>;
 }
 
@@ -31,6 +36,8 @@ export interface McpTool {
 export interface McpClient {
   readonly instructions: string | undefined;
   readonly tools: readonly McpTool[];
+  /** Completes with newer tools, while there may be some. */
+  readonly reading: Promise<void> | undefined;
   /** Completes with what the tool answered; `failed` when the tool itself says so. */
   call(name: string, args: object, options: CallOptions): Promise<{ content: ToolContent[]; failed: boolean }>;
   close(): Promise<void>;
@@ -61,8 +68,8 @@ export class McpError extends Error {
 
 const PROTOCOL_VERSION = '2025-11-25';
 const CONNECT_MS = 30_000;
-/** The first start of many programs downloads them; stopped halfway, "npx" would never run them again. */
-export const DOWNLOAD_MS = 10 * 60_000;
+/** A call may add tools, which the agent looks for at once. News of them travels apart from the answer, and may come just after it. */
+const NEWS_MS = 50;
 const MAX_PAGES = 100;
 /** Stands in every request to the model. */
 const MAX_DESCRIPTION = 8000;
@@ -70,27 +77,45 @@ const MAX_DESCRIPTION = 8000;
 const MAX_TEXT = 400_000;
 const MAX_IMAGE = 7_000_000;
 
+interface ConnectOptions {
+  ended?: () => void;
+  /** How long the server may take for its first answer. */
+  limitMs?: number;
+  /** Gives up before that. */
+  signal?: AbortSignal;
+}
+
 export async function connectMcp(
   open: (listener: McpListener) => McpTransport,
-  ended = () => {},
-  limit = CONNECT_MS,
+  { ended = () => {}, limitMs = CONNECT_MS, signal: stop }: ConnectOptions = {},
 ): Promise<McpClient> {
+  stop?.throwIfAborted();
   let tools: McpTool[] = [];
-  const transport = open({
-    ended,
-    toolsChanged: () =>
-      void listTools(transport)
-        .then((list) => (tools = list))
-        .catch(() => {}),
-  });
+  let hasChanged = false;
+  let reading: Promise<void> | undefined;
+  const readAgain = async () => {
+    // Many say so for each of the tools they add.
+    while (hasChanged) {
+      hasChanged = false;
+      tools = await listTools(transport).catch(() => tools);
+    }
+    reading = undefined;
+  };
+  const toolsChanged = () => {
+    hasChanged = true;
+    reading ??= readAgain();
+  };
+  const transport = open({ ended, toolsChanged });
   try {
-    const signal = AbortSignal.timeout(limit);
+    const signal = stop ? withTimeLimit(stop, limitMs) : AbortSignal.timeout(limitMs);
     const answer = await transport.request(
       'initialize',
       { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo: { name: 'varnok', version: '1.0.0' } },
       signal,
     );
     await transport.notify('notifications/initialized');
+    const listen = tellsOfTools(answer) ? transport.listen : undefined;
+    listen?.();
     tools = await listTools(transport);
     const instructions = isRecord(answer) && typeof answer.instructions === 'string' ? answer.instructions : undefined;
     return {
@@ -98,9 +123,14 @@ export async function connectMcp(
       get tools() {
         return tools;
       },
+      get reading() {
+        return reading;
+      },
       async call(name, args, { signal: stop, meta }) {
         const params = { name, arguments: args, ...(meta ? { _meta: meta } : {}) };
-        return readResult(await transport.request('tools/call', params, stop));
+        const result = readResult(await transport.request('tools/call', params, stop));
+        if (listen) await wait(NEWS_MS);
+        return result;
       },
       close: () => transport.close(),
     };
@@ -110,6 +140,12 @@ export async function connectMcp(
     throw error;
   }
 }
+
+const tellsOfTools = (answer: unknown) =>
+  isRecord(answer) &&
+  isRecord(answer.capabilities) &&
+  isRecord(answer.capabilities.tools) &&
+  answer.capabilities.tools.listChanged === true;
 
 async function listTools(transport: McpTransport): Promise<McpTool[]> {
   const tools: McpTool[] = [];

@@ -1,5 +1,6 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
+import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 
@@ -14,6 +15,21 @@ const MAX_ANSWER = 64 * 1024 * 1024;
 const MAX_REFUSAL = 64 * 1024;
 const MAX_REASON = 500;
 const REASON_MS = 5000;
+/** How long a server may take to hear that it should stop. */
+const CANCEL_MS = 5000;
+/** Between two attempts to hear more. It doubles unless the server stayed for a while. */
+const PAUSE_MS = 1000;
+const WHILE_MS = 30_000;
+/** While a call waits for the rest of its answer, and when there may be no news for days. */
+const LONGEST_PAUSE_MS = { answer: 5000, news: 5 * 60_000 };
+/** After this silence the system itself makes sure that there still is a server. */
+const KEEP_ALIVE_MS = 5 * 60_000;
+
+/** How far a stream of events was heard, and how long the server wants to be left alone once it has ended. */
+interface Place {
+  last?: string;
+  pauseMs?: number;
+}
 
 /** An MCP server at an address: each message is a request of its own, and its answer JSON or a stream of events. */
 export function openServerAddress({ url, headers }: ServerAddress, listener: McpListener): McpTransport {
@@ -23,20 +39,26 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
   /** The version that the server chose; it may refuse requests that name another. */
   let version: string | undefined;
 
-  const post = async (message: object, signal: AbortSignal): Promise<IncomingMessage> => {
-    const body = JSON.stringify({ jsonrpc: '2.0', ...message });
-    const response = await send(new URL(url), {
-      method: 'POST',
-      signal: AbortSignal.any([signal, closing.signal]),
+  /** A server that is removed has lost its token by the time it is told to stop. */
+  let accepted: Readonly<Record<string, string>> = {};
+  const ask = async (method: string, signal: AbortSignal, more: Record<string, string>, body?: string) => {
+    if (!closing.signal.aborted) accepted = await headers();
+    return send(new URL(url), {
+      method,
+      signal,
       body,
       headers: {
-        ...(await headers()),
-        accept: 'application/json, text/event-stream',
-        'content-type': 'application/json',
+        ...accepted,
         ...(version ? { 'mcp-protocol-version': version } : {}),
         ...(session ? { 'mcp-session-id': session } : {}),
+        ...more,
       },
     });
+  };
+
+  const post = async (message: object, signal: AbortSignal): Promise<IncomingMessage> => {
+    const accept = { accept: 'application/json, text/event-stream', 'content-type': 'application/json' };
+    const response = await ask('POST', signal, accept, JSON.stringify({ jsonrpc: '2.0', ...message }));
     const given = response.headers['mcp-session-id'];
     if (typeof given === 'string') session = given;
     const status = response.statusCode ?? 0;
@@ -61,6 +83,8 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
       ...(status === 400 && session ? { forgotten: true } : {}),
     });
   };
+  /** Done once the server knows of all that it should stop. */
+  let told = Promise.resolve();
   const answer = (message: Record<string, unknown>) => {
     post(answerServer(message), closing.signal).then(
       (response) => response.destroy(),
@@ -68,32 +92,86 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
     );
   };
 
-  const notify = async (method: string, params?: object) => {
-    (await post({ method, params }, closing.signal)).destroy();
+  const notify = async (method: string, params?: object, signal = closing.signal) => {
+    (await post({ method, params }, signal)).destroy();
+  };
+
+  /** What the server says by itself, or the rest of an answer that it broke off. Ends where it has nothing to say. */
+  async function* hear(kind: 'answer' | 'news', place: Place, signal: AbortSignal) {
+    let hasOpened = kind === 'answer';
+    let pause = PAUSE_MS;
+    for (;;) {
+      const since = Date.now();
+      try {
+        const response = await ask('GET', signal, {
+          accept: 'text/event-stream',
+          ...(place.last === undefined ? undefined : { 'last-event-id': place.last }),
+        });
+        const status = response.statusCode ?? 0;
+        if (status === 200 && isEventStream(response)) {
+          // Nothing stays awake for it.
+          response.socket.setKeepAlive(true, KEEP_ALIVE_MS).unref();
+          // Without a place nobody knows what was missed.
+          if (hasOpened && place.last === undefined) listener.toolsChanged();
+          hasOpened = true;
+          yield* readMessages(response, signal, place);
+        } else {
+          response.destroy();
+          if (status === 404 && session && hasOpened) listener.ended();
+          // It may be starting anew, or not have noticed that the last connection is gone.
+          if (!hasOpened || (status < 500 && status !== 409)) return;
+        }
+      } catch {
+        signal.throwIfAborted();
+      }
+      if (Date.now() - since > WHILE_MS) pause = PAUSE_MS;
+      await wait(Math.max(pause, place.pauseMs ?? 0), undefined, { signal, ref: false });
+      pause = Math.min(pause * 2, LONGEST_PAUSE_MS[kind]);
+    }
+  }
+
+  async function* answersTo(message: object, signal: AbortSignal): AsyncGenerator<Record<string, unknown>> {
+    const place: Place = {};
+    try {
+      yield* readMessages(await post(message, signal), signal, place);
+    } catch (error) {
+      if (signal.aborted || place.last === undefined) throw error;
+    }
+    if (place.last === undefined) return;
+    await wait(place.pauseMs ?? PAUSE_MS, undefined, { signal });
+    yield* hear('answer', place, signal);
+  }
+
+  /** What the server says beside its answers. */
+  const take = (message: Record<string, unknown>) => {
+    if (message.id !== undefined) answer(message);
+    else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
   };
 
   return {
-    async request(method, params, signal) {
+    async request(method, params, stop) {
+      const signal = AbortSignal.any([stop, closing.signal]);
       signal.throwIfAborted();
       const id = ++counter;
       // A connection that is merely gone doesn't tell a server to stop.
-      const cancel = () => notify('notifications/cancelled', { requestId: id }).catch(() => {});
-      // The first request is the one that can't be cancelled.
-      if (method !== 'initialize') signal.addEventListener('abort', cancel, { once: true });
+      const cancel = () => {
+        // The first request is the one that can't be cancelled.
+        if (method === 'initialize') return;
+        const notice = notify('notifications/cancelled', { requestId: id }, AbortSignal.timeout(CANCEL_MS));
+        told = Promise.allSettled([told, notice]).then(() => {});
+      };
+      signal.addEventListener('abort', cancel, { once: true });
+      stop.addEventListener('abort', heeded, { once: true });
       try {
-        const response = await post({ id, method, params }, signal);
-        for await (const message of readMessages(response, signal)) {
-          if (typeof message.method !== 'string') {
-            if (message.id !== id) continue;
-            response.destroy();
+        for await (const message of answersTo({ id, method, params }, signal)) {
+          if (typeof message.method === 'string') take(message);
+          else if (message.id === id) {
             const result = readResponse(message);
             if (method === 'initialize' && isRecord(result) && typeof result.protocolVersion === 'string') {
               version = result.protocolVersion;
             }
             return result;
           }
-          if (message.id !== undefined) answer(message);
-          else if (message.method === 'notifications/tools/list_changed') listener.toolsChanged();
         }
         signal.throwIfAborted();
         throw brokenOff();
@@ -102,11 +180,21 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
       }
     },
     notify,
+    listen() {
+      const listenAll = async () => {
+        for await (const message of hear('news', {}, closing.signal)) take(message);
+      };
+      listenAll().catch(() => {});
+    },
     async close() {
       closing.abort(new McpError('The connection was closed.'));
+      await told;
     },
   };
 }
+
+/** A time limit that nobody listens to itself may never come. */
+const heeded = () => {};
 
 interface Outgoing {
   method: string;
@@ -153,14 +241,18 @@ async function readReason(response: IncomingMessage): Promise<string | undefined
   }
 }
 
-async function* readMessages(response: IncomingMessage, signal: AbortSignal): AsyncGenerator<Record<string, unknown>> {
-  const events = response.headers['content-type']?.startsWith('text/event-stream');
+const isEventStream = ({ headers }: IncomingMessage) => headers['content-type']?.startsWith('text/event-stream');
+
+async function* readMessages(
+  response: IncomingMessage,
+  signal: AbortSignal,
+  place: Place,
+): AsyncGenerator<Record<string, unknown>> {
+  const events = isEventStream(response);
   response.setEncoding('utf8');
   let text = '';
-  let size = 0;
   for await (const piece of untilBroken(response, signal)) {
-    size += piece.length;
-    if (size > MAX_ANSWER) throw new McpError('The server’s answer is too long.');
+    if (text.length + piece.length > MAX_ANSWER) throw new McpError('The server’s answer is too long.');
     // A blank line ends an event; what was looked through already can't hold one.
     let from = Math.max(0, text.length - 3);
     text += piece;
@@ -170,10 +262,11 @@ async function* readMessages(response: IncomingMessage, signal: AbortSignal): As
       const event = text.slice(0, from + end.index);
       text = text.slice(from + end.index + end[0].length);
       from = 0;
-      yield* readEvent(event);
+      yield* readEvent(event, place);
     }
   }
-  if (events) yield* readEvent(text);
+  // One that was cut off is no place to go on from.
+  if (events) yield* readEvent(text, {});
   else yield* readMessage(text);
 }
 
@@ -187,10 +280,18 @@ async function* untilBroken(response: IncomingMessage, signal: AbortSignal): Asy
   }
 }
 
-function* readEvent(event: string): Generator<Record<string, unknown>> {
-  const data = event.split(/\r?\n/).flatMap((line) => /^data: ?(.*)$/.exec(line)?.[1] ?? []);
+function* readEvent(event: string, place: Place): Generator<Record<string, unknown>> {
+  const fields = event.split(/\r?\n/).flatMap((line) => {
+    const [, name, value = ''] = /^(\w+): ?(.*)$/.exec(line) ?? [];
+    return name ? [{ name, value }] : [];
+  });
+  const data = fields.flatMap(({ name, value }) => (name === 'data' ? [value] : []));
   // Some only keep the connection open.
   if (data.some(Boolean)) yield* readMessage(data.join('\n'));
+  for (const { name, value } of fields) {
+    if (name === 'id') place.last = value || undefined;
+    else if (name === 'retry' && /^\d+$/.test(value)) place.pauseMs = Number(value);
+  }
 }
 
 function* readMessage(text: string): Generator<Record<string, unknown>> {

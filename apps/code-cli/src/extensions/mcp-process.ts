@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode } from '@varnok/common/error-code';
 import { readRecord } from '@varnok/common/json-record';
 import { createLineReader, TOO_LONG } from '@varnok/common/line-reader';
-import { newMark, programEnvironment, stopProgram } from '../tools/started-programs';
+import { newMark, programEnvironment, stopProgram, tellToEnd } from '../tools/started-programs';
 import { answerServer, McpError, type McpListener, type McpTransport, readResponse } from './mcp-client';
 
 export interface ServerProgram {
@@ -11,6 +13,8 @@ export interface ServerProgram {
   env: Readonly<Record<string, string>>;
 }
 
+/** The first start of many programs downloads them. */
+export const DOWNLOAD_MS = 10 * 60_000;
 /** How much of a program's last words is kept, in characters. */
 const MAX_ERRORS = 8000;
 
@@ -31,7 +35,7 @@ export function causeOf(errors: string): string | undefined {
 /** An MCP server that runs as a program of ours: one JSON object a line, both ways. */
 export function startServerProgram({ command, cwd, env }: ServerProgram, listener: McpListener): McpTransport {
   const [program = '', ...args] = command;
-  const mark = newMark();
+  const mark = newMark(Date.now() + DOWNLOAD_MS);
   const child = spawn(program, args, {
     cwd,
     env: { ...programEnvironment(mark), ...env },
@@ -43,6 +47,8 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
   let counter = 0;
   let errors = '';
   let ended: McpError | undefined;
+  /** It is unpacked and runs. */
+  let hasSpoken = false;
 
   const end = (error: McpError) => {
     if (ended) return;
@@ -58,6 +64,7 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
   const read = (line: string) => {
     const message = readRecord(line);
     if (!message) return;
+    hasSpoken = true;
     if (typeof message.method === 'string') {
       if (message.id !== undefined) {
         // One that is being stopped may still ask, and nobody waits for the answer.
@@ -117,7 +124,12 @@ export function startServerProgram({ command, cwd, env }: ServerProgram, listene
     async close() {
       end(new McpError('The connection was closed.'));
       child.stdin.end();
-      if (child.exitCode === null && child.signalCode === null) await stopProgram(mark, child.pid);
+      if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
+      if (!hasSpoken) {
+        tellToEnd(mark, child.pid);
+        await Promise.race([once(child, 'exit'), wait(DOWNLOAD_MS, undefined, { ref: false })]);
+      }
+      await stopProgram(mark, child.pid);
     },
   };
 }

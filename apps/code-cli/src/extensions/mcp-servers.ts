@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { McpServerEntry, McpSignIn } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
@@ -6,9 +7,9 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { folder, type MethodGroup, method, optional } from '../host/method';
 import { openPage } from '../host/open-page';
-import { type CallOptions, connectMcp, DOWNLOAD_MS, type McpClient, McpError, type McpTool } from './mcp-client';
+import { type CallOptions, connectMcp, type McpClient, McpError, type McpTool } from './mcp-client';
 import { openServerAddress } from './mcp-http';
-import { startServerProgram } from './mcp-process';
+import { DOWNLOAD_MS, startServerProgram } from './mcp-process';
 import {
   fillIn,
   fillInAll,
@@ -22,6 +23,8 @@ import { type SignInTarget, signIns as signInsOf } from './mcp-sign-in';
 
 /** An agent waits this long for servers that are still connecting. */
 const WAIT_MS = 5000;
+/** Others wait so long. A program may be downloaded for minutes; a server at an address has failed before. */
+const PATIENCE_MS = 40_000;
 /** A server that failed is tried again when it is needed after this time. */
 const RETRY_MS = 30_000;
 /** A program that nobody used for so long is ended; the next use starts it again. */
@@ -35,13 +38,11 @@ interface Connection {
   /** Why it failed, for the user. */
   failure?: string;
   ready: Promise<void>;
+  /** Ends an attempt to connect. */
+  closing: AbortController;
   since: number;
   used: number;
 }
-
-/** A program may be downloaded for minutes, and nobody waits so long. A server at an address has failed before. */
-const PATIENCE_MS = 40_000;
-const untilReady = ({ ready }: Connection) => Promise.race([ready, wait(PATIENCE_MS, undefined, { ref: false })]);
 
 /** A connected server as an agent uses it. */
 export interface UsableServer {
@@ -71,12 +72,18 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   const settings = openServerSettings(host);
   const signIns = signInsOf(host);
   const connections = new Map<string, Connection>();
+  const starts = createSerialQueue();
   const keyOf = (directory: string, name: string) => `${directory}\n${name}`;
 
   const signInTarget = (directory: string, name: string, { config }: StoredServer): SignInTarget | undefined =>
     config.type === 'remote' ? { directory, place: settings.place(directory), name, config } : undefined;
 
-  const open = async (directory: string, name: string, server: StoredServer, ended: () => void): Promise<McpClient> => {
+  const open = async (
+    directory: string,
+    name: string,
+    server: StoredServer,
+    options: { ended: () => void; signal: AbortSignal },
+  ): Promise<McpClient> => {
     const { config } = server;
     const missing = missingVariable(config);
     if (missing) throw new McpError(`The environment variable ${missing} is not set. Set it and restart Varnok.`);
@@ -84,14 +91,20 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       await mustBeFolder(directory);
       const command = (await programWords(config.command, directory)).map(fillIn);
       const program = { command, cwd: directory, env: fillInAll(config.env) };
-      return connectMcp((listener) => startServerProgram(program, listener), ended, DOWNLOAD_MS);
+      return connectMcp((listener) => startServerProgram(program, listener), { ...options, limitMs: DOWNLOAD_MS });
     }
     const target = signInTarget(directory, name, server);
     const headers = async () => {
       const token = target && (await signIns.token(target));
       return { ...fillInAll(config.headers), ...(token ? { authorization: `Bearer ${token}` } : {}) };
     };
-    return connectMcp((listener) => openServerAddress({ url: fillIn(config.url), headers }, listener), ended);
+    return connectMcp((listener) => openServerAddress({ url: fillIn(config.url), headers }, listener), options);
+  };
+
+  const signInNeeded = async (target: SignInTarget, challenge: string) => {
+    // What was accepted once no longer is.
+    if (await signIns.has(target)) await signIns.forget(target);
+    return signIns.need(target, challenge);
   };
 
   const connect = (directory: string, name: string, server: StoredServer): Connection => {
@@ -101,6 +114,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
       name,
       status: 'pending',
       ready: Promise.resolve(),
+      closing: new AbortController(),
       since: now,
       used: now,
     };
@@ -114,31 +128,30 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     const fail = async (error: unknown) => {
       const challenge = error instanceof McpError ? error.about.challenge : undefined;
       const target = signInTarget(directory, name, server);
-      let status: Connection['status'] = 'failed';
-      connection.failure = messageOf(error);
-      try {
-        if (challenge === undefined || !target) return;
-        // What was accepted once no longer is.
-        if (await signIns.has(target)) await signIns.forget(target);
-        status = (await signIns.need(target, challenge)) ?? 'failed';
-        connection.failure = 'It refuses the access key in its settings.';
-      } finally {
-        // Not before all is known: nobody asks again about a server that has failed.
-        connection.status = status;
-      }
+      const refused = challenge !== undefined && target !== undefined;
+      const needed = refused ? await signInNeeded(target, challenge).catch(() => undefined) : undefined;
+      // Not before all is known: nobody asks again about a server that has failed.
+      connection.failure = refused ? 'It refuses the access key in its settings.' : messageOf(error);
+      connection.status = needed ?? 'failed';
     };
-    connection.ready = open(directory, name, server, ended).then((client) => {
-      connection.client = client;
-      connection.status = 'connected';
-      if (connections.get(keyOf(directory, name)) !== connection) void client.close();
-    }, fail);
-    connections.set(keyOf(directory, name), connection);
+    const { signal } = connection.closing;
+    const key = keyOf(directory, name);
+    // A program that was told to end while it unpacked itself puts its files in order first.
+    connection.ready = starts
+      .run(key, () => open(directory, name, server, { ended, signal }))
+      .then((client) => {
+        connection.client = client;
+        connection.status = 'connected';
+        if (connections.get(key) !== connection) void client.close();
+      }, fail);
+    connections.set(key, connection);
     return connection;
   };
 
   const close = async (connection: Connection) => {
     const key = keyOf(connection.directory, connection.name);
     if (connections.get(key) === connection) connections.delete(key);
+    connection.closing.abort(new McpError('The connection was closed.'));
     await connection.client?.close();
   };
   /** Closes a server's connections in the project and all its worktrees. */
@@ -162,17 +175,20 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
     const servers = (await settings.list(directory)).filter(([, { config }]) => !config.disabled);
     return servers.map(([name, server]) => ({ name, server, at: connectionTo(directory, name, server) }));
   };
-  const waitFor = async (found: Awaited<ReturnType<typeof enabled>>) => {
+  const within = async (limitMs: number, task: Promise<void>) => {
     const stop = new AbortController();
-    await Promise.all(
-      found.map(async ({ at }) => {
-        // Each is waited for once, not again with every step of an agent.
-        const left = at.status === 'pending' ? at.since + WAIT_MS - Date.now() : 0;
-        if (left > 0) await Promise.race([at.ready, wait(left, undefined, { signal: stop.signal }).catch(() => {})]);
-      }),
-    );
+    await Promise.race([task, wait(limitMs, undefined, { signal: stop.signal }).catch(() => {})]);
     stop.abort();
   };
+  const waitFor = (found: Awaited<ReturnType<typeof enabled>>) =>
+    Promise.all(
+      found.map(async ({ at }) => {
+        // Each is waited for once, not again with every step of an agent.
+        if (at.status === 'pending') await within(at.since + WAIT_MS - Date.now(), at.ready);
+        // The last call may have added some.
+        if (at.client?.reading) await within(WAIT_MS, at.client.reading);
+      }),
+    );
 
   const sweep = setInterval(() => {
     for (const each of connections.values()) if (Date.now() - each.used > IDLE_MS) void close(each);
@@ -185,7 +201,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
   const reconnect = async (directory: string, name: string): Promise<Connection> => {
     await closeAll(directory, name);
     const connection = connect(directory, name, await settings.get(directory, name));
-    await untilReady(connection);
+    await within(PATIENCE_MS, connection.ready);
     return connection;
   };
   const target = async (directory: string, name: string): Promise<SignInTarget> => {
@@ -226,7 +242,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
           const current = await settings.get(directory, name);
           if (current.config.disabled) throw new McpError('The user turned this server off.');
           const now = connectionTo(directory, name, current);
-          await untilReady(now);
+          await within(PATIENCE_MS, now.ready);
           if (!now.client) throw new McpError('The server is not connected.');
           try {
             return await now.client.call(tool, args, options);
@@ -238,7 +254,7 @@ export const mcpServers = perHost((host: CodeHost): McpServers => {
             // Of several calls the first to fail connects anew for all. The old connection ends with its last call.
             const newest = connections.get(keyOf(directory, name));
             const again = newest && newest !== now ? newest : connect(directory, name, current);
-            await untilReady(again);
+            await within(PATIENCE_MS, again.ready);
             if (!again.client) throw error;
             return again.client.call(tool, args, options);
           }

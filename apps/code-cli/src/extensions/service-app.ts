@@ -39,10 +39,9 @@ export function createServiceApp(host: CodeHost, entry: ServiceEntry): App {
   };
   const open = () => {
     if (client) return client;
-    const next = connectMcp(
-      (listener) => openServerAddress({ url: address, headers }, listener),
-      () => end(next),
-    );
+    const next = connectMcp((listener) => openServerAddress({ url: address, headers }, listener), {
+      ended: () => end(next),
+    });
     client = next;
     return next;
   };

@@ -11,12 +11,14 @@ import { promisify } from 'node:util';
  */
 
 const KILL_MS = 1000;
-/** The host's process, a colon, the program. */
+/** The host's process, the time until which the program may be unpacking itself, and the program. */
 const MARK = 'VARNOK_COMMAND';
 /** Process groups of ended programs that left something running, where marks can't be read. */
 const leftBehind = new Set<number>();
+/** Marks of programs that were told to end and take their time. */
+const leaving = new Set<string>();
 
-export const newMark = () => `${process.pid}:${randomUUID()}`;
+export const newMark = (unpacksUntil = 0) => `${process.pid}:${unpacksUntil}:${randomUUID()}`;
 
 /** What a started program may see: everything but the secrets of Varnok's own programs. */
 export function programEnvironment(mark: string): NodeJS.ProcessEnv {
@@ -36,17 +38,34 @@ export async function stopProgram(mark: string, id: number | undefined): Promise
     return;
   }
   const group = id ? [-id] : [];
-  await endKindly(async () => [...group, ...(await markedProcesses(mark))]);
+  await endKindly(async () => [...group, ...(await markedProcesses((each) => each === mark))]);
+}
+
+/**
+ * For a program that may still be unpacking itself. Told once, "npx" puts its files in order and ends; told twice or
+ * killed, it would take the half for the whole from then on. Windows can't tell it: there it finds its input closed.
+ */
+export function tellToEnd(mark: string, id: number): void {
+  leaving.add(mark);
+  if (process.platform !== 'win32') sendTo(-id, 'SIGTERM');
 }
 
 /** Ends whatever was started and still runs; the host is about to end. */
 export async function stopAllPrograms(): Promise<void> {
-  await endKindly(async () => [...leftBehind, ...(await markedProcesses(`${process.pid}:`))]);
+  const ours = (mark: string) => mark.startsWith(`${process.pid}:`) && !leaving.has(mark);
+  await endKindly(async () => [...leftBehind, ...(await markedProcesses(ours))]);
 }
 
-/** Ends programs of a host that was killed; a resumed task would run them a second time beside them. */
+/**
+ * Ends programs of a host that was killed; a resumed task would run them a second time beside them. One that may still
+ * be unpacking itself was told to end, or finds its input closed.
+ */
 export async function stopOrphans(): Promise<void> {
-  await endKindly(() => markedProcesses('', (host) => host !== process.pid && !sendTo(host, 0)));
+  const isOrphan = (mark: string) => {
+    const [host = 0, unpacksUntil = 0] = mark.split(':').map(Number);
+    return host !== process.pid && !sendTo(host, 0) && !(unpacksUntil > Date.now());
+  };
+  await endKindly(() => markedProcesses(isOrphan));
 }
 
 async function endKindly(find: () => Promise<number[]>): Promise<void> {
@@ -66,14 +85,14 @@ function sendTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-async function markedProcesses(mark: string, ofHost = (_: number) => true): Promise<number[]> {
+async function markedProcesses(isMeant: (mark: string) => boolean): Promise<number[]> {
   if (process.platform !== 'linux') return [];
   const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const found = await Promise.all(
     ids.map(async (id) => {
       const environment = await readFile(`/proc/${id}/environ`, 'latin1').catch(() => '');
-      const [, value = '', host] = new RegExp(`(?:^|\0)${MARK}=((\\d+):[^\0]*)`).exec(environment) ?? [];
-      return value.startsWith(mark) && host && ofHost(Number(host)) ? [Number(id)] : [];
+      const mark = new RegExp(`(?:^|\0)${MARK}=(\\d+:[^\0]*)`).exec(environment)?.[1];
+      return mark !== undefined && isMeant(mark) ? [Number(id)] : [];
     }),
   );
   return found.flat();

@@ -1,4 +1,19 @@
-import { localName, parseMarkup } from './office-package';
+import { SSF } from '@e965/xlsx';
+import { cellText } from '@varnok/desktop/shared/cell-text';
+import { localName, parseMarkup, type Relation } from './office-package';
+import { wordsOf } from './office-words';
+import { dateFormat } from './sheet-text';
+
+/** Between the first days of the two kinds of workbooks. */
+const DAYS_TO_1904 = 1462;
+
+/** The words of a document's charts and diagrams, by the ids of their relations. */
+export const drawnWords = (related: readonly Relation[], parts: ReadonlyMap<string, string>) => (relation: string) => {
+  const { type, part = '' } = related.find(({ id }) => id === relation) ?? {};
+  const markup = parts.get(part) ?? '';
+  const words = type === 'chart' ? chartText(markup) : type === 'diagramData' ? wordsOf(markup) : '';
+  return words && `${type === 'chart' ? 'Chart' : 'Diagram'}: ${words}`;
+};
 
 /** By place: an empty cell has none. */
 type Points = Map<number, string>;
@@ -11,9 +26,13 @@ export function chartText(xml: string): string {
   let into: Points | undefined;
   let place = 0;
   let element = '';
+  /** Of numbers; dates are days since the first one of the workbook. */
+  let format = '';
+  let firstDay = 0;
   parseMarkup(xml, (parser) => {
     parser.on('opentag', ({ name: full, attributes }) => {
       element = localName(full);
+      if (element === 'numCache') format = '';
       if (element === 'ser') {
         open = { tx: new Map(), cat: new Map(), val: new Map() };
         series.push(open);
@@ -21,12 +40,17 @@ export function chartText(xml: string): string {
       else if (element === 'cat' || element === 'xVal') into = open?.cat;
       else if (element === 'val' || element === 'yVal') into = open?.val;
       else if (element === 'pt') place = Number(attributes.idx);
+      else if (element === 'date1904' && attributes.val !== '0') firstDay = DAYS_TO_1904;
     });
     parser.on('text', (text) => {
       // Labels that somebody wrote are no names of a series.
-      if (element === 't' || (element === 'v' && !into)) titles.push(text.trim());
-      // Categories may have several levels.
-      else if (element === 'v') into?.set(place, [into.get(place), text.trim()].filter(Boolean).join(' '));
+      if (element === 'formatCode') format = text;
+      else if (element === 't' || (element === 'v' && !into)) titles.push(text.trim());
+      else if (element === 'v' && into) {
+        const word = into === open?.cat && SSF.is_date(format) ? dateOf(Number(text) + firstDay, format) : text.trim();
+        // Categories may have several levels.
+        into.set(place, [into.get(place), word].filter(Boolean).join(' '));
+      }
     });
     parser.on('closetag', ({ name: full }) => {
       element = '';
@@ -45,3 +69,5 @@ export function chartText(xml: string): string {
 /** Kept with all digits of the machine: 8.1999999999999993. */
 const rounded = (value: string) =>
   Number.isFinite(Number(value)) ? String(Number(Number(value).toPrecision(15))) : value;
+
+const dateOf = (day: number, format: string) => cellText({ t: 'n', v: day, z: dateFormat(format) });

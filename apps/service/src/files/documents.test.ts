@@ -1,7 +1,8 @@
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { isDocument } from './file-types';
+import { articleText } from './article-text';
+import { isDocument, isLocked } from './file-types';
 import { pdfText } from './pdf-text';
 import { sheetText } from './sheet-text';
 import { wordText } from './word-text';
@@ -62,6 +63,41 @@ test('what stands around the words of a Word document is told once, what was mov
   );
 });
 
+test('charts and diagrams are told where they stand', () => {
+  const point = (at: number, value: string | number) => `<w:pt idx="${at}"><w:v>${value}</w:v></w:pt>`;
+  const cached = (format: string, values: number[]) =>
+    `<w:numCache><w:formatCode>${format}</w:formatCode>${values.map((value, at) => point(at, value)).join('')}</w:numCache>`;
+  const chart = `<w:ser><w:tx>${point(0, 'Depth')}</w:tx><w:cat>${cached('m/d/yyyy', [46034, 46054])}</w:cat>
+    <w:val>${cached('General', [1.5, 2])}</w:val></w:ser>`;
+  const diagram = ['Ebb', 'Flow'].map((text) => `<w:pt><w:t>${p(text)}</w:t></w:pt>`).join('');
+  const body = `${p('Before')}<w:p><w:chart r:id="chart"/></w:p><w:p><w:relIds r:dm="diagramData"/></w:p>${p('After')}`;
+  const { text } = wordText(word(body, { chart, diagramData: diagram }));
+  expect(text.replace(/\n+/g, '\n')).toBe(
+    'Before\nChart: Depth: 2026-01-12 1.5, 2026-02-01 2\nDiagram: Ebb\nFlow\nAfter',
+  );
+});
+
+test.each([false, true])(
+  'dates and times of a workbook that counts from 1904 (%s) are told as they are seen',
+  (date1904) => {
+    const day = date1904 ? 46034 - 1462 : 46034;
+    const cells: [value: number, format: string, text: string][] = [
+      [day, 'dd.mm.yyyy', '12.01.2026'],
+      [day, 'd. mmmm yyyy', '12. January 2026'],
+      // Shown as 12.01.2026 in one country and as 1/12/2026 in another.
+      [day, 'm/d/yy', '2026-01-12'],
+      [day + 0.75, 'm/d/yy h:mm', '2026-01-12 18:00'],
+      [0.75, 'hh:mm', '18:00'],
+      [1.5, '[h]:mm', '36:00'],
+      [0.125, '0.0%', '12.5%'],
+    ];
+    const sheet = utils.aoa_to_sheet([cells.map(([v, z]) => ({ t: 'n', v, z }))]);
+    const book = { SheetNames: ['A'], Sheets: { A: sheet }, Workbook: { WBProps: { date1904 } } };
+    const { text } = sheetText(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' })));
+    expect(text).toBe(`[Sheet “A”]\n${cells.map(([, , seen]) => seen).join(',')}`);
+  },
+);
+
 test('a workbook is read by its cells, however far apart, with formulas that nobody calculated', () => {
   const book = utils.book_new();
   const sheet = utils.aoa_to_sheet([['Rent, “cold”', 900], ['Total']]);
@@ -79,8 +115,7 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
 });
 
 /** Two pages; on the first lie the given annotations, the second leads in a circle. */
-function pdf(annotations: readonly string[]): Uint8Array {
-  const page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET';
+function pdf(annotations: readonly string[], page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET'): Uint8Array {
   const letters = 'BT /F1 12 Tf 5 4 Td (1) Tj 30 0 Td (2) Tj ET';
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] >> >>',
@@ -113,4 +148,24 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
   expect(text).toBe(
     "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment: With tax? (about “Total”)\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
   );
+});
+
+test('words of neighbouring columns stay apart, whichever was printed first', async () => {
+  const { text } = await pdfText(pdf([], 'BT /F1 12 Tf 150 50 Td (Price) Tj -140 0 Td (Boat) Tj ET'));
+  expect(text).toContain('Price Boat');
+});
+
+test.each([
+  ['<p>High at <b>five</b>', 'High at five'],
+  ['<!doctype html><title>Tides</title><h1>High</h1><p>At five', '# High\n\nAt five'],
+  ['High at five', 'High at five'],
+  ['<html><body></body></html>', ''],
+])('a web page may leave out what HTML allows to leave out: %s', (html, text) => {
+  expect(articleText(Buffer.from(html))).toEqual({ text });
+});
+
+test('a document of an older program is not locked by that', () => {
+  const container = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+  const holding = (name: string) => isLocked(Buffer.concat([container, Buffer.from(name, 'utf16le')]));
+  expect([holding('EncryptedPackage'), holding('Workbook')]).toEqual([true, false]);
 });

@@ -53,6 +53,7 @@ export function isDocument(content: Buffer, kind: DocumentKind): boolean {
   }
 }
 
-/** Office documents with a password are such a container, in which nothing can be read. */
+/** Office documents with a password are in a container, as are those of older programs, which aren't locked by that. */
 export const isLocked = (content: Buffer) =>
-  content.subarray(0, 8).equals(Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]));
+  content.subarray(0, 8).equals(Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1])) &&
+  content.includes('EncryptedPackage', 0, 'utf16le');

@@ -19,14 +19,18 @@ interface Paragraph {
 
 const LONGEST_SUBJECT = 200;
 
-/**
- * Paragraphs as lines; headings, list points and the cells of tables are told apart. `subjects` gets the words that
- * comments are about, by the ids of those, and the comments take them from there.
- */
+interface Surroundings {
+  signOf?: ParagraphSigns;
+  /** Gets the words that comments are about, by the ids of those, and the comments take them from there. */
+  subjects?: Map<string, string>;
+  /** The words of a chart or diagram, by the id of its relation. */
+  drawn?: (relation: string) => string;
+}
+
+/** Paragraphs as lines; headings, list points and the cells of tables are told apart. */
 export function wordsOf(
   xml: string,
-  signOf: ParagraphSigns = () => '',
-  subjects: Map<string, string> = new Map(),
+  { signOf = () => '', subjects = new Map(), drawn = () => '' }: Surroundings = {},
 ): string {
   const out: string[] = [];
   /** Ids of the comments whose subject is being read. */
@@ -69,7 +73,10 @@ export function wordsOf(
       else if (name === 'tab' && !isSettling) say('\t');
       else if (name === 'br' || name === 'cr') out.push('\n');
       else if (name === 'noBreakHyphen') say('-');
-      else if (name === 'tc') cells++;
+      else if (name === 'chart' || name === 'relIds') {
+        const words = drawn(String(attributes['r:id'] ?? attributes['r:dm']));
+        if (words) out.push(`\n${words}\n`);
+      } else if (name === 'tc') cells++;
       else if (name === 'commentRangeStart') commented.add(String(attributes['w:id']));
       else if (name === 'commentRangeEnd') commented.delete(String(attributes['w:id']));
       else if (name === 'comment' && attributes['w:author']) {

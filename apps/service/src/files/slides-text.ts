@@ -1,7 +1,10 @@
 import type { DocumentText } from '@varnok/common/document-reader';
-import { chartText } from './chart-text';
+import { drawnWords } from './chart-text';
 import { attributesOf, openPackage } from './office-package';
 import { PICTURES_LEFT_OUT, wordsOf } from './office-words';
+
+/** Parts of their own that belong to a slide, by the kind of their relation. */
+const NEEDED = new Set(['notesSlide', 'chart', 'diagramData']);
 
 /** Slides in the order in which they are shown, each with its notes. */
 export function slidesText(document: Uint8Array): DocumentText {
@@ -9,19 +12,19 @@ export function slidesText(document: Uint8Array): DocumentText {
   const targets = new Map(relations(main).map(({ id, part }) => [id, part]));
   const order = attributesOf(read([main]).get(main) ?? '', 'sldId');
   const slides = order.flatMap(({ 'r:id': id = '' }) => targets.get(id) ?? []);
-  const notesOf = (slide: string) => relations(slide).find(({ type }) => type === 'notesSlide')?.part ?? '';
-  /** Charts and diagrams are parts of their own. */
-  const drawnOn = (slide: string) => relations(slide).filter(({ type }) => type === 'chart' || type === 'diagramData');
-  const parts = read([...slides, ...slides.map(notesOf), ...slides.flatMap(drawnOn).map(({ part }) => part)]);
+  const related = new Map(slides.map((slide) => [slide, relations(slide)]));
+  const parts = read([
+    ...slides,
+    ...[...related.values()].flat().flatMap(({ type, part }) => (NEEDED.has(type) ? [part] : [])),
+  ]);
   const texts = slides.flatMap((slide, index) => {
     const markup = parts.get(slide);
     if (markup === undefined) return [];
-    const said = wordsOf(parts.get(notesOf(slide)) ?? '');
-    const drawn = drawnOn(slide).flatMap(({ type, part }) => {
-      const words = (type === 'chart' ? chartText : wordsOf)(parts.get(part) ?? '');
-      return words ? [`${type === 'chart' ? 'Chart' : 'Diagram'}:\n${words}`] : [];
-    });
-    return [[`[Slide ${index + 1}]`, wordsOf(markup), ...drawn, ...(said ? [`Notes: ${said}`] : [])].join('\n')];
+    const around = related.get(slide) ?? [];
+    const notes = around.find(({ type }) => type === 'notesSlide')?.part ?? '';
+    const said = wordsOf(parts.get(notes) ?? '');
+    const words = wordsOf(markup, { drawn: drawnWords(around, parts) });
+    return [[`[Slide ${index + 1}]`, words, ...(said ? [`Notes: ${said}`] : [])].join('\n')];
   });
   return { text: texts.join('\n\n'), ...(hasPictures ? PICTURES_LEFT_OUT : {}) };
 }

@@ -4,10 +4,10 @@ import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { inGroups } from '@varnok/common/in-groups';
 
 /**
- * What is made out of a file: a smaller picture, a document's words or pages, the last frames of a clip.
- * "text" is what an older reader made of documents: it left so much out that they are read again.
+ * What is made out of a file: a smaller picture, a document's contents or pages, the last frames of a clip.
+ * "text" and "words" are what older readers made of documents: they left so much out that those are read again.
  */
-const FORMS = ['small', 'words', 'text', 'pdf', 'frame-0', 'frame-1', 'frame-2', 'frame-3'] as const;
+const FORMS = ['small', 'contents', 'words', 'text', 'pdf', 'frame-0', 'frame-1', 'frame-2', 'frame-3'] as const;
 export type Form = (typeof FORMS)[number];
 
 /** Bytes of uploads and results, each under an id that this service made. */

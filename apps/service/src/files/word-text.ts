@@ -1,4 +1,5 @@
 import type { DocumentText } from '@varnok/common/document-reader';
+import { drawnWords } from './chart-text';
 import { openPackage } from './office-package';
 import { PICTURES_LEFT_OUT, wordsOf } from './office-words';
 import { paragraphSigns } from './word-numbering';
@@ -21,10 +22,10 @@ export function wordText(document: Uint8Array): DocumentText {
   const textOf = (wanted: string) => named(wanted).map((part) => parts.get(part) ?? '');
   const signs = paragraphSigns(textOf('numbering').join(''), textOf('styles').join(''));
   const subjects = new Map<string, string>();
-  const words = wordsOf(parts.get(main) ?? '', signs, subjects);
+  const words = wordsOf(parts.get(main) ?? '', { signOf: signs, subjects, drawn: drawnWords(related, parts) });
   const around = AROUND.flatMap(([type, title]) => {
     // The first page, even and odd ones often have the same.
-    const texts = new Set(textOf(type).map((markup) => wordsOf(markup, undefined, subjects)));
+    const texts = new Set(textOf(type).map((markup) => wordsOf(markup, { subjects })));
     return [...texts].flatMap((text) => (text ? [`${title}:\n${text}`] : []));
   });
   return { text: [words, ...around].filter(Boolean).join('\n\n'), ...(hasPictures ? PICTURES_LEFT_OUT : {}) };

@@ -6,6 +6,7 @@ import {
   type CreateRun,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
+import { isRecord } from '@varnok/desktop/shared/values';
 import * as v from 'valibot';
 import type { Database } from '../database';
 import type { FileRecords } from '../files/file-records';
@@ -81,9 +82,8 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
   /** What the same bubble showed before: the new one is the next version of it. */
   function seriesOf({ id: session, account, graph }: SessionRow, key: string): string | undefined {
     const { nodes = [] }: Partial<CreateGraph> = JSON.parse(graph);
-    const node = nodes.find((each) => each.key === key);
-    const earlier =
-      node?.before?.key === undefined ? undefined : of(session).find((run) => run.key === node.before?.key);
+    const node = nodes.find((each) => isRecord(each) && each.key === key);
+    const earlier = of(session).find((run) => run.key === node?.before?.key);
     const shown = earlier?.result ?? node?.attachment;
     return shown && files.find(account, shown.id)?.series;
   }
