@@ -39,10 +39,12 @@ test('a command that begins while old copies are removed can be undone all the s
 test.each([
   ['checkout -q -b topic', ['a.txt']],
   ['checkout -q --detach', ['a.txt']],
-  ['checkout -q other', []],
+  ['checkout -q other', undefined],
   ['merge -q other', ['a.txt']],
   ['reset -q --hard other', ['a.txt', 'b.txt']],
-])('what a command changes beside “git %s”', async (command, changed) => {
+  ['merge -q other; reset -q --hard ORIG_HEAD', ['a.txt']],
+  ['checkout -q side; merge -q other; checkout -q main-line', ['a.txt']],
+])('what a command changes beside “git %s”', async (commands, changed) => {
   const [cache, folder] = [await testFolder(), await testFolder()];
   const git = (line: string) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
@@ -50,7 +52,7 @@ test.each([
   await writeFile(join(folder, 'a.txt'), 'old');
   git('add .');
   git('commit -q -m first');
-  git('branch main-line');
+  for (const name of ['main-line', 'side']) git(`branch ${name}`);
   git('checkout -q -b other');
   git('rm -q a.txt');
   await writeFile(join(folder, 'b.txt'), 'of others');
@@ -58,11 +60,17 @@ test.each([
   git('commit -q -m second');
   git('checkout -q main-line');
   const compare = await rememberFolder(cache, folder);
-  git(command);
+  for (const command of commands.split('; ')) git(command);
   await writeFile(join(folder, 'a.txt'), 'new');
   git('add .');
   git('commit -q -m third');
-  expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(changed);
+  const found = await compare?.();
+  expect(found?.map(({ path }) => basename(path))).toEqual(changed);
+  // As it was before, unless others have deleted it.
+  const old = commands === 'merge -q other' ? undefined : 'old';
+  for (const { path, before } of found ?? []) {
+    if (basename(path) === 'a.txt') expect(before?.content.toString()).toBe(old);
+  }
 });
 
 test.each(['uncommitted', 'committed'])('a rebase beside %s work of the user is not the command’s', async (kind) => {

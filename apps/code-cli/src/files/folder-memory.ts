@@ -17,7 +17,7 @@ import { basename, join, relative, sep } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { findRepository, git, type Repository } from './git';
+import { findRepository, git, isExit, type Repository } from './git';
 import { mergeChange } from './line-diff';
 import { isText } from './paths';
 import { MADE_FOLDERS } from './project-files';
@@ -45,15 +45,15 @@ export interface ChangedFile {
 export interface FolderMark {
   /** Milliseconds since 1970. */
   from: number;
-  /** In a repository: its files as a tree of Git, its head and how long the head's log was. */
+  /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
   head?: string;
-  log?: number;
+  log?: string | number;
   /** Elsewhere: the list of copies, by its hash. */
   copies?: string;
 }
 
-/** Gives the files that are no longer as they were, undefined when there are too many. The mark does the same after a restart. */
+/** Gives the files that are no longer as they were, undefined when that can't be told. The mark does the same after a restart. */
 type Comparison = (() => Promise<ChangedFile[] | undefined>) & { mark: FolderMark };
 
 /** More changed files than this is an installation or another checkout, not an edit. */
@@ -180,7 +180,7 @@ const MAX_GROWN_BYTES = 100 * 1024 * 1024;
 function repositoryMemory(store: string, repository: Repository, directory: string): Memory {
   const { top, common, folder } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
-  const own = (args: string[], input?: string) =>
+  const own = (args: string[], input?: string | Buffer) =>
     git(['--git-dir', store, '--work-tree', top, '-c', 'core.autocrlf=false', '--literal-pathspecs', ...args], {
       cwd: top,
       input,
@@ -193,16 +193,17 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       },
     });
   const tree = async () => {
-    const list = ['ls-files', '-t', '--others', '--modified', '--exclude-standard', '-z', '--', part];
-    const large = await largeFiles(top, (await own(list)).toString('utf8').split('\0'));
-    if (large.length > 0) await own(['update-index', '--force-remove', '-z', '--stdin'], large.join('\0'));
-    await appendFile(
-      join(store, 'info/exclude'),
-      large.map((path) => `/${path.replace(/[\\*?[]/g, '\\$&')}\n`).join(''),
-    );
+    const which = ['--stage', '--others', '--modified', '--exclude-standard'];
+    // Names keep their bytes as Latin-1, whatever they are written in.
+    const listed = (await own(['ls-files', '-t', ...which, '-z', '--', part])).toString('latin1');
+    const apart = await leftOut(top, listed.split('\0'));
+    if (apart.length > 0) {
+      await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
+      await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
+    }
     await own(['add', '-A', '--ignore-errors', '--', part]).catch((error: unknown) => {
       // Files that can't be read make it fail at the end, after all others were taken.
-      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
+      if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
     });
     return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
   };
@@ -239,16 +240,8 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
   };
   /** What pulls, merges and rebases changed, by file: taken back here, that would undo the work of others. */
   const broughtByGit = async (log: string): Promise<Map<string, Difference[]>> => {
-    const steps: { from: string; to: string }[] = [];
-    for (const line of log.split('\n').filter((each) => BRINGS.test(each))) {
-      const [from = '', to = ''] = line.split(' ');
-      const last = steps.at(-1);
-      // A rebase goes to the commits of others first, and then makes those of the user anew.
-      if (last?.to === from) last.to = to;
-      else steps.push({ from, to });
-    }
     const brought = new Map<string, Difference[]>();
-    for (const { from, to } of steps) {
+    for (const { from, to } of stepsOfOthers(log)) {
       for (const file of await differences(from, to).catch(() => [])) {
         brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
       }
@@ -260,14 +253,14 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     async remember() {
       await prepareStore(store, repository);
       const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-      return { tree: before, head, log: log.length };
+      return { tree: before, head, log: lastLine(log) };
     },
     async changes({ tree: before = '', head, log }) {
       const after = await tree();
       if (after === before) return [];
-      const since = (await state('logs/HEAD')).slice(log);
+      const since = logSince(await state('logs/HEAD'), log);
       // Another commit was checked out: its files are not the command's edits.
-      if ((await state('HEAD')) !== head && !staysInPlace(since)) return [];
+      if (since === undefined || ((await state('HEAD')) !== head && !staysInPlace(since))) return undefined;
       const brought = await broughtByGit(since);
       const found = (await differences(before, after)).flatMap(({ name, old, now }) => {
         const merges: Difference[] = [];
@@ -333,6 +326,15 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
   await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
 }
 
+const lastLine = (log: string) => log.trimEnd().split('\n').at(-1) ?? '';
+
+/** What came after a line of a log; undefined when that line is gone. Git drops old lines from time to time. */
+function logSince(log: string, line: string | number = ''): string | undefined {
+  if (line === '') return log;
+  const place = log.lastIndexOf(`${line}\n`);
+  return place < 0 ? undefined : log.slice(place + String(line).length + 1);
+}
+
 /** Whether the log of a repository's head tells only of commits and of new branches at the same commit. */
 const staysInPlace = (log: string) =>
   log !== '' &&
@@ -344,20 +346,46 @@ const staysInPlace = (log: string) =>
 /** A line in the log of a repository's head for commits that came from elsewhere. */
 const BRINGS = /\t(?:commit \(merge\)|pull|merge|rebase)/;
 
-/** A git that ended by itself, other than one that took too long. */
-const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
-
-/** Which of the files are too large; new ones are marked with "?". */
-async function largeFiles(top: string, marked: readonly string[]): Promise<string[]> {
-  const large = await inGroups(marked, 256, async (row) => {
-    const path = row.slice(2);
-    // A repository inside this one: once in the index, git looks into it, and runs the filters that it names.
-    if (path.endsWith('/')) return [path];
-    const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
-    return stats && stats.size > (row.startsWith('?') ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
-  });
-  return large.flat();
+/** From which commit to which a repository's head was taken by commits from elsewhere. */
+function stepsOfOthers(log: string): { from: string; to: string }[] {
+  const steps: { from: string; to: string; brings: boolean }[] = [];
+  for (const line of log.split('\n').filter(Boolean)) {
+    const [from = '', to = ''] = line.split(' ');
+    const brings = BRINGS.test(line);
+    const last = steps.at(-1);
+    const back = brings ? -1 : steps.findIndex((step) => step.from === to);
+    // Back where it was: a merge was given up, or another branch was only visited.
+    if (back >= 0) steps.length = back;
+    // A rebase goes to the commits of others first, and then makes those of the user anew.
+    else if (brings && last?.brings && last.to === from) last.to = to;
+    else steps.push({ from, to, brings });
+  }
+  return steps.filter(({ brings }) => brings);
 }
+
+/**
+ * What git must not take, of its list of files: those that are too large, and other repositories.
+ * Once one of these is in the index, git looks into it and runs the filters that it names.
+ */
+async function leftOut(top: string, rows: readonly string[]): Promise<string[]> {
+  const found = await inGroups(rows.filter(isUnsettled), 256, async (row) => {
+    // "? path" for a new file, else "H mode hash stage<tab>path".
+    const isNew = row.startsWith('?');
+    const path = isNew ? row.slice(2) : row.slice(row.indexOf('\t') + 1);
+    if (path.endsWith('/') || row.startsWith(REPOSITORY, 2)) return [path];
+    const stats = await lstat(Buffer.concat([Buffer.from(join(top, sep)), Buffer.from(path, 'latin1')])).catch(
+      () => undefined,
+    );
+    return stats && stats.size > (isNew ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
+  });
+  return found.flat();
+}
+
+/** All but the files that are as the index has them. */
+const isUnsettled = (row: string) => row !== '' && (!row.startsWith('H') || row.startsWith(REPOSITORY, 2));
+
+/** A line by which git ignores just this path; a pattern can't hold the end of a line. */
+const ignoreLine = (path: string) => `/${path.replace(/[\\*?[ ]/g, '\\$&').replace(/[\r\n]/g, '?')}\n`;
 
 const MAX_FILES = 5000;
 const MAX_ALL_BYTES = 100 * 1024 * 1024;

@@ -7,7 +7,7 @@ const MAX_OUTPUT = 256 * 1024 * 1024;
 interface GitOptions {
   cwd: string;
   env?: NodeJS.ProcessEnv;
-  input?: string;
+  input?: string | Buffer;
   signal?: AbortSignal;
   timeoutMs?: number;
 }
@@ -59,19 +59,27 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
  */
 export async function gitInTree(args: string[], options: GitOptions, tree = options.cwd): Promise<Buffer> {
   const names = ['config', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
-  const filters = await git(names, { cwd: tree }).catch(() => '');
+  const filters = await git(names, { cwd: tree }).catch((error: Error) => {
+    // There are none. Where git can't say so, it must not go on either.
+    if (isExit(error.cause) && error.cause.code === 1) return '';
+    throw error;
+  });
   const off = filters
     .toString()
     .split('\n')
     .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? []);
-  // Not by `-c`, which takes a name only up to its first "=".
+  // A `-c` takes a name only up to its first "=", but older versions of git know nothing else.
   const settings = off.flatMap((name, index) => [
     [`GIT_CONFIG_KEY_${index}`, name],
     [`GIT_CONFIG_VALUE_${index}`, ''],
   ]);
   const env = { ...options.env, GIT_CONFIG_COUNT: String(off.length), ...Object.fromEntries(settings) };
-  return git(args, { ...options, env });
+  return git([...off.flatMap((name) => ['-c', `${name}=`]), ...args], { ...options, env });
 }
+
+/** A git that ended by itself, other than one that took too long. */
+export const isExit = (cause: unknown): cause is Error & { code: number } =>
+  cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
 
 export interface Repository {
   /** The top folder of the working tree. */

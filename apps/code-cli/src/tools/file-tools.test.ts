@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
@@ -113,6 +114,34 @@ test('a large file is searched when it is named, and otherwise said to be left o
   await writeFile(join(folder, 'data.json'), `${'1,'.repeat(2_500_000)}error\nthe end`);
   const { content: last } = await searchFiles.run({ pattern: 'the end', path: 'data.json' }, call);
   expect(last).toBe('data.json:2: the end');
+});
+
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le');
+test.each([
+  ['Latin-1', (text: string) => Buffer.from(text, 'latin1')],
+  ['UTF-16', utf16],
+  ['UTF-16, the other way round', (text: string) => utf16(text).swap16()],
+  ['UTF-8 with a mark', (text: string) => Buffer.from(`\uFEFF${text}`)],
+])('a text in %s is searched as it reads', async (_, encode) => {
+  await writeFile(join(folder, 'a.txt'), encode('Größe\nMaß'));
+  await writeFile(join(folder, 'long.txt'), encode(`${'Länge\n'.repeat(500_000)}Maß`));
+  const search = async (pattern: string, path?: string) => (await searchFiles.run({ pattern, path }, call)).content;
+  expect(await search('^Größe$', 'a.txt')).toBe('a.txt:1: Größe');
+  expect(await search('^Maß$', 'long.txt')).toBe('long.txt:500001: Maß');
+  expect(await search('^Größe$')).toBe(
+    'a.txt:1: Größe\n(not searched, larger than 2 MB: long.txt; give one as `path`)',
+  );
+});
+
+test('a search doesn’t follow a link that took the place of a folder', async () => {
+  const other = await testFolder();
+  for (const place of [folder, other]) await mkdir(join(place, 'data'));
+  for (const place of [folder, other]) await writeFile(join(place, 'data/a.txt'), 'a secret');
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  execFileSync('git', ['add', '.'], { cwd: folder });
+  await rm(join(folder, 'data'), { recursive: true });
+  await symlink(join(other, 'data'), join(folder, 'data'));
+  expect((await searchFiles.run({ pattern: 'secret' }, call)).content).toBe('No line matches.');
 });
 
 test('outside of the project the user is asked for the path itself, not for the folder around it', async () => {
