@@ -4,15 +4,7 @@ import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import {
-  bringBack,
-  changesAsDiffs,
-  commandsEnded,
-  markStepBack,
-  type Return,
-  tellOthers,
-  waysBack,
-} from './snapshots';
+import { bringBack, changesAsDiffs, commandsEnded, markStepBack, type Return, tellOthers, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';

@@ -166,7 +166,8 @@ test('of two sessions’ commands that ran at once, each takes back its own', as
   const outside = await testFolder();
   const [long, short]: [FileChange[], FileChange[]] = [[], []];
   const sessionWith = (list: FileChange[]) => {
-    const keep = (...kept: SessionChange[]) => list.push(...kept.flatMap((each) => ('file' in each ? [each.file] : [])));
+    const keep = (...kept: SessionChange[]) =>
+      list.push(...kept.flatMap((each) => ('file' in each ? [each.file] : [])));
     const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
     return createCheckpoints({ session, turn: 't', store: outside, cache: outside, enabled: () => true });
   };

@@ -5,6 +5,7 @@ import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { readFile as readPath } from './read-file';
+import { runCommand } from './run-command';
 import { searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
@@ -52,6 +53,16 @@ test.each([
   await symlink('gone', join(folder, 'nowhere'));
   await writeFile(join(folder, 'picture'), Buffer.alloc(9));
   await expect(editFile.run({ path, old: 'a', new: 'b' }, call)).rejects.toThrow(reason);
+});
+
+test('a write-protected file is neither changed nor deleted', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a', { mode: 0o444 });
+  const changes = [{ old: 'a', new: 'b' }, { content: 'b' }, { delete: true }];
+  for (const change of changes) {
+    const patch = patchFiles.run({ changes: [{ path: 'a.txt', ...change }] }, call);
+    await expect(patch).rejects.toThrow('a.txt is write-protected');
+  }
+  expect(await read('a.txt')).toBe('a');
 });
 
 test('files of a project that was opened through a link have their short names', async () => {
@@ -151,4 +162,18 @@ test('outside of the project the user is asked for the path itself, not for the 
   call.allow = async ({ resources }) => void asked.push(resources);
   for (const path of [other, join(other, 'a.txt')]) await readPath.run({ path }, call);
   expect(asked).toEqual([[other], [join(other, 'a.txt')]]);
+});
+
+test.each([
+  [undefined, 'rm -rf *'],
+  ['.', 'rm -rf *'],
+  ["it's", "cd 'it'\\''s' || exit\nrm -rf *"],
+])('a command is allowed for its folder: %s', async (place, expected) => {
+  const asked: string[][] = [];
+  call.allow = async ({ resources }) => {
+    asked.push(resources);
+    throw new Error('No');
+  };
+  await expect(runCommand.run({ command: 'rm -rf *', folder: place }, call)).rejects.toThrow('No');
+  expect(asked).toEqual([[expected]]);
 });
