@@ -94,6 +94,36 @@ test.each(['uncommitted', 'committed'])('a rebase beside %s work of the user is 
   expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['mine\n\nb\n\nof others\n']);
 });
 
+test.each([
+  ['a merge', 'merge -q other', []],
+  ['a merge in a repository that converts line ends', 'merge -q other', [], 'true'],
+  ['a stash', 'stash pop -q', []],
+  ['a merge that has come to a halt', 'merge -q --no-commit --no-ff other', undefined],
+])('nothing that %s brings is the command’s', async (_, command, expected, autocrlf = 'false') => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
+  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  git('init -q');
+  git(`config core.autocrlf ${autocrlf}`);
+  for (const name of ['changed', 'deleted', 'mine']) await write(name, 'old\r\n');
+  git('add .');
+  git('commit -q -m first');
+  git('checkout -q -b other');
+  await write('changed', 'of others\r\n');
+  await write('new', 'of others\r\n');
+  git('rm -q deleted');
+  git('add .');
+  git('commit -q -m second');
+  git('checkout -q -');
+  await write('mine', 'mine\r\n');
+  await write('mine too', 'mine\r\n');
+  git('stash -q -u');
+  const compare = await rememberFolder(cache, folder);
+  git(command);
+  expect(await compare?.()).toEqual(expected);
+});
+
 test('a command may make a file unreadable; its other changes are kept', async () => {
   const [cache, folder] = [await testFolder(), await testFolder()];
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'old');

@@ -17,9 +17,8 @@ import { basename, join, relative, sep } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
 import { findRepository, git, isExit, type Repository } from './git';
-import { mergeChange } from './line-diff';
-import { isText } from './paths';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -49,6 +48,9 @@ export interface FolderMark {
   tree?: string;
   head?: string;
   log?: string | number;
+  /** The commit that is being merged, and those in which the user's stashes lie. */
+  merge?: string;
+  stashes?: string[];
   /** Elsewhere: the list of copies, by its hash. */
   copies?: string;
 }
@@ -229,8 +231,14 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     }
     return contents;
   };
-  const differences = async (from: string, to: string): Promise<Difference[]> => {
-    const out = await own(['diff-tree', '-r', '-z', '--no-renames', from, to, '--', part]);
+  const stashes = async () => {
+    const log = await readFile(join(common, 'logs/refs/stash'), 'utf8').catch(() => '');
+    return log.split('\n').flatMap((line) => line.split(' ')[1] ?? []);
+  };
+  /** Between two commits or trees; of a single commit, all that it holds. */
+  const differences = async (...trees: string[]): Promise<Difference[]> => {
+    const options = ['-r', '-z', '--no-renames', '--root', '--no-commit-id'];
+    const out = await own(['diff-tree', ...options, ...trees, '--', part]);
     const rows = out.toString('utf8').matchAll(/:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
     return [...rows].map(([, mode = '', nextMode = '', hash = '', nextHash = '', name = '']) => ({
       name,
@@ -238,55 +246,73 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       now: { mode: nextMode, hash: nextHash },
     }));
   };
-  /** What pulls, merges and rebases changed, by file: taken back here, that would undo the work of others. */
-  const broughtByGit = async (log: string): Promise<Map<string, Difference[]>> => {
+  /**
+   * What pulls, merges and rebases changed, by file, and what came out of a stash that is gone since:
+   * taken back here, that would undo the work of others.
+   */
+  const broughtByGit = async (log: string, popped: string[]): Promise<Map<string, Difference[]>> => {
+    const steps = stepsOfOthers(log);
+    const files = await Promise.all([
+      ...steps.map(({ from, to }) => differences(from, to)),
+      ...popped.map((stash) => differences(`${stash}^`, stash)),
+      // New files have a commit of their own, if there were any.
+      ...popped.map((stash) => differences(`${stash}^3`).catch(() => [])),
+    ]);
     const brought = new Map<string, Difference[]>();
-    for (const { from, to } of stepsOfOthers(log)) {
-      for (const file of await differences(from, to).catch(() => [])) {
-        brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
-      }
-    }
+    for (const file of files.flat()) brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
     return brought;
   };
-
   return {
     async remember() {
       await prepareStore(store, repository);
       const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-      return { tree: before, head, log: lastLine(log) };
+      return { tree: before, head, log: lastLine(log), merge: await state('MERGE_HEAD'), stashes: await stashes() };
     },
-    async changes({ tree: before = '', head, log }) {
+    async changes({ tree: before = '', head, log, merge = '', stashes: stashed = [] }) {
       const after = await tree();
       if (after === before) return [];
       const since = logSince(await state('logs/HEAD'), log);
+      const headNow = await state('HEAD');
       // Another commit was checked out: its files are not the command's edits.
-      if (since === undefined || ((await state('HEAD')) !== head && !staysInPlace(since))) return undefined;
-      const brought = await broughtByGit(since);
+      if (since === undefined || (headNow !== head && !staysInPlace(since, headNow))) return undefined;
+      // Nor are those of a merge that has come to a halt, which the next commit completes.
+      const mergeNow = await state('MERGE_HEAD');
+      if (mergeNow && mergeNow !== merge) return undefined;
+      const left = new Set(await stashes());
+      const popped = stashed.filter((stash) => !left.has(stash));
+      const brought = await broughtByGit(since, popped);
       const found = (await differences(before, after)).flatMap(({ name, old, now }) => {
+        const steps = brought.get(name) ?? [];
         const merges: Difference[] = [];
-        for (const step of brought.get(name) ?? []) {
+        for (const step of steps) {
           if (isSame(old, step.old)) old = step.now;
           else merges.push(step);
         }
         // A repository inside this one has a history of its own. A name that isn't in UTF-8 would make another file.
         const isLeftOut = old.mode === REPOSITORY || now.mode === REPOSITORY || name.includes('\ufffd');
-        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges }];
+        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges, wasBrought: steps.length > 0 }];
       });
       if (found.length > MAX_CHANGED) return undefined;
-      const wanted = found.flatMap(({ old, merges }) => [old, ...merges.flatMap((step) => [step.old, step.now])]);
+      const wanted = found.flatMap(({ old, now, merges, wasBrought }) => [
+        old,
+        ...(wasBrought ? [now] : []),
+        ...merges.flatMap((step) => [step.old, step.now]),
+      ]);
       const contents = await blobs(wanted.flatMap(({ mode, hash }) => (Number.parseInt(mode, 8) ? [hash] : [])));
-      return inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges }) => {
+      const files = await inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges, wasBrought }) => {
         const path = join(top, name);
         const content = merges.reduce(
           (text, step) => withChange(text, contents.get(step.old.hash), contents.get(step.now.hash)),
           contents.get(old.hash),
         );
+        if (wasBrought && old.mode === now.mode && isCheckoutOf(contents.get(now.hash), content)) return [];
         const mode = Number.parseInt(old.mode, 8);
         // Git knows only whether a file runs; the file itself still tells who may read it.
         const stats = old.mode === now.mode ? await lstat(path).catch(() => undefined) : undefined;
         const permissions = (stats?.mode ?? mode) & 0o777;
-        return { path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null };
+        return [{ path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null }];
       });
+      return files.flat();
     },
   };
 }
@@ -304,14 +330,6 @@ interface Difference {
 const isSame = (a: Entry, b: Entry) => a.hash === b.hash && a.mode === b.mode;
 const REPOSITORY = '160000';
 
-/** The content with what others changed in it; as it was when both changed the same lines, since it may be in no history. */
-function withChange(content?: Buffer, from?: Buffer, to?: Buffer): Buffer | undefined {
-  if (!content || !from || !to || ![content, from, to].every(isText)) return content;
-  // Keeps every byte, whatever the file's characters are.
-  const merged = mergeChange(from.toString('latin1'), to.toString('latin1'), content.toString('latin1'));
-  return merged === undefined ? content : Buffer.from(merged, 'latin1');
-}
-
 /** A folder in which git keeps an index and objects of our own. */
 async function prepareStore(store: string, { common, objectFormat }: Repository): Promise<void> {
   await mkdir(join(store, 'objects'), { recursive: true });
@@ -324,43 +342,6 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
   // Contents as they lie on disk: whatever git would convert must come back byte for byte.
   await writeFile(join(store, 'info/attributes'), '* -text -filter -ident -working-tree-encoding\n');
   await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
-}
-
-const lastLine = (log: string) => log.trimEnd().split('\n').at(-1) ?? '';
-
-/** What came after a line of a log; undefined when that line is gone. Git drops old lines from time to time. */
-function logSince(log: string, line: string | number = ''): string | undefined {
-  if (line === '') return log;
-  const place = log.lastIndexOf(`${line}\n`);
-  return place < 0 ? undefined : log.slice(place + String(line).length + 1);
-}
-
-/** Whether the log of a repository's head tells only of commits and of new branches at the same commit. */
-const staysInPlace = (log: string) =>
-  log !== '' &&
-  log
-    .trimEnd()
-    .split('\n')
-    .every((line) => /^(\S+) \1 |\tcommit/.test(line));
-
-/** A line in the log of a repository's head for commits that came from elsewhere. */
-const BRINGS = /\t(?:commit \(merge\)|pull|merge|rebase)/;
-
-/** From which commit to which a repository's head was taken by commits from elsewhere. */
-function stepsOfOthers(log: string): { from: string; to: string }[] {
-  const steps: { from: string; to: string; brings: boolean }[] = [];
-  for (const line of log.split('\n').filter(Boolean)) {
-    const [from = '', to = ''] = line.split(' ');
-    const brings = BRINGS.test(line);
-    const last = steps.at(-1);
-    const back = brings ? -1 : steps.findIndex((step) => step.from === to);
-    // Back where it was: a merge was given up, or another branch was only visited.
-    if (back >= 0) steps.length = back;
-    // A rebase goes to the commits of others first, and then makes those of the user anew.
-    else if (brings && last?.brings && last.to === from) last.to = to;
-    else steps.push({ from, to, brings });
-  }
-  return steps.filter(({ brings }) => brings);
 }
 
 /**

@@ -31,6 +31,8 @@ async function keepState(store: string, file: FileContent | null): Promise<FileS
   return file && { hash: await keepContent(store, file.content), mode: file.mode };
 }
 
+const FILES_AT_ONCE = 32;
+
 /** What lies at the path now, kept. What lies behind a link is elsewhere, when that link is one of the `others` that changed. */
 async function currentState(store: string, path: string, others: ReadonlySet<string>): Promise<FileState> {
   for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder)) {
@@ -93,11 +95,11 @@ async function commandChanges(
   others: readonly Write[] = [],
 ): Promise<FileChange[]> {
   const paths = new Set(changed.map(({ path }) => path));
-  const changes: FileChange[] = [];
-  for (const { path, before } of changed) {
+  const changes = await inGroups(changed, FILES_AT_ONCE, async ({ path, before }) => {
+    const own: FileChange[] = [];
     let from = await keepState(store, before);
     const add = (after: FileState) => {
-      if (!same(from, after)) changes.push({ ...made, path, before: from, after, command: true });
+      if (!same(from, after)) own.push({ ...made, path, before: from, after, command: true });
     };
     const writes = others.filter((each) => each.path === path);
     // Some may have been made before the file was remembered.
@@ -107,8 +109,9 @@ async function commandChanges(
       from = await copyState(store, write.store, write.after);
     }
     add(await currentState(store, path, paths));
-  }
-  return changes;
+    return own;
+  });
+  return changes.flat();
 }
 
 async function copyState(store: string, from: string, state: FileState): Promise<FileState> {
@@ -344,9 +347,13 @@ export async function bringBack(
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   const paths = new Set(goals.keys());
+  const states = await inGroups([...paths], FILES_AT_ONCE, async (path): Promise<[string, FileState]> => {
+    return [path, await currentState(store, path, paths)];
+  });
+  const found = new Map(states);
   for (const { path, from, to, command } of files) {
     const plan = plans.get(path);
-    const now = plan ? plan.to : await currentState(store, path, paths);
+    const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
