@@ -10,12 +10,12 @@ import { isText } from './paths';
 export const lastLine = (log: string) => log.trimEnd().split('\n').at(-1) ?? '';
 
 /** What came after a line of a log; undefined when that can't be told. Git drops old lines from time to time. */
-export function logSince(log: string, line: string | number = ''): string | undefined {
-  if (line === '') return log;
-  const [, commit = ''] = String(line).split(' ');
+export function logSince(log: string, line: string | undefined): string | undefined {
+  if (!line) return line === undefined ? undefined : log;
   const place = log.lastIndexOf(`${line}\n`);
-  if (place < 0) return log.startsWith(`${commit} `) ? log : undefined;
-  return log.slice(place + String(line).length + 1);
+  if (place >= 0) return log.slice(place + line.length + 1);
+  const [, commit = ''] = line.split(' ');
+  return log.startsWith(`${commit} `) ? log : undefined;
 }
 
 /** A line in the log of a repository's head for commits that came from elsewhere. */

@@ -47,7 +47,7 @@ export interface FolderMark {
   /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
   head?: string;
-  log?: string | number;
+  lastLog?: string;
   /** The commit that is being merged, and those in which the user's stashes lie. */
   merge?: string;
   stashes?: string[];
@@ -266,12 +266,12 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     async remember() {
       await prepareStore(store, repository);
       const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-      return { tree: before, head, log: lastLine(log), merge: await state('MERGE_HEAD'), stashes: await stashes() };
+      return { tree: before, head, lastLog: lastLine(log), merge: await state('MERGE_HEAD'), stashes: await stashes() };
     },
-    async changes({ tree: before = '', head, log, merge = '', stashes: stashed = [] }) {
+    async changes({ tree: before = '', head, lastLog, merge = '', stashes: stashed = [] }) {
       const after = await tree();
       if (after === before) return [];
-      const since = logSince(await state('logs/HEAD'), log);
+      const since = logSince(await state('logs/HEAD'), lastLog);
       const headNow = await state('HEAD');
       // Another commit was checked out: its files are not the command's edits.
       if (since === undefined || (headNow !== head && !staysInPlace(since, headNow))) return undefined;

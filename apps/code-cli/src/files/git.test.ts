@@ -5,6 +5,7 @@ import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import { rememberFolder } from './folder-memory';
 import { changedFiles } from './git';
+import { projectFiles } from './project-files';
 
 test('changed files are named from the folder they are asked for, and only so many', async () => {
   const folder = await testFolder();
@@ -16,6 +17,15 @@ test('changed files are named from the folder they are asked for, and only so ma
   for (const name of ['a b.txt', 'c.txt', 'd.txt']) await writeFile(join(inner, name), '');
   execFileSync('git', ['add', '.'], { cwd: folder });
   expect(await changedFiles(inner, 2)).toEqual(['No commits yet on main', 'A  "a b.txt"', 'A  c.txt', '(and 1 more)']);
+});
+
+test('a repository whose settings name another folder as its files tells nothing of that one', async () => {
+  const [folder, other] = [await testFolder(), await testFolder()];
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  run('init', '-q');
+  run('config', 'core.worktree', other);
+  for (const place of [folder, other]) await writeFile(join(place, `${place === other}.txt`), '');
+  expect([await changedFiles(folder, 9), await projectFiles(folder)]).toEqual([undefined, ['false.txt']]);
 });
 
 test('a repository that came from elsewhere runs no program when its files are looked at', async () => {

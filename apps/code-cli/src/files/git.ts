@@ -93,10 +93,11 @@ export interface Repository {
 /** The repository a folder belongs to; undefined outside of one and without git. */
 export async function findRepository(directory: string): Promise<Repository | undefined> {
   try {
-    const args = ['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
-    const out = await git(args, { cwd: directory });
-    const [top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
-    if (!top || !folder || !shared || !objectFormat) return undefined;
+    const where = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
+    const out = await git(['rev-parse', '--is-inside-work-tree', ...where], { cwd: directory });
+    const [inside, top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
+    // Its settings may name a working tree elsewhere.
+    if (inside !== 'true' || !top || !folder || !shared || !objectFormat) return undefined;
     // Only newer versions of git can be asked for its absolute path.
     const common = resolve(await realpath(directory), shared);
     // A project that its surrounding repository ignores is none of that repository's.
@@ -125,6 +126,7 @@ export async function changedFiles(directory: string, most: number): Promise<str
     '--',
     '.',
   ];
+  if (!(await findRepository(directory))) return undefined;
   const out = await gitInTree(args, { cwd: directory, timeoutMs: 3000 }).catch(() => undefined);
   if (!out) return undefined;
   const [branch = '', ...files] = out.toString('utf8').trimEnd().split('\n');
