@@ -262,6 +262,7 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     for (const file of files.flat()) brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
     return brought;
   };
+
   return {
     async remember() {
       await prepareStore(store, repository);

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { access, readdir, realpath } from 'node:fs/promises';
-import { join, relative, resolve, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
+import { isInside } from '@varnok/common/is-inside';
 import { findRepository, git } from './git';
 
 /** Folders that tools make and make again; nobody looks for anything in there. */
@@ -29,7 +30,7 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
       for (const inner of [...submodules, ...known.filter((path) => path.endsWith('/'))]) {
         files.delete(inner);
         if (files.size >= MAX_FILES) continue;
-        for (const path of await filesOfInner(join(root, inner), signal)) {
+        for (const path of await filesOfInner(root, inner, signal)) {
           files.add(join(inner, path).replaceAll(sep, '/'));
         }
       }
@@ -42,11 +43,12 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
 }
 
 /** The files of a submodule or another repository inside one. */
-async function filesOfInner(given: string, signal?: AbortSignal): Promise<string[]> {
-  const folder = resolve(given);
-  // A link in its place may lead anywhere.
-  if ((await realpath(folder).catch(() => undefined)) !== folder) return [];
-  // One that was never fetched is an empty folder, and one that is damaged a folder like others: Git would speak of the repository around it.
+async function filesOfInner(root: string, inner: string, signal?: AbortSignal): Promise<string[]> {
+  const folder = await realpath(join(root, inner)).catch(() => root);
+  // A link in its place may lead anywhere, also back.
+  if (folder === root || !isInside(root, folder)) return [];
+  // One that was never fetched is an empty folder, and one that is damaged a folder like others:
+  // there Git would speak of the repository around it.
   const top = (await exists(join(folder, '.git'))) && (await findRepository(folder))?.top;
   return top && relative(top, folder) === '' ? projectFiles(folder, signal) : walk(folder, signal);
 }

@@ -4,6 +4,7 @@ import { open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
+import { isInside } from '@varnok/common/is-inside';
 import { isText, shownPath } from '../files/paths';
 import { globPattern, projectFiles } from '../files/project-files';
 import { fileError, reachFile } from './file-access';
@@ -110,13 +111,13 @@ async function* batches(root: string, files: string[], tooLarge: string[]): Asyn
   let [count, length] = [0, 0];
   const folders = new Map<string, boolean>();
   /** Git still lists the files of a folder when a link has taken its place, which may lead anywhere. */
-  const isReal = (folder: string) => {
-    const known = folders.get(folder) ?? realPath(join(root, folder)) === join(root, folder);
+  const isOurs = (folder: string) => {
+    const known = folders.get(folder) ?? leadsInto(root, join(root, folder));
     folders.set(folder, known);
     return known;
   };
   for (const file of files) {
-    const text = isReal(dirname(file)) ? smallText(root, file, tooLarge) : undefined;
+    const text = isOurs(dirname(file)) ? smallText(root, file, tooLarge) : undefined;
     if (text) batch.push(text);
     length += text?.text.length ?? 0;
     if (++count < BATCH_FILES && length < BATCH_LENGTH) continue;
@@ -140,9 +141,9 @@ async function* pieces(root: string, files: string[]): AsyncGenerator<FileText[]
         if (isBegin) wide = utf16Decoder(piece);
         const bytes = Buffer.concat([rest, wide ? Buffer.from(wide.decode(piece, { stream: true })) : piece]);
         if (isBegin && !isText(bytes)) throw new ToolError(`${file} is no text. \`read\` knows documents.`);
+        let end = bytesRead ? bytes.lastIndexOf(10) + 1 : bytes.length;
         // Data may be a single line, which would not fit into a text.
-        const isLong = bytes.length > MAX_FILE_BYTES;
-        const end = bytesRead ? (isLong ? lastCharacter(bytes) : bytes.lastIndexOf(10) + 1) : bytes.length;
+        if (end === 0 && bytes.length > MAX_FILE_BYTES) end = lastCharacter(bytes);
         const text = narrowText(bytes.subarray(0, end));
         if (end) yield [{ file, text: text.endsWith('\n') ? text.slice(0, -1) : text, first }];
         if (!bytesRead) break;
@@ -179,11 +180,11 @@ function smallText(root: string, file: string, tooLarge: string[]): FileText | u
   }
 }
 
-function realPath(path: string): string | undefined {
+function leadsInto(root: string, folder: string): boolean {
   try {
-    return realpathSync.native(path);
+    return isInside(root, realpathSync.native(folder));
   } catch {
-    return undefined;
+    return false;
   }
 }
 
