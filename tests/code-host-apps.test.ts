@@ -267,7 +267,8 @@ test.each([
   const session = await host.send(folder, 'Fill it in');
   expect(await allow(host, session, 'the pages of this project')).toMatchObject({
     resources: [asked],
-    message: 'In this conversation the agent can then type into this project’s pages, which can send data to any site.',
+    message:
+      'In this conversation the agent can then open this project’s pages and type into them, which can send data to any site.',
   });
   expect(tools(await host.rest(session)).map(({ state }) => state.status)).toEqual(Array(4).fill('completed'));
   desktop.stop();

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
+import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { CodeHostProcess, HostOptions } from './support/code-host';
@@ -291,6 +292,20 @@ test('a kill in the middle of a task loses nothing, and the task can be resumed'
   expect(JSON.stringify(done.view.messages[1])).toContain('Back again.');
   await host.call('session.undo', { directory: folder, session });
   await expect(readFile(file('a.txt'))).rejects.toThrow('ENOENT');
+});
+
+test('after a kill an agent learns how to go on with its subagent', async () => {
+  const call = { tool: 'subagent', input: { prompt: 'Look' } };
+  const turns = [{ steps: [{ calls: [call] }] }, { for: 'subagent' as const, steps: [{ wait: 60_000 }] }];
+  const first = await startHost({ script: { turns } });
+  const session = await first.send(folder, 'Go');
+  const subagent = (now: CodeViewEvent) => tools(now)[0]?.state.metadata?.sessionID;
+  const id = subagent(await first.until(session, (now) => subagent(now) !== undefined));
+  first.process.kill('SIGKILL');
+  const host = await startHost({ home: first.home });
+  await host.call('project.open', { directory: folder, session });
+  const [part] = tools(await host.until(session, () => true));
+  expect(part?.state.error?.message).toBe(`Stopped before it was done. (sessionID: ${id})`);
 });
 
 test.each(['repository', 'plain folder'])(

@@ -16,7 +16,7 @@ import { createViewEvents, type ViewEventOptions } from './host/view-events';
 import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
 import { createSessionStore } from './sessions/session-store';
-import { commandsEnded, settleCommands } from './sessions/snapshots';
+import { commandsEnded, finishStepBack, settleCommands } from './sessions/snapshots';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
@@ -37,7 +37,9 @@ export async function openCodeHost(
       changed: views.changed,
       opened(session) {
         recover(session);
-        settleCommands({ session, store: sessions.filesFolder(session.id), cache: paths.cache });
+        const store = sessions.filesFolder(session.id);
+        settleCommands({ session, store, cache: paths.cache });
+        finishStepBack(session, store);
       },
     }),
     readWaitingSends(paths.data),

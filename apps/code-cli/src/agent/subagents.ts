@@ -33,6 +33,9 @@ export const subagentTool: Tool = {
     const title = typeof description === 'string' && description.trim() ? description.trim() : 'Subagent';
     const child = await subagentFor(sessionID, title, call);
     askThrough(child, call.session);
+    // After a kill the agent can still go on with it.
+    const { message, part } = call;
+    call.session.keep({ tool: { message, part, state: { metadata: { sessionID: child.id } } } });
     call.progress({ metadata: { sessionID: child.id, status: 'running' } });
     const text = `${SPAWNED}\n${prompt}`;
     const outcome = await call.host.work.runSubagent(

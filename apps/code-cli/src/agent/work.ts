@@ -274,7 +274,7 @@ function closeReply(session: Session): void {
   for (const part of reply.content) {
     if (part.type !== 'tool' || ['completed', 'error', 'failed'].includes(part.state.status)) continue;
     // Its subagent can still be looked at.
-    const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? {};
+    const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? part.state.metadata ?? {};
     const metadata = { sessionID, status: 'cancelled' };
     part.state = {
       ...part.state,

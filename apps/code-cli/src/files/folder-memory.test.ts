@@ -39,10 +39,12 @@ test('a command that begins while old copies are removed can be undone all the s
 test.each([
   ['checkout -q -b topic', ['a.txt']],
   ['checkout -q --detach', ['a.txt']],
-  ['checkout -q other', []],
+  ['checkout -q other', undefined],
   ['merge -q other', ['a.txt']],
   ['reset -q --hard other', ['a.txt', 'b.txt']],
-])('what a command changes beside “git %s”', async (command, changed) => {
+  ['merge -q other; reset -q --hard ORIG_HEAD', ['a.txt']],
+  ['checkout -q side; merge -q other; checkout -q main-line', ['a.txt']],
+])('what a command changes beside “git %s”', async (commands, changed) => {
   const [cache, folder] = [await testFolder(), await testFolder()];
   const git = (line: string) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
@@ -50,7 +52,7 @@ test.each([
   await writeFile(join(folder, 'a.txt'), 'old');
   git('add .');
   git('commit -q -m first');
-  git('branch main-line');
+  for (const name of ['main-line', 'side']) git(`branch ${name}`);
   git('checkout -q -b other');
   git('rm -q a.txt');
   await writeFile(join(folder, 'b.txt'), 'of others');
@@ -58,11 +60,17 @@ test.each([
   git('commit -q -m second');
   git('checkout -q main-line');
   const compare = await rememberFolder(cache, folder);
-  git(command);
+  for (const command of commands.split('; ')) git(command);
   await writeFile(join(folder, 'a.txt'), 'new');
   git('add .');
   git('commit -q -m third');
-  expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(changed);
+  const found = await compare?.();
+  expect(found?.map(({ path }) => basename(path))).toEqual(changed);
+  // As it was before, unless others have deleted it.
+  const old = commands === 'merge -q other' ? undefined : 'old';
+  for (const { path, before } of found ?? []) {
+    if (basename(path) === 'a.txt') expect(before?.content.toString()).toBe(old);
+  }
 });
 
 test.each(['uncommitted', 'committed'])('a rebase beside %s work of the user is not the command’s', async (kind) => {
@@ -84,6 +92,36 @@ test.each(['uncommitted', 'committed'])('a rebase beside %s work of the user is 
   git('rebase -q --autostash other');
   await write('mine', 'new', 'of others');
   expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['mine\n\nb\n\nof others\n']);
+});
+
+test.each([
+  ['a merge', 'merge -q other', []],
+  ['a merge in a repository that converts line ends', 'merge -q other', [], 'true'],
+  ['a stash', 'stash pop -q', []],
+  ['a merge that has come to a halt', 'merge -q --no-commit --no-ff other', undefined],
+])('nothing that %s brings is the command’s', async (_, command, expected, autocrlf = 'false') => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder });
+  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  git('init -q');
+  git(`config core.autocrlf ${autocrlf}`);
+  for (const name of ['changed', 'deleted', 'mine']) await write(name, 'old\r\n');
+  git('add .');
+  git('commit -q -m first');
+  git('checkout -q -b other');
+  await write('changed', 'of others\r\n');
+  await write('new', 'of others\r\n');
+  git('rm -q deleted');
+  git('add .');
+  git('commit -q -m second');
+  git('checkout -q -');
+  await write('mine', 'mine\r\n');
+  await write('mine too', 'mine\r\n');
+  git('stash -q -u');
+  const compare = await rememberFolder(cache, folder);
+  git(command);
+  expect(await compare?.()).toEqual(expected);
 });
 
 test('a command may make a file unreadable; its other changes are kept', async () => {

@@ -17,9 +17,8 @@ import { basename, join, relative, sep } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { findRepository, git, type Repository } from './git';
-import { mergeChange } from './line-diff';
-import { isText } from './paths';
+import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
+import { findRepository, git, isExit, type Repository } from './git';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -45,15 +44,18 @@ export interface ChangedFile {
 export interface FolderMark {
   /** Milliseconds since 1970. */
   from: number;
-  /** In a repository: its files as a tree of Git, its head and how long the head's log was. */
+  /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
   head?: string;
-  log?: number;
+  lastLog?: string;
+  /** The commit that is being merged, and those in which the user's stashes lie. */
+  merge?: string;
+  stashes?: string[];
   /** Elsewhere: the list of copies, by its hash. */
   copies?: string;
 }
 
-/** Gives the files that are no longer as they were, undefined when there are too many. The mark does the same after a restart. */
+/** Gives the files that are no longer as they were, undefined when that can't be told. The mark does the same after a restart. */
 type Comparison = (() => Promise<ChangedFile[] | undefined>) & { mark: FolderMark };
 
 /** More changed files than this is an installation or another checkout, not an edit. */
@@ -180,7 +182,7 @@ const MAX_GROWN_BYTES = 100 * 1024 * 1024;
 function repositoryMemory(store: string, repository: Repository, directory: string): Memory {
   const { top, common, folder } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
-  const own = (args: string[], input?: string) =>
+  const own = (args: string[], input?: string | Buffer) =>
     git(['--git-dir', store, '--work-tree', top, '-c', 'core.autocrlf=false', '--literal-pathspecs', ...args], {
       cwd: top,
       input,
@@ -193,16 +195,17 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       },
     });
   const tree = async () => {
-    const list = ['ls-files', '-t', '--others', '--modified', '--exclude-standard', '-z', '--', part];
-    const large = await largeFiles(top, (await own(list)).toString('utf8').split('\0'));
-    if (large.length > 0) await own(['update-index', '--force-remove', '-z', '--stdin'], large.join('\0'));
-    await appendFile(
-      join(store, 'info/exclude'),
-      large.map((path) => `/${path.replace(/[\\*?[]/g, '\\$&')}\n`).join(''),
-    );
+    const which = ['--stage', '--others', '--modified', '--exclude-standard'];
+    // Names keep their bytes as Latin-1, whatever they are written in.
+    const listed = (await own(['ls-files', '-t', ...which, '-z', '--', part])).toString('latin1');
+    const apart = await leftOut(top, listed.split('\0'));
+    if (apart.length > 0) {
+      await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
+      await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
+    }
     await own(['add', '-A', '--ignore-errors', '--', part]).catch((error: unknown) => {
       // Files that can't be read make it fail at the end, after all others were taken.
-      if (!(error instanceof Error) || !isExit(error.cause)) throw error;
+      if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
     });
     return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
   };
@@ -228,8 +231,14 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     }
     return contents;
   };
-  const differences = async (from: string, to: string): Promise<Difference[]> => {
-    const out = await own(['diff-tree', '-r', '-z', '--no-renames', from, to, '--', part]);
+  const stashes = async () => {
+    const log = await readFile(join(common, 'logs/refs/stash'), 'utf8').catch(() => '');
+    return log.split('\n').flatMap((line) => line.split(' ')[1] ?? []);
+  };
+  /** Between two commits or trees; of a single commit, all that it holds. */
+  const differences = async (...trees: string[]): Promise<Difference[]> => {
+    const options = ['-r', '-z', '--no-renames', '--root', '--no-commit-id'];
+    const out = await own(['diff-tree', ...options, ...trees, '--', part]);
     const rows = out.toString('utf8').matchAll(/:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
     return [...rows].map(([, mode = '', nextMode = '', hash = '', nextHash = '', name = '']) => ({
       name,
@@ -237,22 +246,20 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       now: { mode: nextMode, hash: nextHash },
     }));
   };
-  /** What pulls, merges and rebases changed, by file: taken back here, that would undo the work of others. */
-  const broughtByGit = async (log: string): Promise<Map<string, Difference[]>> => {
-    const steps: { from: string; to: string }[] = [];
-    for (const line of log.split('\n').filter((each) => BRINGS.test(each))) {
-      const [from = '', to = ''] = line.split(' ');
-      const last = steps.at(-1);
-      // A rebase goes to the commits of others first, and then makes those of the user anew.
-      if (last?.to === from) last.to = to;
-      else steps.push({ from, to });
-    }
+  /**
+   * What pulls, merges and rebases changed, by file, and what came out of a stash that is gone since:
+   * taken back here, that would undo the work of others.
+   */
+  const broughtByGit = async (log: string, popped: string[]): Promise<Map<string, Difference[]>> => {
+    const steps = stepsOfOthers(log);
+    const files = await Promise.all([
+      ...steps.map(({ from, to }) => differences(from, to)),
+      ...popped.map((stash) => differences(`${stash}^`, stash)),
+      // New files have a commit of their own, if there were any.
+      ...popped.map((stash) => differences(`${stash}^3`).catch(() => [])),
+    ]);
     const brought = new Map<string, Difference[]>();
-    for (const { from, to } of steps) {
-      for (const file of await differences(from, to).catch(() => [])) {
-        brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
-      }
-    }
+    for (const file of files.flat()) brought.set(file.name, [...(brought.get(file.name) ?? []), file]);
     return brought;
   };
 
@@ -260,40 +267,53 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     async remember() {
       await prepareStore(store, repository);
       const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-      return { tree: before, head, log: log.length };
+      return { tree: before, head, lastLog: lastLine(log), merge: await state('MERGE_HEAD'), stashes: await stashes() };
     },
-    async changes({ tree: before = '', head, log }) {
+    async changes({ tree: before = '', head, lastLog, merge = '', stashes: stashed = [] }) {
       const after = await tree();
       if (after === before) return [];
-      const since = (await state('logs/HEAD')).slice(log);
+      const since = logSince(await state('logs/HEAD'), lastLog);
+      const headNow = await state('HEAD');
       // Another commit was checked out: its files are not the command's edits.
-      if ((await state('HEAD')) !== head && !staysInPlace(since)) return [];
-      const brought = await broughtByGit(since);
+      if (since === undefined || (headNow !== head && !staysInPlace(since, headNow))) return undefined;
+      // Nor are those of a merge that has come to a halt, which the next commit completes.
+      const mergeNow = await state('MERGE_HEAD');
+      if (mergeNow && mergeNow !== merge) return undefined;
+      const left = new Set(await stashes());
+      const popped = stashed.filter((stash) => !left.has(stash));
+      const brought = await broughtByGit(since, popped);
       const found = (await differences(before, after)).flatMap(({ name, old, now }) => {
+        const steps = brought.get(name) ?? [];
         const merges: Difference[] = [];
-        for (const step of brought.get(name) ?? []) {
+        for (const step of steps) {
           if (isSame(old, step.old)) old = step.now;
           else merges.push(step);
         }
         // A repository inside this one has a history of its own. A name that isn't in UTF-8 would make another file.
         const isLeftOut = old.mode === REPOSITORY || now.mode === REPOSITORY || name.includes('\ufffd');
-        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges }];
+        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges, wasBrought: steps.length > 0 }];
       });
       if (found.length > MAX_CHANGED) return undefined;
-      const wanted = found.flatMap(({ old, merges }) => [old, ...merges.flatMap((step) => [step.old, step.now])]);
+      const wanted = found.flatMap(({ old, now, merges, wasBrought }) => [
+        old,
+        ...(wasBrought ? [now] : []),
+        ...merges.flatMap((step) => [step.old, step.now]),
+      ]);
       const contents = await blobs(wanted.flatMap(({ mode, hash }) => (Number.parseInt(mode, 8) ? [hash] : [])));
-      return inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges }) => {
+      const files = await inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges, wasBrought }) => {
         const path = join(top, name);
         const content = merges.reduce(
           (text, step) => withChange(text, contents.get(step.old.hash), contents.get(step.now.hash)),
           contents.get(old.hash),
         );
+        if (wasBrought && old.mode === now.mode && isCheckoutOf(contents.get(now.hash), content)) return [];
         const mode = Number.parseInt(old.mode, 8);
         // Git knows only whether a file runs; the file itself still tells who may read it.
         const stats = old.mode === now.mode ? await lstat(path).catch(() => undefined) : undefined;
         const permissions = (stats?.mode ?? mode) & 0o777;
-        return { path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null };
+        return [{ path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null }];
       });
+      return files.flat();
     },
   };
 }
@@ -311,14 +331,6 @@ interface Difference {
 const isSame = (a: Entry, b: Entry) => a.hash === b.hash && a.mode === b.mode;
 const REPOSITORY = '160000';
 
-/** The content with what others changed in it; as it was when both changed the same lines, since it may be in no history. */
-function withChange(content?: Buffer, from?: Buffer, to?: Buffer): Buffer | undefined {
-  if (!content || !from || !to || ![content, from, to].every(isText)) return content;
-  // Keeps every byte, whatever the file's characters are.
-  const merged = mergeChange(from.toString('latin1'), to.toString('latin1'), content.toString('latin1'));
-  return merged === undefined ? content : Buffer.from(merged, 'latin1');
-}
-
 /** A folder in which git keeps an index and objects of our own. */
 async function prepareStore(store: string, { common, objectFormat }: Repository): Promise<void> {
   await mkdir(join(store, 'objects'), { recursive: true });
@@ -333,31 +345,29 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
   await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));
 }
 
-/** Whether the log of a repository's head tells only of commits and of new branches at the same commit. */
-const staysInPlace = (log: string) =>
-  log !== '' &&
-  log
-    .trimEnd()
-    .split('\n')
-    .every((line) => /^(\S+) \1 |\tcommit/.test(line));
-
-/** A line in the log of a repository's head for commits that came from elsewhere. */
-const BRINGS = /\t(?:commit \(merge\)|pull|merge|rebase)/;
-
-/** A git that ended by itself, other than one that took too long. */
-const isExit = (cause: unknown) => cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
-
-/** Which of the files are too large; new ones are marked with "?". */
-async function largeFiles(top: string, marked: readonly string[]): Promise<string[]> {
-  const large = await inGroups(marked, 256, async (row) => {
-    const path = row.slice(2);
-    // A repository inside this one: once in the index, git looks into it, and runs the filters that it names.
-    if (path.endsWith('/')) return [path];
-    const stats = path ? await lstat(join(top, path)).catch(() => undefined) : undefined;
-    return stats && stats.size > (row.startsWith('?') ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
+/**
+ * What git must not take, of its list of files: those that are too large, and other repositories.
+ * Once one of these is in the index, git looks into it and runs the filters that it names.
+ */
+async function leftOut(top: string, rows: readonly string[]): Promise<string[]> {
+  const found = await inGroups(rows.filter(isUnsettled), 256, async (row) => {
+    // "? path" for a new file, else "H mode hash stage<tab>path".
+    const isNew = row.startsWith('?');
+    const path = isNew ? row.slice(2) : row.slice(row.indexOf('\t') + 1);
+    if (path.endsWith('/') || row.startsWith(REPOSITORY, 2)) return [path];
+    const stats = await lstat(Buffer.concat([Buffer.from(join(top, sep)), Buffer.from(path, 'latin1')])).catch(
+      () => undefined,
+    );
+    return stats && stats.size > (isNew ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
   });
-  return large.flat();
+  return found.flat();
 }
+
+/** All but the files that are as the index has them. */
+const isUnsettled = (row: string) => row !== '' && (!row.startsWith('H') || row.startsWith(REPOSITORY, 2));
+
+/** A line by which git ignores just this path; a pattern can't hold the end of a line. */
+const ignoreLine = (path: string) => `/${path.replace(/[\\*?[ ]/g, '\\$&').replace(/[\r\n]/g, '?')}\n`;
 
 const MAX_FILES = 5000;
 const MAX_ALL_BYTES = 100 * 1024 * 1024;

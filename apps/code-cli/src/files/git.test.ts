@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { access, mkdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
 import { rememberFolder } from './folder-memory';
 import { changedFiles } from './git';
+import { projectFiles } from './project-files';
 
 test('changed files are named from the folder they are asked for, and only so many', async () => {
   const folder = await testFolder();
@@ -16,6 +17,15 @@ test('changed files are named from the folder they are asked for, and only so ma
   for (const name of ['a b.txt', 'c.txt', 'd.txt']) await writeFile(join(inner, name), '');
   execFileSync('git', ['add', '.'], { cwd: folder });
   expect(await changedFiles(inner, 2)).toEqual(['No commits yet on main', 'A  "a b.txt"', 'A  c.txt', '(and 1 more)']);
+});
+
+test('a repository whose settings name another folder as its files tells nothing of that one', async () => {
+  const [folder, other] = [await testFolder(), await testFolder()];
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  run('init', '-q');
+  run('config', 'core.worktree', other);
+  for (const place of [folder, other]) await writeFile(join(place, `${place === other}.txt`), '');
+  expect([await changedFiles(folder, 9), await projectFiles(folder)]).toEqual([undefined, ['false.txt']]);
 });
 
 test('a repository that came from elsewhere runs no program when its files are looked at', async () => {
@@ -34,7 +44,8 @@ test('a repository that came from elsewhere runs no program when its files are l
 test('nor does a repository inside it, a filter with “=” in its name, or one that has to bring missing objects', async () => {
   const folder = await testFolder();
   const ran = join(folder, 'ran');
-  const inner = join(folder, 'inner');
+  // Git’s list of what to ignore can’t hold such a name as it is.
+  const inner = join(folder, 'in\nner');
   await mkdir(inner);
   const make = async (cwd: string, filter: string) => {
     const run = (...args: string[]) => execFileSync('git', args, { cwd });
@@ -51,8 +62,16 @@ test('nor does a repository inside it, a filter with “=” in its name, or one
   // Makes git look at the contents.
   for (const each of [folder, inner]) await utimes(join(each, 'a.txt'), 1, 1);
   await changedFiles(folder, 9);
-  const changes = await rememberFolder(await testFolder(), folder);
-  await changes?.();
+  const cache = await testFolder();
+  await (await rememberFolder(cache, folder))?.();
+  // Earlier versions took repositories inside into their index.
+  const [store = ''] = await readdir(join(cache, 'checkpoints'));
+  const commit = execFileSync('git', ['rev-parse', 'HEAD'], { cwd: inner, encoding: 'utf8' }).trim();
+  const entry = ['update-index', '--add', '--cacheinfo', `160000,${commit},in\nner`];
+  execFileSync('git', ['--git-dir', join(cache, 'checkpoints', store), '--work-tree', folder, ...entry]);
+  const compare = await rememberFolder(cache, folder);
+  await writeFile(join(folder, 'b.md'), 'b');
+  expect(await compare?.()).toEqual([{ path: join(folder, 'b.md'), before: null }]);
   const tree = run('rev-parse', 'HEAD^{tree}').toString().trim();
   await rm(join(folder, '.git/objects', tree.slice(0, 2), tree.slice(2)));
   run('config', 'core.repositoryFormatVersion', '1');

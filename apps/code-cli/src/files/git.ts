@@ -7,7 +7,7 @@ const MAX_OUTPUT = 256 * 1024 * 1024;
 interface GitOptions {
   cwd: string;
   env?: NodeJS.ProcessEnv;
-  input?: string;
+  input?: string | Buffer;
   signal?: AbortSignal;
   timeoutMs?: number;
 }
@@ -59,19 +59,27 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
  */
 export async function gitInTree(args: string[], options: GitOptions, tree = options.cwd): Promise<Buffer> {
   const names = ['config', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
-  const filters = await git(names, { cwd: tree }).catch(() => '');
+  const filters = await git(names, { cwd: tree }).catch((error: Error) => {
+    // There are none. Where git can't say so, it must not go on either.
+    if (isExit(error.cause) && error.cause.code === 1) return '';
+    throw error;
+  });
   const off = filters
     .toString()
     .split('\n')
     .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? []);
-  // Not by `-c`, which takes a name only up to its first "=".
+  // A `-c` takes a name only up to its first "=", but older versions of git know nothing else.
   const settings = off.flatMap((name, index) => [
     [`GIT_CONFIG_KEY_${index}`, name],
     [`GIT_CONFIG_VALUE_${index}`, ''],
   ]);
   const env = { ...options.env, GIT_CONFIG_COUNT: String(off.length), ...Object.fromEntries(settings) };
-  return git(args, { ...options, env });
+  return git([...off.flatMap((name) => ['-c', `${name}=`]), ...args], { ...options, env });
 }
+
+/** A git that ended by itself, other than one that took too long. */
+export const isExit = (cause: unknown): cause is Error & { code: number } =>
+  cause instanceof Error && 'code' in cause && typeof cause.code === 'number';
 
 export interface Repository {
   /** The top folder of the working tree. */
@@ -85,10 +93,11 @@ export interface Repository {
 /** The repository a folder belongs to; undefined outside of one and without git. */
 export async function findRepository(directory: string): Promise<Repository | undefined> {
   try {
-    const args = ['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
-    const out = await git(args, { cwd: directory });
-    const [top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
-    if (!top || !folder || !shared || !objectFormat) return undefined;
+    const where = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir', '--show-object-format'];
+    const out = await git(['rev-parse', '--is-inside-work-tree', ...where], { cwd: directory });
+    const [inside, top, folder, shared, objectFormat] = out.toString('utf8').split('\n');
+    // Its settings may name a working tree elsewhere.
+    if (inside !== 'true' || !top || !folder || !shared || !objectFormat) return undefined;
     // Only newer versions of git can be asked for its absolute path.
     const common = resolve(await realpath(directory), shared);
     // A project that its surrounding repository ignores is none of that repository's.
@@ -117,6 +126,7 @@ export async function changedFiles(directory: string, most: number): Promise<str
     '--',
     '.',
   ];
+  if (!(await findRepository(directory))) return undefined;
   const out = await gitInTree(args, { cwd: directory, timeoutMs: 3000 }).catch(() => undefined);
   if (!out) return undefined;
   const [branch = '', ...files] = out.toString('utf8').trimEnd().split('\n');

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
@@ -50,5 +50,8 @@ test('files of a repository inside another one are listed too', async () => {
   const commit = ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'one'];
   for (const args of [['add', '.'], commit]) execFileSync('git', args, { cwd: inner });
   execFileSync('git', ['-c', 'advice.addEmbeddedRepo=false', 'add', '.'], { cwd: folder });
+  expect(await projectFiles(folder)).toEqual(['vendor/lib/a.txt']);
+  // A damaged one is a folder like others.
+  await rm(join(inner, '.git/HEAD'));
   expect(await projectFiles(folder)).toEqual(['vendor/lib/a.txt']);
 });

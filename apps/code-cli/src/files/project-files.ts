@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
-import { access, readdir } from 'node:fs/promises';
+import { access, readdir, realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import { isInside } from '@varnok/common/is-inside';
 import { findRepository, git } from './git';
 
 /** Folders that tools make and make again; nobody looks for anything in there. */
@@ -25,11 +26,13 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
       files.delete('');
       // Of submodules and other repositories inside this one it lists no more than the folder.
       const submodules = entries.flatMap((entry) => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []);
+      const root = await realpath(directory);
       for (const inner of [...submodules, ...known.filter((path) => path.endsWith('/'))]) {
         files.delete(inner);
-        const folder = join(directory, inner);
-        if (!(await isRepository(folder)) || files.size >= MAX_FILES) continue;
-        for (const path of await projectFiles(folder, signal)) files.add(join(inner, path).replaceAll(sep, '/'));
+        if (files.size >= MAX_FILES) continue;
+        for (const path of await filesOfInner(root, inner, signal)) {
+          files.add(join(inner, path).replaceAll(sep, '/'));
+        }
       }
       return [...files].slice(0, MAX_FILES);
     } catch {
@@ -39,9 +42,19 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
   return walk(directory, signal);
 }
 
-/** A submodule that was never fetched is an empty folder of the repository around it. */
-const isRepository = (folder: string) =>
-  access(join(folder, '.git')).then(
+/** The files of a submodule or another repository inside one. */
+async function filesOfInner(root: string, inner: string, signal?: AbortSignal): Promise<string[]> {
+  const folder = await realpath(join(root, inner)).catch(() => root);
+  // A link in its place may lead anywhere, also back.
+  if (folder === root || !isInside(root, folder)) return [];
+  // One that was never fetched is an empty folder, and one that is damaged a folder like others:
+  // there Git would speak of the repository around it.
+  const top = (await exists(join(folder, '.git'))) && (await findRepository(folder))?.top;
+  return top && relative(top, folder) === '' ? projectFiles(folder, signal) : walk(folder, signal);
+}
+
+const exists = (path: string) =>
+  access(path).then(
     () => true,
     () => false,
   );

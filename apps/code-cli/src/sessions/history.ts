@@ -4,10 +4,10 @@ import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, commandsEnded, type Return, tellOthers, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, commandsEnded, markStepBack, type Return, tellOthers, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
 
-const STAYED = 'Some of what commands changed may have stayed: there were too many files to remember them all.';
+const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
 
 const MAX_NAMED = 3;
 function listed(session: Session, paths: readonly string[]): string {
@@ -51,7 +51,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const keep = (files: StepBack['files'], stay: string[]) => {
     moved = files.map(({ path }) => path);
     left = stay;
-    const step = { message: id, files, ...(setsGoal ? { goal } : {}) };
+    const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
   const ways = waysBack(changesOf(session, turns));
@@ -61,6 +61,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     if (session.records.stepsBack !== stepsBack) session.keepIfPossible({ set: { stepsBack, goal } });
     throw error;
   }
+  markStepBack(session, false);
   nameSession(session);
   const isPartly = session.records.partly?.some((turn) => turns.has(turn));
   // What changed while a command ran for long may be the user's own work, which nobody can tell from the command's.
@@ -87,11 +88,14 @@ export async function redo(host: CodeHost, session: Session): Promise<void> {
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
   mustRest(host, session);
-  await moveFiles(
-    host,
-    session,
-    step.files.map(({ path, from, to }) => ({ path, from: to, to: from })),
-  );
+  const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
+  try {
+    // After a kill in between, the session still shows the step back.
+    await moveFiles(host, session, ways, () => markStepBack(session, true));
+  } catch (error) {
+    markStepBack(session, false);
+    throw error;
+  }
   const { goal = session.records.goal } = step;
   session.keep({ set: { stepsBack: session.records.stepsBack.slice(0, -1), goal } });
   nameSession(session);
@@ -123,11 +127,22 @@ async function moveFiles(
   ways: Return[],
   planned?: (files: StepBack['files'], stay: string[]) => void,
 ): Promise<void> {
+  const store = host.sessions.filesFolder(session.id);
+  const tell = (moves: StepBack['files']) => {
+    for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
+  };
+  let begun: StepBack['files'] = [];
   moving.add(session);
   try {
-    const store = host.sessions.filesFolder(session.id);
-    const moves = await bringBack(store, session.directory, ways, planned);
-    for (const { path, from, to } of moves) tellOthers(session, { store, path, before: from, after: to });
+    await bringBack(store, session.directory, ways, (files, stay) => {
+      planned?.(files, stay);
+      // A command of another session may end before all are moved.
+      begun = files;
+      tell(begun);
+    });
+  } catch (error) {
+    tell(begun.map(({ path, from, to }) => ({ path, from: to, to: from })));
+    throw error;
   } finally {
     moving.delete(session);
   }

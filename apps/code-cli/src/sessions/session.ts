@@ -34,6 +34,8 @@ export interface StepBack {
   files: { path: string; from: FileState; to: FileState }[];
   /** The goal that one of the hidden messages had set. */
   goal?: SessionGoal | null;
+  /** Its files are being moved; after a kill this tells that some may not have been. */
+  unfinished?: boolean;
 }
 
 /** What a session keeps for good. */

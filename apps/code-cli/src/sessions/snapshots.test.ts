@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { readContent } from '../files/folder-memory';
-import type { FileChange, Session, SessionChange } from './session';
-import { bringBack, commandsEnded, createCheckpoints, settleCommands, waysBack } from './snapshots';
+import type { FileChange, Session, SessionChange, StepBack } from './session';
+import { bringBack, commandsEnded, createCheckpoints, finishStepBack, settleCommands, waysBack } from './snapshots';
 
 let folder: string;
 let store: string;
@@ -160,6 +160,46 @@ test('what is written while files are brought back stays, and nothing is brought
   const write = () => writeFileSync(file('b.txt'), 'mine');
   await expect(bringBack(store, folder, waysBack(changes), write)).rejects.toThrow('“b.txt” was changed just now');
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['new', 'mine']);
+});
+
+test('of two sessions’ commands that ran at once, each takes back its own', async () => {
+  const outside = await testFolder();
+  const [long, short]: [FileChange[], FileChange[]] = [[], []];
+  const sessionWith = (list: FileChange[]) => {
+    const keep = (...kept: SessionChange[]) =>
+      list.push(...kept.flatMap((each) => ('file' in each ? [each.file] : [])));
+    const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
+    return createCheckpoints({ session, turn: 't', store: outside, cache: outside, enabled: () => true });
+  };
+  await writeFile(file('a.txt'), 'a');
+  await writeFile(file('b.txt'), 'b');
+  const endLong = await sessionWith(long).aroundCommand();
+  await writeFile(file('a.txt'), 'A');
+  const endShort = await sessionWith(short).aroundCommand();
+  await writeFile(file('b.txt'), 'B');
+  expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
+  await bringBack(outside, folder, waysBack(long));
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
+  // Nobody can be sure of it, so the user is told.
+  expect(waysBack(short)).toMatchObject([{ path: file('b.txt'), slow: true }]);
+});
+
+test('a step back that a kill has ended halfway is finished, without what the user wrote since', async () => {
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) {
+    await writeFile(file(name), 'old');
+    await change(name, 'new');
+  }
+  let files: StepBack['files'] = [];
+  await bringBack(store, folder, waysBack(changes), (planned) => (files = planned));
+  await writeFile(file('b.txt'), 'new');
+  await writeFile(file('c.txt'), 'mine');
+  const records = { stepsBack: [{ message: 'm', files, unfinished: true }] };
+  const keepIfPossible = ({ set }: { set: object }) => Object.assign(records, set);
+  const session = { directory: folder, records, keepIfPossible } as unknown as Session;
+  finishStepBack(session, store);
+  await commandsEnded(session);
+  expect(await Promise.all(['a.txt', 'b.txt', 'c.txt'].map(read))).toEqual(['old', 'old', 'mine']);
+  expect(records.stepsBack).toMatchObject([{ unfinished: false }]);
 });
 
 test('what the user did after a kill in the middle of a command is no part of it', async () => {

@@ -5,6 +5,7 @@ import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import {
@@ -29,6 +30,8 @@ import type { FileChange, FileState, RunningCommand, Session, StepBack } from '.
 async function keepState(store: string, file: FileContent | null): Promise<FileState> {
   return file && { hash: await keepContent(store, file.content), mode: file.mode };
 }
+
+const FILES_AT_ONCE = 32;
 
 /** What lies at the path now, kept. What lies behind a link is elsewhere, when that link is one of the `others` that changed. */
 async function currentState(store: string, path: string, others: ReadonlySet<string>): Promise<FileState> {
@@ -76,7 +79,7 @@ interface CheckpointOptions extends SessionFiles {
   enabled: () => boolean;
 }
 
-/** A change that another session made on purpose, with a tool or an undo; its contents lie in that one's store. */
+/** A change that another session made; its contents lie in that one's store. */
 interface Write {
   store: string;
   path: string;
@@ -92,19 +95,23 @@ async function commandChanges(
   others: readonly Write[] = [],
 ): Promise<FileChange[]> {
   const paths = new Set(changed.map(({ path }) => path));
-  const changes: FileChange[] = [];
-  for (const { path, before } of changed) {
+  const changes = await inGroups(changed, FILES_AT_ONCE, async ({ path, before }) => {
+    const own: FileChange[] = [];
     let from = await keepState(store, before);
     const add = (after: FileState) => {
-      if (!same(from, after)) changes.push({ ...made, path, before: from, after, command: true });
+      if (!same(from, after)) own.push({ ...made, path, before: from, after, command: true });
     };
-    for (const write of others.filter((each) => each.path === path)) {
+    const writes = others.filter((each) => each.path === path);
+    // Some may have been made before the file was remembered.
+    const known = writes.findLastIndex((write) => same(from, write.after));
+    for (const write of writes.slice(known + 1)) {
       add(await copyState(store, write.store, write.before));
       from = await copyState(store, write.store, write.after);
     }
     add(await currentState(store, path, paths));
-  }
-  return changes;
+    return own;
+  });
+  return changes.flat();
 }
 
 async function copyState(store: string, from: string, state: FileState): Promise<FileState> {
@@ -140,12 +147,34 @@ export function settleCommands({ session, store, cache }: SessionFiles): void {
     } catch {
       session.keepIfPossible({ set: { unknown: [...(session.records.unknown ?? []), turn] } }, without(session, id));
     }
+    await rm(lifeSign(store, id), { force: true }).catch(() => {});
   };
   for (const command of session.records.commands ?? []) waitFor(session, settle(command));
 }
 
 /** Commands that run, with what others wrote since they began. */
-const running = new Set<{ session: Session; others: Write[] }>();
+interface Command {
+  session: Session;
+  others: Write[];
+  /** Another session ran one in the same folder meanwhile; nobody can tell exactly which changed what. */
+  beside: boolean;
+}
+const running = new Set<Command>();
+
+function begin(session: Session): Command {
+  const { directory } = session;
+  const alongside = [...running].filter(
+    ({ session: other }) =>
+      other !== session && (isInside(other.directory, directory) || isInside(directory, other.directory)),
+  );
+  for (const other of alongside) other.beside = true;
+  const command = { session, others: [], beside: alongside.length > 0 };
+  running.add(command);
+  return command;
+}
+
+/** The command that ended first tells the others what it changed, so that they don't take it for their own. */
+const ends = createSerialQueue();
 
 /** Tells the commands of other sessions what is none of theirs. */
 export function tellOthers(session: Session, write: Write): void {
@@ -178,29 +207,43 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         unguarded();
         return async () => [];
       }
-      const compare = await rememberFolder(cache, session.directory).catch(() => undefined);
+      const id = randomUUID();
+      const sign = () => writeFile(lifeSign(store, id), '').catch(() => {});
+      const remember = async () => {
+        const compare = await rememberFolder(cache, session.directory);
+        if (!compare) return undefined;
+        await mkdir(store, { recursive: true, mode: 0o700 });
+        await sign();
+        session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, mark: compare.mark }] } });
+        return compare;
+      };
+      const command = begin(session);
+      const compare = await remember().catch(() => undefined);
       if (!compare) {
+        running.delete(command);
         keepPartly(session, turn);
         return async () => [];
       }
-      const id = randomUUID();
-      await mkdir(store, { recursive: true, mode: 0o700 });
-      const sign = () => writeFile(lifeSign(store, id), '').catch(() => {});
-      await sign();
-      session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, mark: compare.mark }] } });
       const signs = setInterval(sign, SIGN_MS);
-      const command = { session, others: [] };
-      running.add(command);
       let known = () => {};
       waitFor(session, new Promise((resolve) => (known = resolve)));
+      const changesMade = async (slow: boolean) => {
+        const changed = await compare().catch(() => undefined);
+        if (!changed) keepPartly(session, turn);
+        const changes = await commandChanges(store, { turn, slow }, changed ?? [], command.others);
+        session.keep(...changes.map((file) => ({ file })), without(session, id));
+        for (const change of changes) tellOthers(session, { ...change, store });
+        return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
+      };
       return async () => {
+        const slow = command.beside || Date.now() - compare.mark.from > SLOW_MS;
         try {
-          const slow = Date.now() - compare.mark.from > SLOW_MS;
-          const changed = await compare().catch(() => undefined);
-          if (!changed) keepPartly(session, turn);
-          const changes = await commandChanges(store, { turn, slow }, changed ?? [], command.others);
-          session.keep(...changes.map((file) => ({ file })), without(session, id));
-          return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
+          return await ends.run(session.directory, () => changesMade(slow));
+        } catch {
+          // A full disk for example; the command itself has done its work.
+          keepPartly(session, turn);
+          session.keepIfPossible(without(session, id));
+          return [];
         } finally {
           running.delete(command);
           clearInterval(signs);
@@ -304,9 +347,13 @@ export async function bringBack(
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   const paths = new Set(goals.keys());
+  const states = await inGroups([...paths], FILES_AT_ONCE, async (path): Promise<[string, FileState]> => {
+    return [path, await currentState(store, path, paths)];
+  });
+  const found = new Map(states);
   for (const { path, from, to, command } of files) {
     const plan = plans.get(path);
-    const now = plan ? plan.to : await currentState(store, path, paths);
+    const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
     const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
@@ -323,11 +370,11 @@ export async function bringBack(
   const done: typeof moves = [];
   try {
     for (const move of moves) {
-      // With many files this takes a while, in which others may write.
-      if (!same(await currentState(store, move.path, paths), move.from)) {
+      await place(store, move.path, move.to, async () => {
+        // With many files this takes a while, in which others may write.
+        if (same(await currentState(store, move.path, paths), move.from)) return;
         throw new Error(`“${shownPath(directory, move.path)}” was changed just now. Try again.`);
-      }
-      await place(store, move.path, move.to);
+      });
       done.push(move);
     }
   } catch (error) {
@@ -339,6 +386,29 @@ export async function bringBack(
   const root = await realpath(directory).catch(() => directory);
   for (const { path, to } of moves) if (!to) await removeEmptyAbove(path, root);
   return moves;
+}
+
+/** Ends a step back in the middle of which the host was killed: the session shows it as done. */
+export function finishStepBack(session: Session, store: string): void {
+  const step = session.records.stepsBack.at(-1);
+  if (!step?.unfinished) return;
+  // What the user has changed since stays.
+  const files = step.files.map((file): Return => ({ ...file, command: true }));
+  const finish = async () => {
+    await bringBack(store, session.directory, files);
+    markStepBack(session, false);
+  };
+  waitFor(
+    session,
+    finish().catch(() => {}),
+  );
+}
+
+/** Notes whether the files of the last step back are still being moved. */
+export function markStepBack(session: Session, unfinished: boolean): void {
+  const { stepsBack } = session.records;
+  const step = stepsBack.at(-1);
+  if (step) session.keepIfPossible({ set: { stepsBack: [...stepsBack.slice(0, -1), { ...step, unfinished }] } });
 }
 
 async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
@@ -353,15 +423,24 @@ async function mergeInto(store: string, now: FileState, from: FileState, to: Fil
     : { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode: now.mode }) };
 }
 
-async function place(store: string, path: string, state: FileState): Promise<void> {
-  if (!state) return rm(path, { force: true });
+/** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */
+async function place(store: string, path: string, state: FileState, check = async () => {}): Promise<void> {
+  if (!state) {
+    await check();
+    return rm(path, { force: true });
+  }
   const content = await readFile(join(store, state.hash));
   await removeEmptyFolder(path);
   if (state.mode !== LINK) {
-    await writeFileAtomically(path, content, { usersFile: true });
+    const mayReplace = async () => {
+      await check();
+      return true;
+    };
+    await writeFileAtomically(path, content, { usersFile: true, mayReplace });
     return chmod(path, state.mode);
   }
   await mkdir(dirname(path), { recursive: true });
+  await check();
   await rm(path, { force: true });
   await symlink(content.toString('utf8'), path);
 }

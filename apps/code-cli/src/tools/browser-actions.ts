@@ -253,6 +253,9 @@ function describe(value: unknown): string {
 /** Needs nobody's leave: it neither reads nor touches what a page shows. */
 const FREE = new Set(['tabs.list', 'tabs.focus', 'tabs.close', 'stop']);
 
+/** What was written since into a page of the project is opened by these. */
+const LOADING = new Set(['reload', 'back', 'forward']);
+
 async function runAction(call: ToolCall, connection: Connection, action: BrowserCommand['action']) {
   const { type, url } = action;
   if (FREE.has(type)) return command(call, connection, { action });
@@ -261,9 +264,9 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
     return command(call, connection, { action });
   }
   if (type === 'tabs.open' || type === 'navigate') {
-    if (typeof url === 'string') await allowSite(call, connection, url);
-    if (typeof url === 'string' && (tellsPage(url) || (writesUnasked(call) && isProjectPage(url)))) {
-      await allowPages(call, connection, url);
+    if (typeof url === 'string') {
+      await allowSite(call, connection, url);
+      if (isProjectPage(url) && (tellsPage(url) || writesUnasked(call))) await allowPages(call, connection, url);
     }
     return command(call, connection, { action });
   }
@@ -273,12 +276,8 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   const [address] = Array.isArray(resources) ? resources : [];
   if (typeof address === 'string') await allowSite(call, connection, address);
   if (type === 'evaluate') await allowScripts(call, connection, action.script);
-  else if (
-    typeof address === 'string' &&
-    isProjectPage(address) &&
-    (type in ACTING || (type === 'reload' && writesUnasked(call)))
-  ) {
-    await allowPages(call, connection, address);
+  else if (typeof address === 'string' && isProjectPage(address)) {
+    if (type in ACTING || (LOADING.has(type) && writesUnasked(call))) await allowPages(call, connection, address);
   }
   if (typeof key !== 'string') return command(call, connection, { action });
   const end = key.lastIndexOf(':');
@@ -313,9 +312,8 @@ function writesUnasked({ host, session }: ToolCall): boolean {
 const isProjectPage = (address: string) =>
   URL.canParse(address) && new URL(address).origin === 'null' && new URL(address).protocol !== 'about:';
 
-/** Whether the address gives a page of the project something to read: its scripts see all that follows the path. */
+/** Whether the address gives a page something to read: its scripts see all that follows the path. */
 function tellsPage(address: string): boolean {
-  if (!isProjectPage(address)) return false;
   const { search, hash } = new URL(address);
   return search !== '' || hash !== '';
 }
@@ -337,7 +335,9 @@ async function allowPages(call: ToolCall, connection: Connection, address: strin
   await allowOnce(call, connection, 'pages', {
     action: 'the pages of this project',
     resources: [address],
-    message: 'In this conversation the agent can then type into this project’s pages, which can send data to any site.',
+    message:
+      'In this conversation the agent can then open this project’s pages and type into them, ' +
+      'which can send data to any site.',
   });
 }
 

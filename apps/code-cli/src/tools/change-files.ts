@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { chmod, rm, symlink } from 'node:fs/promises';
+import { access, chmod, constants, rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
@@ -197,6 +197,9 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
         if (before?.mode === LINK && rewrite !== remove) throw new ToolError(`${shown} is a link that leads nowhere.`);
+        if (before && (await isProtected(target, before))) {
+          throw new ToolError(`${shown} is write-protected. Leave it as it is, or ask the user.`);
+        }
         if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
         const text = rewrite(before && before.content.toString('utf8'));
         if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
@@ -212,6 +215,16 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
       }
     }),
   );
+}
+
+/** A new file takes the old one's place, which would get past its protection. Nothing but its mode stops an administrator. */
+async function isProtected(target: string, { mode }: FileContent): Promise<boolean> {
+  if (mode === LINK) return false;
+  const mayWrite = access(target, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  return (mode & 0o222) === 0 || !(await mayWrite);
 }
 
 /**

@@ -1,9 +1,11 @@
-import { mkdir, readdir, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { readFile as readPath } from './read-file';
+import { runCommand } from './run-command';
 import { searchFiles } from './search-files';
 import type { ToolCall } from './tool';
 
@@ -51,6 +53,16 @@ test.each([
   await symlink('gone', join(folder, 'nowhere'));
   await writeFile(join(folder, 'picture'), Buffer.alloc(9));
   await expect(editFile.run({ path, old: 'a', new: 'b' }, call)).rejects.toThrow(reason);
+});
+
+test('a write-protected file is neither changed nor deleted', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a', { mode: 0o444 });
+  const changes = [{ old: 'a', new: 'b' }, { content: 'b' }, { delete: true }];
+  for (const change of changes) {
+    const patch = patchFiles.run({ changes: [{ path: 'a.txt', ...change }] }, call);
+    await expect(patch).rejects.toThrow('a.txt is write-protected');
+  }
+  expect(await read('a.txt')).toBe('a');
 });
 
 test('files of a project that was opened through a link have their short names', async () => {
@@ -115,6 +127,34 @@ test('a large file is searched when it is named, and otherwise said to be left o
   expect(last).toBe('data.json:2: the end');
 });
 
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le');
+test.each([
+  ['Latin-1', (text: string) => Buffer.from(text, 'latin1')],
+  ['UTF-16', utf16],
+  ['UTF-16, the other way round', (text: string) => utf16(text).swap16()],
+  ['UTF-8 with a mark', (text: string) => Buffer.from(`\uFEFF${text}`)],
+])('a text in %s is searched as it reads', async (_, encode) => {
+  await writeFile(join(folder, 'a.txt'), encode('Größe\nMaß'));
+  await writeFile(join(folder, 'long.txt'), encode(`${'Länge\n'.repeat(500_000)}Maß`));
+  const search = async (pattern: string, path?: string) => (await searchFiles.run({ pattern, path }, call)).content;
+  expect(await search('^Größe$', 'a.txt')).toBe('a.txt:1: Größe');
+  expect(await search('^Maß$', 'long.txt')).toBe('long.txt:500001: Maß');
+  expect(await search('^Größe$')).toBe(
+    'a.txt:1: Größe\n(not searched, larger than 2 MB: long.txt; give one as `path`)',
+  );
+});
+
+test('a search doesn’t follow a link that took the place of a folder', async () => {
+  const other = await testFolder();
+  for (const place of [folder, other]) await mkdir(join(place, 'data'));
+  for (const place of [folder, other]) await writeFile(join(place, 'data/a.txt'), 'a secret');
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  execFileSync('git', ['add', '.'], { cwd: folder });
+  await rm(join(folder, 'data'), { recursive: true });
+  await symlink(join(other, 'data'), join(folder, 'data'));
+  expect((await searchFiles.run({ pattern: 'secret' }, call)).content).toBe('No line matches.');
+});
+
 test('outside of the project the user is asked for the path itself, not for the folder around it', async () => {
   const other = await realpath(await testFolder());
   await writeFile(join(other, 'a.txt'), 'a');
@@ -122,4 +162,18 @@ test('outside of the project the user is asked for the path itself, not for the 
   call.allow = async ({ resources }) => void asked.push(resources);
   for (const path of [other, join(other, 'a.txt')]) await readPath.run({ path }, call);
   expect(asked).toEqual([[other], [join(other, 'a.txt')]]);
+});
+
+test.each([
+  [undefined, 'rm -rf *'],
+  ['.', 'rm -rf *'],
+  ["it's", "cd 'it'\\''s' || exit\nrm -rf *"],
+])('a command is allowed for its folder: %s', async (place, expected) => {
+  const asked: string[][] = [];
+  call.allow = async ({ resources }) => {
+    asked.push(resources);
+    throw new Error('No');
+  };
+  await expect(runCommand.run({ command: 'rm -rf *', folder: place }, call)).rejects.toThrow('No');
+  expect(asked).toEqual([[expected]]);
 });

@@ -36,11 +36,9 @@ export const runCommand: Tool = {
   async run({ command, folder, seconds }, call) {
     if (typeof command !== 'string' || !command.trim()) throw new ToolError('Give a `command`.');
     const { host, session, signal } = call;
-    const cwd = folder === undefined ? await behindLinks(session.directory) : await reachFile(folder, 'change', call);
-    // Where it runs is a part of what the user allows.
-    const away = cwd === (await behindLinks(session.directory)) ? undefined : shownPath(session.directory, cwd);
-    const whole = away === undefined ? command : `cd '${away.replaceAll("'", "'\\''")}'\n${command}`;
-    await call.allow({ action: 'shell', resources: [whole] });
+    const home = await behindLinks(session.directory);
+    const cwd = folder === undefined ? home : await reachFile(folder, 'change', call);
+    await call.allow({ action: 'shell', resources: [cwd === home ? command : commandIn(cwd, command, home)] });
 
     const limit = Math.min(typeof seconds === 'number' && seconds > 0 ? seconds : DEFAULT_SECONDS, MAX_SECONDS);
     const shell = await host.settings.shell();
@@ -78,6 +76,13 @@ export const runCommand: Tool = {
     }
   },
 };
+
+/**
+ * Where a command runs is a part of what the user allows. As a command itself this
+ * means the same: without the folder it does nothing.
+ */
+const commandIn = (cwd: string, command: string, home: string) =>
+  `cd '${shownPath(home, cwd).replaceAll("'", "'\\''")}' || exit\n${command}`;
 
 /** What a person would see at the end: without colours, and of a line written over and over only the last state. */
 const asRead = (output: string) => output.replace(/\u001b\[[0-?]*[ -/]*[@-~]/g, '').replace(/^[^\n]*\r(?!\n|$)/gm, '');

@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
-import { closeSync, lstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, lstatSync, openSync, readFileSync, readSync, realpathSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
+import { isInside } from '@varnok/common/is-inside';
 import { isText, shownPath } from '../files/paths';
 import { globPattern, projectFiles } from '../files/project-files';
 import { fileError, reachFile } from './file-access';
@@ -108,8 +109,15 @@ async function searched(path: unknown, call: ToolCall): Promise<{ root: string; 
 async function* batches(root: string, files: string[], tooLarge: string[]): AsyncGenerator<FileText[]> {
   let batch: FileText[] = [];
   let [count, length] = [0, 0];
+  const folders = new Map<string, boolean>();
+  /** Git still lists the files of a folder when a link has taken its place, which may lead anywhere. */
+  const isOurs = (folder: string) => {
+    const known = folders.get(folder) ?? leadsInto(root, join(root, folder));
+    folders.set(folder, known);
+    return known;
+  };
   for (const file of files) {
-    const text = smallText(root, file, tooLarge);
+    const text = isOurs(dirname(file)) ? smallText(root, file, tooLarge) : undefined;
     if (text) batch.push(text);
     length += text?.text.length ?? 0;
     if (++count < BATCH_FILES && length < BATCH_LENGTH) continue;
@@ -126,13 +134,17 @@ async function* pieces(root: string, files: string[]): AsyncGenerator<FileText[]
     const source = await open(join(root, file));
     try {
       let [rest, first] = [Buffer.alloc(0), 1];
+      let wide: TextDecoder | undefined;
       for (let isBegin = true; ; isBegin = false) {
         const { buffer, bytesRead } = await source.read(Buffer.alloc(PIECE_BYTES));
-        const bytes = Buffer.concat([rest, buffer.subarray(0, bytesRead)]);
+        const piece = buffer.subarray(0, bytesRead);
+        if (isBegin) wide = utf16Decoder(piece);
+        const bytes = Buffer.concat([rest, wide ? Buffer.from(wide.decode(piece, { stream: true })) : piece]);
         if (isBegin && !isText(bytes)) throw new ToolError(`${file} is no text. \`read\` knows documents.`);
+        let end = bytesRead ? bytes.lastIndexOf(10) + 1 : bytes.length;
         // Data may be a single line, which would not fit into a text.
-        const end = bytesRead && bytes.length <= MAX_FILE_BYTES ? bytes.lastIndexOf(10) + 1 : bytes.length;
-        const text = bytes.toString('utf8', 0, end);
+        if (end === 0 && bytes.length > MAX_FILE_BYTES) end = lastCharacter(bytes);
+        const text = narrowText(bytes.subarray(0, end));
         if (end) yield [{ file, text: text.endsWith('\n') ? text.slice(0, -1) : text, first }];
         if (!bytesRead) break;
         first += text.split('\n').length - 1;
@@ -161,21 +173,40 @@ function smallText(root: string, file: string, tooLarge: string[]): FileText | u
       if (beginsAsText(path)) tooLarge.push(file);
       return undefined;
     }
-    const bytes = readFileSync(path);
-    const text = decode(bytes);
+    const text = decode(readFileSync(path));
     return text === undefined ? undefined : { file, text };
   } catch {
     return undefined;
   }
 }
 
+function leadsInto(root: string, folder: string): boolean {
+  try {
+    return isInside(root, realpathSync.native(folder));
+  } catch {
+    return false;
+  }
+}
+
 /** A text as its readers see it, whatever it is written in. */
 function decode(bytes: Buffer): string | undefined {
-  const mark = bytes.toString('hex', 0, 2);
-  if (mark === 'fffe' || mark === 'feff')
-    return new TextDecoder(mark === 'fffe' ? 'utf-16le' : 'utf-16be').decode(bytes);
-  if (!isText(bytes)) return undefined;
-  return isUtf8(bytes) ? bytes.toString('utf8') : new TextDecoder('windows-1252').decode(bytes);
+  const wide = utf16Decoder(bytes);
+  if (wide) return wide.decode(bytes);
+  return isText(bytes) ? narrowText(bytes) : undefined;
+}
+
+function utf16Decoder(begin: Buffer): TextDecoder | undefined {
+  const mark = begin.toString('hex', 0, 2);
+  return mark === 'fffe' || mark === 'feff' ? new TextDecoder(mark === 'fffe' ? 'utf-16le' : 'utf-16be') : undefined;
+}
+
+const narrowText = (bytes: Buffer) => new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252').decode(bytes);
+
+/** Where the last character of a UTF-8 text begins; the rest of it may follow in the next piece. */
+function lastCharacter(bytes: Buffer): number {
+  let at = bytes.length - 1;
+  while (at > 0 && ((bytes[at] ?? 0) & 0xc0) === 0x80) at--;
+  return at;
 }
 
 /** Pictures and films have no lines that one could miss. */
@@ -183,7 +214,7 @@ function beginsAsText(path: string): boolean {
   const bytes = Buffer.alloc(8192);
   const file = openSync(path, 'r');
   try {
-    return isText(bytes.subarray(0, readSync(file, bytes)));
+    return decode(bytes.subarray(0, readSync(file, bytes))) !== undefined;
   } finally {
     closeSync(file);
   }
