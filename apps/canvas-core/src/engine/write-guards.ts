@@ -3,8 +3,8 @@ import { isRecord } from '../document/fields';
 import { findFrameInDoc } from '../document/find-layer';
 import type { Actor, CanvasDocument } from '../document/types';
 import type { CanvasOp } from './apply-ops';
-import type { UndoEntry } from './history';
-import { canMerge, changedSince, type Edits } from './merge-test';
+import type { Change } from './history';
+import { canMerge, changedSince } from './merge-test';
 
 /** Who writes, and from which state. */
 export interface WriteMeta {
@@ -80,19 +80,17 @@ export function recordReceipt(receipts: Receipts, meta: WriteMeta, payload: unkn
 /** What the guards read of an engine. */
 export interface EngineState {
   readonly doc: CanvasDocument;
-  readonly undoStack: readonly UndoEntry[];
-  readonly lastChangedIds: readonly string[];
+  readonly changes: readonly Change[];
 }
 
-/** Refuses a write from an older revision, unless it can be merged. */
-export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, meta: WriteMeta, edits: Edits): void {
+/** Refuses a write from an older revision, unless its ops can be merged. */
+export function checkRevision({ doc, changes }: EngineState, meta: WriteMeta, ops?: readonly CanvasOp[]): void {
   const { baseRevision, frameRevisionScope: scope } = meta;
-  if (baseRevision === undefined || canMerge(doc, undoStack, meta, edits)) return;
+  if (baseRevision === undefined || canMerge(doc, changes, meta, ops)) return;
   const frame = scope === undefined ? undefined : findFrameInDoc(doc, scope)?.frame;
   if (scope !== undefined && !frame) throw new CanvasError('NOT_FOUND', `Frame "${scope}" not found.`);
   const currentRevision = (frame ?? doc).revision;
   if (currentRevision === baseRevision) return;
-  const changed = changedSince(doc, undoStack, meta);
   const subject = frame ? `Frame "${frame.id}"` : `Canvas "${doc.id}"`;
   throw new CanvasError(
     'REVISION_CONFLICT',
@@ -107,7 +105,7 @@ export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, m
         : { scope: 'document', canvasId: doc.id, reread: { tool: 'canvas_context', canvas_id: doc.id } }),
       expectedRevision: baseRevision,
       currentRevision,
-      changedIds: changed.length > 0 ? changed : lastChangedIds,
+      changedIds: changedSince(changes, meta),
     },
   );
 }

@@ -92,8 +92,8 @@ export class Announcements {
   observed(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): number | undefined {
     const seen = agentId ? this.#observed.get(engine)?.get(agentId) : undefined;
     if (seen === undefined || frameId === undefined) return seen;
-    const later = engine.history().filter(({ revision = 0 }) => revision > seen);
-    const [next] = later.flatMap(({ frameRevisions = {} }) => frameRevisions[frameId] ?? []);
+    const later = engine.changes().filter(({ revision }) => revision > seen);
+    const [next] = later.flatMap(({ frameRevisions }) => frameRevisions[frameId] ?? []);
     return next === undefined ? undefined : next - 1;
   }
 
