@@ -34,6 +34,7 @@ import {
   checkIdempotency,
   checkRevision,
   checkScope,
+  checkWords,
   type Receipts,
   recordReceipt,
   type WriteMeta,
@@ -257,6 +258,7 @@ export class CanvasSessionEngine {
     const draft = new Draft(this.#doc);
     const planned = plan(draft);
     if (meta.agentId) checkRevision(state, meta, mergeable(draft));
+    checkWords(this.#doc, meta, draft.ops);
     return this.#commit(meta, payload, draft, planned);
   }
 

@@ -48,10 +48,7 @@ export async function confirmWrite(
 
   if (!replayed) {
     if (agentId) server.teams.record(engine, agentId, changedIds);
-    // Somebody else's changes that the agent has not seen stay unseen, and its next write is checked for them.
-    const seen = server.announcements.observed(engine, call) ?? before.revision;
-    const isNews = engine.changes().some((change) => change.agentId !== agentId && change.revision > seen);
-    if (seen === before.revision && !isNews) server.announcements.observe(engine, call, doc.revision);
+    server.sights.wrote(engine, call);
   }
   const reviews = server.reviewsOf(engine, projectDir);
   const isUnchanged = replayed || before.revision === doc.revision;
