@@ -166,6 +166,18 @@ test('whoever knows only the new frame of a text doesn’t know what was written
   expect(() => move('price1', 0, null, 'about')(engine, late)).toThrow('revision mismatch');
 });
 
+test('a refusal names all that others changed since, and nothing else', () => {
+  const engine = start();
+  const agent: WriteMeta = { actor: 'agent', agentId: 'one', baseRevision: 0 };
+  all(say('name1'), undo, remove('old'))(engine, { actor: 'user' });
+  all(paint('card2'), tokens)(engine, agent);
+  paint('card3')(engine, { actor: 'agent', agentId: 'two' });
+  const changedIds = ['name1', 'old', 'card3'];
+  expect(() => say('name1')(engine, agent)).toThrow(
+    expect.objectContaining({ details: expect.objectContaining({ changedIds }) }),
+  );
+});
+
 test('an edit of a layer that was deleted meanwhile is left out and said, and the others are made', () => {
   const engine = start();
   remove('card1')(engine, { actor: 'user' });
