@@ -6,15 +6,18 @@ import type { WriteMeta } from '../engine/write-guards';
 import type { CanvasCall } from './calls';
 
 interface Sight {
-  /** All that others changed up to here was told; of texts, their words may not have been. */
+  /** The newest that it was told of; the words of texts may not have been. */
   revision: number;
   /** The words that it was last shown, by layer. */
   readonly words: Map<string, string>;
 }
 
-/** What a write of an agent is checked against, whatever revision it names. */
+/** What a write of an agent is checked against. */
 export interface Known extends Pick<WriteMeta, 'unseenWords'> {
+  /** For a write that names none. */
   readonly revision?: number;
+  /** A later one that it names doesn't count: after this others changed something that it was not told of. */
+  readonly limit?: number;
 }
 
 /** What each agent was shown of a canvas. */
@@ -29,22 +32,17 @@ export class AgentSights {
     for (const [id, words] of wordsIn(answer)) sight.words.set(id, words);
   }
 
-  /** After a write: the agent knows the new revision, unless others changed something that it has not seen. */
-  wrote(engine: CanvasSessionEngine, { agentId }: CanvasCall): void {
-    if (!agentId) return;
-    const sight = this.#sightOf(engine, agentId);
-    const isNews = engine.changes().some((each) => each.agentId !== agentId && each.revision > sight.revision);
-    if (!isNews) sight.revision = engine.revision;
-  }
-
-  /** With a frame's id the revision is that of the frame, and is left out if nothing new happened there. */
+  /** What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. */
   known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): Known {
     if (!agentId) return {};
     const { revision, words } = this.#sightOf(engine, agentId);
-    const later = engine.changes().filter((change) => change.revision > revision);
-    const [next] = later.flatMap(({ frameRevisions }) => frameRevisions[frameId ?? ''] ?? []);
+    const news = engine.changes().filter((change) => change.agentId !== agentId && change.revision > revision);
+    const [next] = news.flatMap((change) =>
+      frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
+    );
     return {
-      revision: frameId === undefined ? revision : next && next - 1,
+      ...(frameId === undefined && { revision: engine.revision }),
+      ...(next !== undefined && { limit: next - 1 }),
       unseenWords: (lost) => {
         const known = new Map(Array.from(words, ([id, shown]) => [id, [shown]]));
         for (const { agentId: writer, ops } of engine.changes()) {

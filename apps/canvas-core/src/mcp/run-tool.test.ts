@@ -456,6 +456,21 @@ test.each<[string, (ids: Ids) => Promise<number | undefined>]>([
   expect(await ask('canvas_edit_layers', { ...reword, base_revision: revision })).toMatchObject({ saved: true });
 });
 
+test('what the user does in one frame is no news for an agent that works in another', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const aside = await createFrame({ canvas_id });
+  const engine = await server.getEngine(project, canvas_id);
+  let { revision } = (await ask('canvas_get_tree', { canvas_id, frame_id })).frame;
+  for (const html of ['Soup', 'Salad', 'Cake']) {
+    engine.editLayers([{ layerId: aside.frame_id, rename: html }], { actor: 'user' });
+    const sections = [{ id: 'menu', html }];
+    const write = { canvas_id, frame_id, base_revision: revision, frame_revision_scope: true, replace_all: true };
+    const written = await ask('canvas_write_sections', { ...write, sections });
+    expect(written).toMatchObject({ saved: true });
+    revision = written.frame_revision;
+  }
+});
+
 test('a section written again from memory leaves new words of the user alone, until they were read', async () => {
   const { canvas_id, frame_id } = await createFrame();
   const write = (html: string) =>

@@ -46,10 +46,7 @@ export async function confirmWrite(
   else doc = await server.saveAndNotify(engine, { projectDir, changedIds, call, writtenFrameId });
   const revision = replayed ? result.revision : doc.revision;
 
-  if (!replayed) {
-    if (agentId) server.teams.record(engine, agentId, changedIds);
-    server.sights.wrote(engine, call);
-  }
+  if (!replayed && agentId) server.teams.record(engine, agentId, changedIds);
   const reviews = server.reviewsOf(engine, projectDir);
   const isUnchanged = replayed || before.revision === doc.revision;
   const latest = reviews.latest?.revision === revision ? reviews.latest : undefined;

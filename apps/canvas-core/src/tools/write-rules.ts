@@ -58,10 +58,10 @@ export function writeMeta(
   { agentId, turnId }: CanvasCall,
   args: Fields,
   scope: Pick<WriteMeta, 'frameRevisionScope'> = {},
-  { revision, unseenWords }: Known = {},
+  { revision, limit = Number.POSITIVE_INFINITY, unseenWords }: Known = {},
 ): WriteMeta {
-  const named = numberOf(args.base_revision) ?? (scope.frameRevisionScope ? undefined : revision);
-  const baseRevision = named === undefined ? undefined : Math.min(named, revision ?? named);
+  const named = numberOf(args.base_revision) ?? revision;
+  const baseRevision = named === undefined ? undefined : Math.min(named, limit);
   const requestId = textArgument(args.request_id);
   return { actor: 'agent', agentId, turnId, requestId, baseRevision, unseenWords, ...scope };
 }
