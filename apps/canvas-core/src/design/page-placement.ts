@@ -139,9 +139,12 @@ export function localContext(page: CanvasPage, ids: readonly string[]): LocalCon
   return { targets, missing_ids: [...pending] };
 }
 
+/** Characters of a neighbour's words that are told. */
+export const NEIGHBOR_TEXT = 160;
+
 function neighbor(layer: LayerNode): Neighbor {
   const { id, name, kind } = layer;
-  return { id, name, kind, ...(kind === 'text' && { text: layer.content.slice(0, 160) }) };
+  return { id, name, kind, ...(kind === 'text' && { text: layer.content.slice(0, NEIGHBOR_TEXT) }) };
 }
 
 /** Whether a layer is one of these or holds one. */

@@ -183,7 +183,7 @@ test.each([
 });
 
 test.each([
-  [{ base_revision: 9 }, 'Read the current canvas before planning alternatives.'],
+  [{ base_revision: 9 }, 'name its revision as base_revision'],
   [{ destination: 'wall' }, 'Unknown variant destination.'],
   [{ frame_id: 'board' }, 'Use destination board with frame_id.'],
   [{ destination: 'board', frame_id: 'gone' }, 'Select an editable board.'],

@@ -45,6 +45,17 @@ export function findItemInDoc(doc: CanvasDocument, id: string): FrameLocation | 
   return itemAt(doc, places, id) ?? itemAt(doc, refreshedPlaces(doc), id);
 }
 
+/** A frame or layer with all that is in it, each before what it holds. */
+export function* itemsIn(item: CanvasFrame | LayerNode): Generator<CanvasFrame | LayerNode> {
+  yield item;
+  if ('children' in item) for (const child of item.children) yield* itemsIn(child);
+}
+
+export function findInside(item: CanvasFrame | LayerNode, id: string): CanvasFrame | LayerNode | undefined {
+  for (const each of itemsIn(item)) if (each.id === id) return each;
+  return undefined;
+}
+
 export function isFrameLocation(item: FrameLocation | LayerLocation): item is FrameLocation {
   return !('layer' in item);
 }

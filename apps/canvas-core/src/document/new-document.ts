@@ -1,8 +1,8 @@
 import { isRecord, textOf } from './fields';
 import { makeId } from './ids';
-import type { CanvasDocument, CanvasTokens, TokenBucket } from './types';
+import type { CanvasDocument, CanvasTokens } from './types';
 
-export const TOKEN_BUCKETS: readonly TokenBucket[] = ['colors', 'fonts', 'spacing', 'radii', 'shadows'];
+export const TOKEN_BUCKETS = ['colors', 'fonts', 'spacing', 'radii', 'shadows'] as const;
 
 export type PartialTokens = Partial<CanvasTokens>;
 

@@ -1,3 +1,5 @@
+import type { TOKEN_BUCKETS } from './new-document';
+
 /** Fields that map to CSS, in the order they were written. */
 export type FieldMap = Readonly<Record<string, unknown>>;
 
@@ -17,7 +19,7 @@ export interface CanvasDocument {
   readonly pages: readonly CanvasPage[];
 }
 
-export type TokenBucket = 'colors' | 'fonts' | 'spacing' | 'radii' | 'shadows';
+export type TokenBucket = (typeof TOKEN_BUCKETS)[number];
 /** Token names to CSS value texts. */
 export type CanvasTokens = Readonly<Record<TokenBucket, Readonly<Record<string, string>>>>;
 

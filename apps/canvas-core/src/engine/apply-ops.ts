@@ -115,12 +115,8 @@ export function applyOpForward(doc: CanvasDocument, op: CanvasOp): CanvasDocumen
   }
 }
 
-export function applyOpInverse(doc: CanvasDocument, op: CanvasOp): CanvasDocument {
-  return applyOpForward(doc, inverseOf(op));
-}
-
 /** The op that takes another one back. */
-function inverseOf(op: CanvasOp): CanvasOp {
+export function inverseOf(op: CanvasOp): CanvasOp {
   switch (op.kind) {
     case 'frame_add':
       return { ...op, kind: 'frame_remove' };

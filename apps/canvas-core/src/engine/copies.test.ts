@@ -61,8 +61,20 @@ test.each([
     { left: '0px', right: '0px', y: 8 },
     { left: '16px', right: '-16px', y: 24 },
   ],
-  [{ inset: '0px' }, { inset: '0px', x: 16, y: 16, right: '-16px', bottom: '-16px' }],
-  [{ inset: '40px 8px' }, { inset: '40px 8px', x: 24, y: 56, right: '-8px', bottom: '24px' }],
+  [{ inset: '0px' }, { left: '16px', top: '16px', right: '-16px', bottom: '-16px' }],
+  [
+    { inset: '40px 8px auto', left: 0 },
+    { left: 16, top: '56px', right: '-8px', bottom: 'auto' },
+  ],
+  [
+    { inset: 'calc(50% - 8px) 10%' },
+    {
+      left: 'calc(10% + 16px)',
+      top: 'calc(calc(50% - 8px) + 16px)',
+      right: 'calc(10% + -16px)',
+      bottom: 'calc(calc(50% - 8px) + -16px)',
+    },
+  ],
 ])('the copy of a layer placed by %j lies near it', (place, near) => {
   const badge = text('badge', { style: { position: 'absolute', ...place } });
   const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [badge])]));

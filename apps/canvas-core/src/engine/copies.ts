@@ -14,7 +14,7 @@ import { makeId } from '../document/ids';
 import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer-box';
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
-import type { Actor, Box, CanvasDocument, CanvasFrame, CanvasPage, LayerNode } from '../document/types';
+import type { Actor, Box, CanvasDocument, CanvasFrame, CanvasPage, FieldMap, LayerNode } from '../document/types';
 import type { Draft, Plan } from './draft';
 import { copiedLayer, copyName, layerName } from './new-layers';
 import { type LayerPatch, planEdits } from './plan-edits';
@@ -183,20 +183,26 @@ function addLayerCopy(
 
 /** A placed layer further on, by whichever sides of its container hold it: badges hang on the right, others in the middle. */
 function movedLayer(layer: LayerNode, right: number, down: number): LayerNode {
-  const style: Record<string, unknown> = { ...layer.style };
-  const [top, atRight = top, bottom = top, left = atRight] = textOf(style.inset)?.trim().split(/\s+/) ?? [];
-  const inset: Record<string, string | undefined> = { top, right: atRight, bottom, left };
-  const move = (own: string, start: string, end: string, by: number) => {
-    const holding = [own, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
+  const { inset, ...own } = layer.style ?? {};
+  const style: Record<string, unknown> = { ...sidesOf(inset), ...own };
+  const move = (place: string, start: string, end: string, by: number) => {
+    const holding = [place, start, end].filter((side) => !['', 'auto', undefined].includes(textOf(style[side])));
     for (const side of holding) style[side] = further(style[side], side === end ? -by : by);
-    if (holding.length > 0) return;
-    style[own] = (parsePx(inset[start]) ?? 0) + by;
-    // Held on both sides it would be smaller.
-    if (parsePx(inset[end]) !== null) style[end] = further(inset[end], -by);
+    if (holding.length === 0) style[place] = by;
   };
   move('x', 'left', 'right', right);
   move('y', 'top', 'bottom', down);
   return { ...layer, style };
+}
+
+/** What `inset` says of each side. */
+function sidesOf(inset: unknown): FieldMap {
+  // Not at the blanks within calc(…).
+  const [top, right = top, bottom = top, left = right] =
+    textOf(inset)
+      ?.trim()
+      .split(/\s+(?![^(]*\))/) ?? [];
+  return top ? { top, right, bottom, left } : {};
 }
 
 function further(value: unknown, by: number): unknown {

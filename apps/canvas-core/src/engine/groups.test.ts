@@ -79,7 +79,7 @@ test('layers that share a row are grouped as a row with their share of it', () =
   const cards = ['a', 'b', 'c'].map((id) => text(id, { style: { flex: '1 1 0%' } }));
   const engine = engineWith([box('row', cards, { layout })], []);
   const { group } = engine.groupLayers({ ids: ['a', 'b'] }, user).data;
-  expect(group.style).toEqual({ position: 'relative', flex: '2 1 0%' });
+  expect(group.style).toEqual({ position: 'relative', flex: '2 1 8px' });
   expect(group.layout).toEqual({ display: 'flex', align: 'center', gap: '8px' });
 });
 
@@ -101,7 +101,7 @@ test('layers of a dissolved group keep their places', () => {
   expect(findLayerInDoc(engine.snapshot(), 'child')).toMatchObject({ index: 1, layer: { style: { x: 15, y: 15 } } });
   engine.undo();
   expect(findLayerInDoc(engine.snapshot(), 'child')?.parent?.layer.id).toBe('g');
-  expect(() => engine.ungroupLayer({ layerId: 'a' }, user)).toThrow('Layer "a" is not a group container.');
+  expect(() => engine.ungroupLayer({ layerId: 'a' }, user)).toThrow('This layer is not a group.');
 });
 
 test('a badge at the right side of a group stays there when the group is dissolved', () => {

@@ -6,6 +6,7 @@ import { getLayerNumericBounds, parsePx, positionLayer } from '../document/layer
 import { pageOrder } from '../document/page-items';
 import { isPageRoot } from '../document/revise';
 import type { Actor, Box, FieldMap, FrameLayerNode, LayerNode, MeasuredBox } from '../document/types';
+import { layerCssDeclarations } from '../markup/css-declarations';
 import type { Draft, Plan } from './draft';
 import { layerName } from './new-layers';
 
@@ -54,7 +55,7 @@ export function planGroup(draft: Draft, input: GroupInput, actor: Actor): Plan<{
           width: `${Math.max(1, Math.ceil(area.width))}px`,
           height: `${Math.max(1, Math.ceil(area.height))}px`,
         }
-      : { position: 'relative', flex: shareOf(members), gridColumn: columns && `span ${columns}` },
+      : { position: 'relative', flex: shareOf(members, boxes), gridColumn: columns && `span ${columns}` },
     layout: area ? undefined : columns ? cellsOf(first) : flowOf(first),
     children,
   });
@@ -96,11 +97,53 @@ function cellsOf({ parent, frame }: LayerLocation): FieldMap {
   return { display: 'grid', gridColumns: 'subgrid', gap, rowGap, columnGap, align, justifyItems, placeItems };
 }
 
-/** Layers that grow into the room of their container need a group that takes as much of it as they did. */
-function shareOf(members: readonly LayerLocation[]): string | undefined {
-  const shares = members.map(({ layer: { style } }) => Number.parseFloat(String(style?.flex ?? style?.flexGrow)) || 0);
-  const share = shares.reduce((sum, one) => sum + one, 0);
-  return share > 0 ? `${share} 1 0%` : undefined;
+/**
+ * Layers that grow into the room of their container need a group that takes as much of it as they did: their
+ * shares of what is left, and before that the gaps between them and all that they take however little is left.
+ */
+function shareOf(members: readonly LayerLocation[], boxes: readonly Box[]): string | undefined {
+  const inFlow = members.flatMap(({ layer }, at) => {
+    const { position, flex, flexGrow, flexBasis = 'auto' } = layer.style ?? {};
+    const basis = flex === undefined ? flexBasis : (/^\S+\s+\S+\s+(.+)$/.exec(String(flex))?.[1] ?? 0);
+    const share = Number.parseFloat(String(flex ?? flexGrow)) || 0;
+    return position === 'absolute' ? [] : [{ layer, box: boxes[at], share, basis }];
+  });
+  const share = inFlow.reduce((sum, one) => sum + one.share, 0);
+  if (share === 0) return undefined;
+  if (inFlow.some((one) => one.share > 0 && one.basis === 'auto')) return `${share} 1 auto`;
+  const [first] = members;
+  const layout = (first?.parent ? first.parent.layer : first?.frame)?.layout;
+  const isRow = isInRow(layout);
+  const taken = inFlow.map(({ layer, box, ...one }) => {
+    const { inside, outside } = edgesOf(layer, isRow);
+    const size = one.share > 0 ? parsePx(one.basis) : isRow ? box?.width : box?.height;
+    return outside + Math.max(inside, size ?? 0);
+  });
+  const room = taken.reduce((sum, one) => sum + one, (inFlow.length - 1) * gapOf(layout, isRow));
+  return `${share} 1 ${Math.round(room * 100) / 100}px`;
+}
+
+/** Pixels along a row or column that a layer's padding and border take inside of it, and its margins outside. */
+function edgesOf(layer: LayerNode, isRow: boolean): { inside: number; outside: number } {
+  const css = new Map(layerCssDeclarations(layer));
+  const sides = isRow ? ['left', 'right'] : ['top', 'bottom'];
+  const sum = (box: 'padding' | 'margin') => {
+    const [top = 0, right = top, bottom = top, left = right] = pixelList(css.get(box));
+    const common: Record<string, number> = { top, right, bottom, left };
+    return sides.reduce((all, side) => all + (parsePx(css.get(`${box}-${side}`)) ?? common[side] ?? 0), 0);
+  };
+  const borders = sides.map((side) => Number.parseFloat(css.get(`border-${side}`) ?? css.get('border') ?? '') || 0);
+  return { inside: borders.reduce((all, width) => all + width, sum('padding')), outside: sum('margin') };
+}
+
+function isInRow({ display, direction = '' }: FieldMap = {}): boolean {
+  return String(display).endsWith('flex') && !String(direction).startsWith('column');
+}
+
+/** Pixels between the layers of a row, or between those that stand below each other. */
+function gapOf({ gap, rowGap, columnGap }: FieldMap = {}, isRow: boolean): number {
+  const [betweenRows = 0, betweenColumns = betweenRows] = pixelList(gap);
+  return isRow ? (parsePx(columnGap) ?? betweenColumns) : (parsePx(rowGap) ?? betweenRows);
 }
 
 function siblings(draft: Draft, ids: readonly string[]): [LayerLocation, ...LayerLocation[]] {
@@ -156,7 +199,7 @@ export function planUngroup(draft: Draft, layerId: string): Plan<{ childIds: rea
   const location = findLayerInDoc(draft.doc, layerId);
   const container = location?.layer;
   if (container?.kind !== 'frame' || !location) {
-    throw new CanvasError('INVALID_INPUT', 'This layer is no group.');
+    throw new CanvasError('INVALID_INPUT', 'This layer is not a group.');
   }
   const onPage = isPageRoot(location);
   const orderIndex = pageOrder(location.page).indexOf(layerId);
@@ -173,11 +216,10 @@ export function planUngroup(draft: Draft, layerId: string): Plan<{ childIds: rea
 /** The children at fixed places in the container's own container. Those in flow stand where its layout puts them, by estimate. */
 function placedChildren(container: FrameLayerNode, onPage: boolean): readonly LayerNode[] {
   const origin = getLayerNumericBounds(container);
-  const { display, direction = '', gap, rowGap, columnGap, padding, paddingTop, paddingLeft } = container.layout ?? {};
-  const isRow = String(display).endsWith('flex') && !String(direction).startsWith('column');
+  const { direction = '', padding, paddingTop, paddingLeft } = container.layout ?? {};
+  const isRow = isInRow(container.layout);
+  const between = gapOf(container.layout, isRow);
   const [top = 0, right = top, , left = right] = pixelList(padding);
-  const [gapBetweenRows = 0, gapBetweenColumns = gapBetweenRows] = pixelList(gap);
-  const between = isRow ? (parsePx(columnGap) ?? gapBetweenColumns) : (parsePx(rowGap) ?? gapBetweenRows);
   const next = { x: parsePx(paddingLeft) ?? left, y: parsePx(paddingTop) ?? top };
   const inFlow = container.children.filter((child) => !hasOwnPosition(child));
   const places = new Map<LayerNode, { x: number; y: number }>();

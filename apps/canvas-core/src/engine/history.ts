@@ -2,18 +2,22 @@ import { changeFrame } from '../document/revise';
 import type { Actor, CanvasDocument, CanvasFrame } from '../document/types';
 import type { CanvasOp } from './apply-ops';
 
+/** One step of a document to its next revision: a write, or something taken back or done again. */
+export interface Change {
+  readonly agentId?: string;
+  /** The document revision right after it. */
+  readonly revision: number;
+  /** The revision right after it of each frame that it touched. */
+  readonly frameRevisions: Readonly<Record<string, number>>;
+  readonly ops: readonly CanvasOp[];
+}
+
 /** One write, as undo takes it back. */
-export interface UndoEntry {
+export interface UndoEntry extends Change {
   readonly entryId: string;
   readonly actor: Actor;
-  readonly agentId?: string;
-  /** The document revision right after the write; absent on the undo of an agent's turn. */
-  readonly revision?: number;
-  /** The revision right after the write of each frame that the write touched. */
-  readonly frameRevisions?: Readonly<Record<string, number>>;
   readonly turnId?: string;
   readonly timestamp: string;
-  readonly ops: readonly CanvasOp[];
 }
 
 export function raiseFrameRevisions(doc: CanvasDocument, frameIds: Iterable<string>, atLeast = 0): CanvasDocument {

@@ -1,104 +1,49 @@
-import { findFrameInDoc } from '../document/find-layer';
-import type { CanvasDocument, LayerNode } from '../document/types';
-import type { CanvasOp, FramePropOp, LayerPropOp } from './apply-ops';
-import type { UndoEntry } from './history';
+import { getNestedField } from '../document/fields';
+import { findFrameInDoc, findInside, itemsIn } from '../document/find-layer';
+import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
+import type { CanvasOp, FramePropOp, LayerMoveOp, LayerOp, LayerPropOp } from './apply-ops';
+import type { Change } from './history';
 import type { WriteMeta } from './write-guards';
 
-/** What a write is about to do: only add, these planned ops, or (absent) something that never merges. */
-export type Edits = 'append' | readonly CanvasOp[] | undefined;
-
 /**
- * Whether an agent's write from an older revision may pass: everything written
- * since must be on the undo stack, revision by revision, and get along with it.
- * An undo raises the revision without an entry, so no base older than one passes.
+ * Whether an agent's write from an older revision may pass: everything that others changed since must be known,
+ * and must not meet what the write does. Without ops it is a write that never merges.
  */
-export function canMerge(doc: CanvasDocument, entries: readonly UndoEntry[], meta: WriteMeta, edits: Edits): boolean {
+export function canMerge(
+  doc: CanvasDocument,
+  changes: readonly Change[],
+  meta: WriteMeta,
+  ops: readonly CanvasOp[] | undefined,
+): boolean {
   const { actor, agentId, baseRevision, frameRevisionScope: scope } = meta;
-  if (actor !== 'agent' || !agentId || baseRevision === undefined || edits === undefined) return false;
-  let revision = scope === undefined ? doc.revision : findFrameInDoc(doc, scope)?.frame.revision;
-  if (revision === undefined || baseRevision < 0 || baseRevision > revision) return false;
-  let expected = doc.revision;
-  for (let at = entries.length - 1; revision > baseRevision; at -= 1, expected -= 1) {
-    const entry = entries[at];
-    if (entry?.revision !== expected) return false;
-    if (scope !== undefined) {
-      const { frameRevisions = {} } = entry;
-      if (!Object.hasOwn(frameRevisions, scope)) continue;
-      if (frameRevisions[scope] !== revision) return false;
-    }
-    // What it wrote itself, an agent knows.
-    const { ops } = entry;
-    const counts = (op: CanvasOp) => !isFollowingName(op, ops);
-    if (entry.agentId !== agentId && !ops.filter(counts).every((prior) => isCompatible(prior, edits, scope)))
-      return false;
-    revision -= 1;
-  }
-  return revision === baseRevision;
-}
-
-/** A text was reworded, and its name went along: that is nobody's choice. */
-function isFollowingName(op: CanvasOp, ops: readonly CanvasOp[]): boolean {
-  if (op.kind !== 'layer_prop' || op.field !== 'name') return false;
-  return ops.some((each) => each.kind === 'layer_prop' && each.layerId === op.layerId && each.field === 'content');
-}
-
-function isCompatible(prior: CanvasOp, edits: 'append' | readonly CanvasOp[], scope: string | undefined): boolean {
-  const place = frameOf(prior);
-  if (scope !== undefined && place !== undefined && place !== scope) return true;
-  if (edits === 'append') return prior.kind === 'layer_add' || leavesRoom(prior);
-  const others = edits.filter(({ kind }) => kind !== 'tokens_set');
-  // Tokens hold for every layer, whatever became of it meanwhile; only other tokens an agent has to know.
-  if (others.length < edits.length)
-    return prior.kind !== 'tokens_set' && (others.length === 0 || isCompatible(prior, others, scope));
-  if (edits.length === 0) return prior.kind === 'layer_add' || isPropertyOp(prior);
-  if (place !== undefined && edits.every((edit) => ![undefined, place].includes(frameOf(edit)))) return true;
-  if (prior.kind === 'layer_add') {
-    const { sectionId } = prior.layer;
-    // A new layer changes nothing of those that were there, unless they came into it: by a group, or written again.
-    return edits.every((edit) =>
-      edit.kind === 'layer_add'
-        ? !!edit.layer.sectionId && edit.layer.sectionId !== sectionId
-        : isPropertyOp(edit) && !holds(prior.layer, targetOf(edit)),
+  if (actor !== 'agent' || !agentId || baseRevision === undefined || !ops) return false;
+  const revision = scope === undefined ? doc.revision : findFrameInDoc(doc, scope)?.frame.revision;
+  const since = changesSince(changes, baseRevision, scope);
+  // Some are missing from before the canvas was opened, and when a deleted frame came back.
+  if (revision === undefined || since.length !== revision - baseRevision) return false;
+  const write = reachOf(ops);
+  return since
+    .filter((change) => change.agentId !== agentId)
+    .every((change) =>
+      change.ops.every((prior) => isFollowingName(prior, change) || !meets(prior, change, write, scope)),
     );
-  }
-  if (edits.every((edit) => edit.kind === 'layer_add')) return leavesRoom(prior);
-  return edits.every((edit) => getAlong(prior, edit));
 }
 
-/** What was changed or deleted beside a layer is no reason to read that layer again. */
-function getAlong(prior: CanvasOp, edit: CanvasOp): boolean {
-  if (isPropertyOp(edit)) return prior.kind === 'layer_remove' || (isPropertyOp(prior) && !conflicts(prior, edit));
-  // What was changed in it would count as changed in the frame that it left.
-  if (edit.kind === 'layer_move' && edit.fromFrameId !== edit.toFrameId) return false;
-  if (prior.kind === 'layer_remove') {
-    // Places count from the neighbours that are there, and nothing deleted may come back with its section.
-    const isInside = edit.kind === 'layer_remove' && prior.parentId !== null && holds(edit.layer, prior.parentId);
-    return !isInside && placesOf(edit)?.includes(listOf(prior.frameId, prior.parentId)) === false;
-  }
-  if (!isPropertyOp(prior) || prior.field === 'locked') return false;
-  if (edit.kind === 'layer_remove') return !holds(edit.layer, targetOf(prior));
-  return edit.kind === 'layer_add' || (edit.kind === 'layer_move' && edit.layerId !== targetOf(prior));
+/** With a frame's id, the revisions are those of the frame. */
+function changesSince(changes: readonly Change[], baseRevision: number, frameId?: string): readonly Change[] {
+  return changes.filter(
+    ({ revision, frameRevisions }) =>
+      (frameId === undefined ? revision : (frameRevisions[frameId] ?? Number.NEGATIVE_INFINITY)) > baseRevision,
+  );
 }
 
-const listOf = (frameId: string | null, parentId: string | null) => parentId ?? frameId ?? '';
-
-function placesOf(op: CanvasOp): string[] | undefined {
-  if (op.kind === 'layer_add' || op.kind === 'layer_remove') return [listOf(op.frameId, op.parentId)];
-  if (op.kind !== 'layer_move') return undefined;
-  return [listOf(op.fromFrameId, op.fromParentId), listOf(op.toFrameId, op.toParentId)];
-}
-
-function holds(layer: LayerNode, id: string): boolean {
-  return layer.id === id || ('children' in layer && layer.children.some((child) => holds(child, id)));
-}
-
-/** The ids of what others changed since a write's base revision, as far as it is known. */
-export function changedSince(doc: CanvasDocument, entries: readonly UndoEntry[], meta: WriteMeta): string[] {
-  const { agentId, baseRevision = doc.revision, frameRevisionScope: scope } = meta;
-  const isNew = ({ revision = 0, frameRevisions = {} }: UndoEntry) =>
-    (scope === undefined ? revision : (frameRevisions[scope] ?? 0)) > baseRevision;
-  const ops = entries.filter((entry) => entry.agentId !== agentId && isNew(entry)).flatMap((entry) => entry.ops);
-  return [...new Set(ops.map(subjectOf))];
+/** The ids of what others changed since a write's base revision. */
+export function changedSince(changes: readonly Change[], meta: WriteMeta): string[] {
+  const { agentId, baseRevision = 0, frameRevisionScope: scope } = meta;
+  const others = changesSince(changes, baseRevision, scope).filter(
+    (change) => agentId === undefined || change.agentId !== agentId,
+  );
+  return [...new Set(others.flatMap(({ ops }) => ops.map(subjectOf)))];
 }
 
 function subjectOf(op: CanvasOp): string {
@@ -109,15 +54,85 @@ function subjectOf(op: CanvasOp): string {
   return 'layerId' in op ? op.layerId : op.frameId;
 }
 
-/** The frame that an op happens in, null for a page; nothing where it concerns more than that. */
-function frameOf(op: CanvasOp): string | null | undefined {
-  if (op.kind === 'frame_add') return op.frame.id;
-  return 'frameId' in op ? op.frameId : undefined;
+/** A text was reworded, and its name went along: that is nobody's choice. */
+function isFollowingName(op: CanvasOp, { ops }: Change): boolean {
+  if (op.kind !== 'layer_prop' || op.field !== 'name') return false;
+  return ops.some((each) => each.kind === 'layer_prop' && each.layerId === op.layerId && each.field === 'content');
 }
 
-/** New layers come on top of whatever a frame looks like by now; only what was locked is not to be added to. */
-function leavesRoom(prior: CanvasOp): boolean {
-  return prior.kind === 'frame_add' || (isPropertyOp(prior) && prior.field !== 'locked');
+/** What a write does, as far as changes of others can meet it. */
+function reachOf(ops: readonly CanvasOp[]) {
+  return {
+    fields: ops.filter(isPropertyOp),
+    moves: ops.filter((op) => op.kind === 'layer_move'),
+    /** All that the write takes away, each with what is in it as it is now. */
+    gone: new Set(
+      ops.flatMap((op) => {
+        const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
+        return removed ? Array.from(itemsIn(removed), ({ id }) => id) : [];
+      }),
+    ),
+    /** Where it counted a place among others. */
+    counted: new Set(
+      ops.flatMap((op) => (op.kind === 'layer_move' ? newList(op) : op.kind === 'page_order_move' ? op.pageId : [])),
+    ),
+    sections: new Set(ops.flatMap((op) => (op.kind === 'layer_add' && op.layer.sectionId ? sectionOf(op) : []))),
+    setsTokens: ops.some(({ kind }) => kind === 'tokens_set'),
+    setsFieldsAlone: ops.every((op) => isPropertyOp(op) || op.kind === 'tokens_set'),
+  };
+}
+type Reach = ReturnType<typeof reachOf>;
+
+function meets(prior: CanvasOp, change: Change, write: Reach, scope: string | undefined): boolean {
+  const { fields, moves, gone, counted, sections } = write;
+  // Whoever knows only the new frame of a layer has not seen what was written in it before.
+  if (moves.some(leavesFrame)) return true;
+  switch (prior.kind) {
+    case 'frame_prop':
+    case 'layer_prop':
+      if (gone.has(targetOf(prior)) || (prior.field === 'locked' && !write.setsFieldsAlone)) return true;
+      return fields.some((edit) => conflicts(prior, edit));
+    case 'layer_add':
+      return counted.has(listOf(prior)) || touchesNew(write, prior.layer, change);
+    case 'frame_add':
+      return counted.has(prior.pageId) || touchesNew(write, prior.frame, change);
+    case 'layer_remove': {
+      // What somebody deleted in a section must not come back with it.
+      const comesBack = sections.has(sectionOf(prior)) || (sections.size > 0 && gone.has(listOf(prior)));
+      return comesBack || counted.has(listOf(prior));
+    }
+    case 'layer_move': {
+      if (scope !== undefined && leavesFrame(prior)) return true;
+      const [from, to] = [oldList(prior), newList(prior)];
+      // Taken out of its section, a layer would be there twice.
+      const comesBack = sections.size > 0 && from !== to && (prior.fromParentId === null || gone.has(from));
+      const isSame = gone.has(prior.layerId) || moves.some(({ layerId }) => layerId === prior.layerId);
+      return comesBack || isSame || counted.has(from) || counted.has(to);
+    }
+    case 'frame_remove':
+    case 'page_order_move':
+      return counted.has(prior.pageId);
+    case 'tokens_set':
+      return write.setsTokens;
+  }
+}
+
+const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
+const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
+const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
+const sectionOf = (op: LayerOp) => `${listOf(op)} ${op.layer.sectionId}`;
+const leavesFrame = ({ fromFrameId, toFrameId }: LayerMoveOp) => fromFrameId !== toFrameId;
+
+/** Whether a write is for something that was written anew. What only came into a group, or out of it, is as it was. */
+function touchesNew({ fields, moves, gone }: Reach, added: LayerNode | CanvasFrame, { ops }: Change): boolean {
+  const isNew = (id: string, field: string) => {
+    const item = findInside(added, id);
+    const valueIn = (each: object) => JSON.stringify(getNestedField(each, field));
+    const before = ops.flatMap((op) => (op.kind === 'layer_remove' ? (findInside(op.layer, id) ?? []) : []));
+    return item !== undefined && !before.some((each) => valueIn(each) === valueIn(item));
+  };
+  if (moves.some(({ layerId }) => findInside(added, layerId))) return true;
+  return fields.some((edit) => isNew(targetOf(edit), edit.field)) || [...gone].some((id) => isNew(id, 'content'));
 }
 
 type PropertyOp = FramePropOp | LayerPropOp;

@@ -2,6 +2,7 @@ import { CanvasError } from '../document/canvas-error';
 import { frozenCopy, getNestedField, textOf } from '../document/fields';
 import {
   type FrameLocation,
+  findInside,
   findItemInDoc,
   findLayerInDoc,
   findTargetContainerList,
@@ -24,6 +25,7 @@ import type {
 import { isPicture } from '../markup/css-declarations';
 import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
+import type { Change } from './history';
 import { followingName, layerName } from './new-layers';
 
 /** New values of fields; null removes a field. */
@@ -73,20 +75,43 @@ export interface Reorder {
   readonly parentId?: string | null;
 }
 
-/** Plans patches in order, each seeing the ones before it; the first that is invalid fails them all. */
+/**
+ * Plans patches in order, each seeing the ones before it; the first that is invalid fails them all. Only what an
+ * agent wants of a layer that somebody deleted before it knew is left out, and said.
+ */
 export function planEdits(
   draft: Draft,
   patches: readonly LayerPatch[],
   actor: Actor,
+  changes: readonly Change[] = [],
 ): Plan<{ updatedIds: readonly string[] }> {
+  const updatedIds: string[] = [];
+  const warnings: string[] = [];
   for (const patch of patches) {
     const item = findItemInDoc(draft.doc, patch.layerId);
-    if (!item) throw new CanvasError('NOT_FOUND', `Layer "${patch.layerId}" not found.`);
+    if (!item) {
+      const deleted = actor === 'agent' ? deletedItem(changes, patch.layerId) : undefined;
+      if (!deleted) throw new CanvasError('NOT_FOUND', `Layer "${patch.layerId}" not found.`);
+      warnings.push(`"${deleted.name}" (${patch.layerId}) was deleted meanwhile. Its edit is left out.`);
+      continue;
+    }
     if (isFrameLocation(item)) planFrameEdit(draft, item, patch, actor);
     else planLayerEdit(draft, item, patch, actor);
+    updatedIds.push(patch.layerId);
   }
-  const updatedIds = patches.map((patch) => patch.layerId);
-  return { changedIds: updatedIds, data: { updatedIds } };
+  if (warnings.length > 0 && updatedIds.length === 0) throw new CanvasError('NOT_FOUND', warnings.join(' '));
+  return { changedIds: updatedIds, warnings, data: { updatedIds } };
+}
+
+/** What no longer is in the document, as it was when it went. */
+function deletedItem(changes: readonly Change[], id: string): CanvasFrame | LayerNode | undefined {
+  for (const { ops } of changes.toReversed()) {
+    for (const op of ops) {
+      const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
+      const found = removed && findInside(removed, id);
+      if (found) return found;
+    }
+  }
 }
 
 /** Sets one field of the patched item, unless it has this value; an absent value removes it. */

@@ -1,8 +1,9 @@
 import { collapsed } from '../document/fields';
 import type { LayerNode } from '../document/types';
+import type { CanvasOp } from './apply-ops';
 import type { UndoEntry } from './history';
 
-interface Text {
+export interface Text {
   readonly id: string;
   readonly content: string;
 }
@@ -10,11 +11,29 @@ interface Text {
 /** Of a text that nobody may miss. What the user wrote stands there whole, to be brought back. */
 const LONGEST_QUOTE = 120;
 
-function textsIn(layers: readonly LayerNode[]): Text[] {
+export function textsIn(layers: readonly LayerNode[]): Text[] {
   return layers.flatMap((layer) => {
     if (layer.kind === 'frame') return textsIn(layer.children);
     return layer.kind === 'text' && collapsed(layer.content) ? [{ id: layer.id, content: layer.content }] : [];
   });
+}
+
+/** The texts whose words an op wrote, with these words. */
+export function writtenTexts(op: CanvasOp): Text[] {
+  if (op.kind === 'layer_add') return textsIn([op.layer]);
+  if (op.kind === 'frame_add') return textsIn(op.frame.children);
+  const isReworded = op.kind === 'layer_prop' && op.field === 'content';
+  return isReworded ? [{ id: op.layerId, content: String(op.after) }] : [];
+}
+
+/** The texts of old layers whose words are nowhere in the new ones. */
+export function lostTexts(old: readonly LayerNode[], written: readonly LayerNode[]): Text[] {
+  const kept = collapsed(
+    textsIn(written)
+      .map(({ content }) => content)
+      .join(' '),
+  );
+  return textsIn(old).filter(({ content }) => !holdsWords(kept, collapsed(content)));
 }
 
 /**
@@ -26,12 +45,7 @@ export function replacedTexts(
   written: readonly LayerNode[],
   history: readonly UndoEntry[],
 ): string[] {
-  const kept = collapsed(
-    textsIn(written)
-      .map(({ content }) => content)
-      .join(' '),
-  );
-  const lost = textsIn(old).filter(({ content }) => !holdsWords(kept, collapsed(content)));
+  const lost = lostTexts(old, written);
   if (lost.length === 0) return [];
   const writers = writersOf(lost, history);
   return lost.flatMap(({ id, content }) => {
@@ -62,16 +76,8 @@ function writersOf(texts: readonly Text[], history: readonly UndoEntry[]): Map<s
   const writers = new Map<string, UndoEntry['actor']>();
   for (let at = history.length - 1; at >= 0 && open.size > 0; at -= 1) {
     const entry = history[at];
-    for (const op of entry?.ops ?? []) {
-      const written =
-        op.kind === 'layer_add'
-          ? textsIn([op.layer]).map(({ id }) => id)
-          : op.kind === 'layer_prop' && op.field === 'content'
-            ? [op.layerId]
-            : op.kind === 'frame_add'
-              ? textsIn(op.frame.children).map(({ id }) => id)
-              : [];
-      for (const id of written) if (entry && open.delete(id)) writers.set(id, entry.actor);
+    for (const { id } of entry?.ops.flatMap(writtenTexts) ?? []) {
+      if (entry && open.delete(id)) writers.set(id, entry.actor);
     }
   }
   return writers;

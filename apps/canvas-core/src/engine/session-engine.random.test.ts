@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
-import { findItemInDoc, isFrameLocation } from '../document/find-layer';
+import { findFrameInDoc, findItemInDoc, isFrameLocation, itemsIn } from '../document/find-layer';
 import { pageOrder } from '../document/page-items';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import { validateCanvasDocument } from '../storage/document-file';
 import { box, documentWith, frame, icon, path, shape, text } from '../testing/documents';
 import { createRandom, type Random } from '../testing/random';
-import { applyOpForward, applyOpInverse } from './apply-ops';
+import { applyOpForward, inverseOf } from './apply-ops';
+import type { Change } from './history';
 import type { LayerPatch } from './plan-edits';
 import { CanvasSessionEngine } from './session-engine';
 import type { WriteMeta, WriteResult } from './write-guards';
@@ -30,6 +31,7 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
   const random = createRandom(seed);
   const engine = new CanvasSessionEngine(first);
   const answered: { request: () => WriteResult; answer: WriteResult }[] = [];
+  const versions = [first];
   for (let step = 0; step < 60; step += 1) {
     const before = engine.snapshot();
     const share = random.next();
@@ -45,6 +47,9 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
       const command = randomCommand(random, engine);
       try {
         const answer = command(meta);
+        for (const [id, words] of newsFor(meta, versions, engine.changes().slice(0, before.revision))) {
+          expect(textsOf(engine.snapshot()).get(id), 'an agent overwrites no words that it can’t know').toBe(words);
+        }
         if (meta.requestId) answered.push({ request: () => command(meta), answer });
       } catch (error) {
         expect(error).toBeInstanceOf(CanvasError);
@@ -52,6 +57,7 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
       }
     }
     expect(engine.revision).toBeGreaterThanOrEqual(before.revision);
+    versions[engine.revision] = engine.snapshot();
     checkDocument(engine.snapshot());
     checkHistory(engine);
   }
@@ -62,6 +68,39 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
   for (let step = 0; step < steps; step += 1) engine.redo();
   expect(contentOf(engine.snapshot())).toEqual(last);
 });
+
+function textsOf(doc: CanvasDocument): Map<string, string> {
+  const items = doc.pages.flatMap((page) => [...page.frames, ...(page.layers ?? [])]);
+  const texts = items.flatMap((item) => [...itemsIn(item)]).filter((item) => 'content' in item);
+  return new Map(texts.map(({ id, content }) => [id, content]));
+}
+
+/** Words that stand there now, and neither did when an agent last looked, nor did it write them since. */
+function newsFor(
+  { actor, agentId, baseRevision, frameRevisionScope: scope }: WriteMeta,
+  versions: readonly CanvasDocument[],
+  changes: readonly Change[],
+): Map<string, string> {
+  const now = versions[changes.length];
+  if (actor !== 'agent' || baseRevision === undefined || !now) return new Map();
+  const revisionOf = (doc: CanvasDocument) => (scope ? findFrameInDoc(doc, scope)?.frame.revision : doc.revision);
+  const seen = versions.find((doc) => doc && revisionOf(doc) === baseRevision);
+  if (!seen) return new Map();
+  const known = textsOf(seen);
+  const own = changes.filter((change) => change.agentId === agentId && change.revision > seen.revision);
+  const written = new Set(
+    own.flatMap(({ ops }) =>
+      ops.flatMap((op) => {
+        if (op.kind === 'layer_prop' && op.field === 'content') return [`${op.layerId} ${op.after}`];
+        const added = op.kind === 'layer_add' ? op.layer : op.kind === 'frame_add' ? op.frame : undefined;
+        return [...(added ? itemsIn(added) : [])].flatMap((item) =>
+          'content' in item ? [`${item.id} ${item.content}`] : [],
+        );
+      }),
+    ),
+  );
+  return new Map([...textsOf(now)].filter(([id, words]) => known.get(id) !== words && !written.has(`${id} ${words}`)));
+}
 
 /** Only what the turn itself added may go with it. */
 function undoTurn(engine: CanvasSessionEngine, turnId: string, agentId?: string): void {
@@ -86,7 +125,7 @@ function idsOf(doc: CanvasDocument): string[] {
 /** Everything written, taken back op by op, gives the first document; done again, the present one. */
 function checkHistory(engine: CanvasSessionEngine): void {
   const ops = engine.history().flatMap((entry) => entry.ops);
-  const undone = ops.reduceRight((doc, op) => applyOpInverse(doc, op), engine.snapshot());
+  const undone = ops.reduceRight((doc, op) => applyOpForward(doc, inverseOf(op)), engine.snapshot());
   expect(contentOf(undone)).toEqual(contentOf(first));
   const redone = ops.reduce((doc, op) => applyOpForward(doc, op), undone);
   expect(contentOf(redone)).toEqual(contentOf(engine.snapshot()));

@@ -133,7 +133,7 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   ['a layer beside a deleted one', removeBeside, paint('a1'), 'merges'],
   ['a deletion beside an edit', paint('a1'), removeBeside, 'merges'],
   ['a deletion of what was edited', paint('a3'), removeBeside, 'conflicts'],
-  ['a layer that came into a group', group, paint('a1'), 'conflicts'],
+  ['a layer that came into a group', group, paint('a1'), 'merges'],
   ['a move to another frame', paint('a1'), moveOut, 'conflicts'],
   ['an addition beside an addition', add, add, 'merges'],
   ['an addition after an edit', paint('a1'), add, 'merges'],
@@ -144,11 +144,11 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   ['an addition at a place of its own', add, addFirst, 'conflicts'],
   ['a new section beside another', section('s1'), section('s2'), 'merges'],
   ['a section beside an edit of its frame', paint('a1'), section('s2'), 'merges'],
-  ['a section after an undo', undoneEdit, section('s2'), 'conflicts'],
+  ['a section after an undo', undoneEdit, section('s2'), 'merges'],
   ['a section that replaces everything', section('s1'), section('s2', { replaceAll: true }), 'conflicts'],
   ['a section with tokens', section('s1'), section('s2', { tokens: { colors: {} } }), 'merges'],
-  ['an edit after a change of tokens', tokens, paint('a1'), 'conflicts'],
-  ['an edit after an undo', undoneEdit, paint('a1'), 'conflicts'],
+  ['an edit after a change of tokens', tokens, paint('a1'), 'merges'],
+  ['an edit after an undo', undoneEdit, paint('a1'), 'merges'],
 ])('an agent writes from an old revision: %s', (_, earlier, later, outcome) => {
   const engine = start();
   earlier(engine, agent('one'));
@@ -176,7 +176,6 @@ test('a conflict says what to read again', () => {
       return error instanceof CanvasError ? [error.code, error.message, error.details] : error;
     }
   };
-  const revisions = { currentRevision: 1, changedIds: ['a1'] };
   expect(conflict({ baseRevision: 0 })).toEqual([
     'REVISION_CONFLICT',
     'Canvas "cnv_test" revision mismatch: expected 0, actual 1.',
@@ -185,7 +184,8 @@ test('a conflict says what to read again', () => {
       canvasId: 'cnv_test',
       reread: { tool: 'canvas_context', canvas_id: 'cnv_test' },
       expectedRevision: 0,
-      ...revisions,
+      currentRevision: 1,
+      changedIds: ['a1'],
     },
   ]);
   expect(conflict({ baseRevision: 5, frameRevisionScope: 'frm_a' })).toEqual([
@@ -196,7 +196,8 @@ test('a conflict says what to read again', () => {
       frameId: 'frm_a',
       reread: { tool: 'canvas_get_tree', canvas_id: 'cnv_test', frame_id: 'frm_a' },
       expectedRevision: 5,
-      ...revisions,
+      currentRevision: 1,
+      changedIds: [],
     },
   ]);
   expect(conflict({ baseRevision: 0, frameRevisionScope: 'gone' })).toEqual([

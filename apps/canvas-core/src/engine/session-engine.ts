@@ -5,7 +5,7 @@ import { makeId } from '../document/ids';
 import { nowIso, type PartialTokens } from '../document/new-document';
 import type { CanvasDocument, CanvasFrame, CanvasTokens, LayerNode } from '../document/types';
 import { keepDocument, nextVersion } from '../document/versions';
-import { applyOpForward, applyOpInverse } from './apply-ops';
+import { applyOpForward, type CanvasOp, inverseOf } from './apply-ops';
 import {
   type CopyItem,
   copyItems,
@@ -25,9 +25,8 @@ import {
 } from './create-and-delete';
 import { Draft, type Plan } from './draft';
 import { type GroupInput, planGroup, planUngroup } from './groups';
-import { invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
+import { type Change, invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
 import { type IconToPathInput, planIconToPath } from './icon-to-path';
-import type { Edits } from './merge-test';
 import { type LayerPatch, planEdits } from './plan-edits';
 import { planSections, type WriteSectionsInput } from './section-writes';
 import { type PreservedChange, planTurnUndo } from './undo-turn';
@@ -35,6 +34,7 @@ import {
   checkIdempotency,
   checkRevision,
   checkScope,
+  checkWords,
   type Receipts,
   recordReceipt,
   type WriteMeta,
@@ -48,11 +48,10 @@ export interface TurnUndoResult {
   readonly preserved: readonly PreservedChange[];
 }
 
-/** How a command's revision is checked: `planned` may see the ops, so that agents' edits that don't meet can merge. */
-interface Check {
-  readonly before?: 'append';
-  readonly planned?: (draft: Draft) => Edits;
-}
+/** The ops of a write that may go together with what others changed meanwhile; nothing for one that never does. */
+type Mergeable = (draft: Draft) => readonly CanvasOp[] | undefined;
+const never: Mergeable = () => undefined;
+const asPlanned: Mergeable = ({ ops }) => ops;
 
 /**
  * Holds one canvas document and is the only way it changes. Every write is
@@ -61,9 +60,9 @@ interface Check {
  */
 export class CanvasSessionEngine {
   #doc: CanvasDocument;
-  #lastChangedIds: readonly string[] = [];
   readonly #undoStack: UndoEntry[] = [];
   readonly #redoStack: UndoEntry[] = [];
+  readonly #changes: Change[] = [];
   readonly #receipts: Receipts = new Map();
 
   constructor(doc: CanvasDocument) {
@@ -92,14 +91,21 @@ export class CanvasSessionEngine {
     return [...this.#undoStack];
   }
 
+  /** All steps since the canvas was opened, oldest first. */
+  changes(): readonly Change[] {
+    return [...this.#changes];
+  }
+
   createFrame(input: CreateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
     const payload = { op: 'createFrame', input: meta.creationIntent ?? input };
     const plan = (draft: Draft) => planFrame(draft, input, meta.actor);
-    if (!input.tokens) return this.#write(meta, payload, { before: 'append' }, plan);
+    if (!input.tokens) return this.#write(meta, payload, asPlanned, plan);
     const replay = this.#replay<{ frame: CanvasFrame }>(meta, payload);
     if (replay) return replay;
     // Two steps of undo, so that the frame can stay when only its tokens don't please.
-    const created = this.#write({ ...meta, requestId: undefined }, payload, {}, plan);
+    const { tokens } = this.#doc;
+    const withTokens: Mergeable = ({ ops }) => [...ops, { kind: 'tokens_set', before: tokens, after: tokens }];
+    const created = this.#write({ ...meta, requestId: undefined }, payload, withTokens, plan);
     const { actor, agentId, turnId } = meta;
     const { revision } = this.setTokens(input.tokens, { actor, agentId, turnId });
     const changedIds = Object.freeze([...created.changedIds, 'tokens']);
@@ -110,21 +116,20 @@ export class CanvasSessionEngine {
 
   createLayer(input: CreateLayerInput, meta: WriteMeta): WriteResult<CreatedLayer> {
     const payload = { op: 'createLayer', input: meta.creationIntent ?? input };
-    const isAppended = (input.parentId ?? null) === null && input.index === undefined;
-    return this.#write(meta, payload, isAppended ? { before: 'append' } : {}, (draft) =>
-      planLayer(draft, input, meta.actor),
-    );
+    // Last in its container it goes with whatever is there by now.
+    const mergeable = input.index === undefined ? asPlanned : never;
+    return this.#write(meta, payload, mergeable, (draft) => planLayer(draft, input, meta.actor));
   }
 
   duplicateFrame(input: DuplicateFrameInput, meta: WriteMeta): WriteResult<{ frame: CanvasFrame }> {
     const { measured: _measured, ...request } = input;
     const payload = { op: 'duplicateFrame', input: request };
-    return this.#write(meta, payload, {}, (draft) => planFrameCopy(draft, input, meta.actor));
+    return this.#write(meta, payload, never, (draft) => planFrameCopy(draft, input, meta.actor));
   }
 
   duplicateLayers(input: DuplicateLayersInput, meta: WriteMeta): WriteResult<{ createdIds: readonly string[] }> {
     const { ids, offset, drops } = input;
-    return this.#write(meta, { op: 'duplicateLayers', input }, {}, (draft) => {
+    return this.#write(meta, { op: 'duplicateLayers', input }, never, (draft) => {
       const items = copyItems(draft.doc, ids);
       if (drops && (items.length === 0 || items.some(({ kind }) => kind !== 'layer'))) {
         throw new CanvasError('INVALID_INPUT', 'Only copies of existing layers can be dropped.');
@@ -137,39 +142,35 @@ export class CanvasSessionEngine {
     input: { readonly items: readonly CopyItem[] },
     meta: WriteMeta,
   ): WriteResult<{ createdIds: readonly string[] }> {
-    return this.#write(meta, { op: 'pasteLayers', input }, {}, (draft) =>
+    return this.#write(meta, { op: 'pasteLayers', input }, never, (draft) =>
       planCopies(draft, input.items, meta.actor, { x: 16, y: 16 }),
     );
   }
 
   deleteLayers(ids: readonly string[], meta: WriteMeta): WriteResult<{ deletedIds: readonly string[] }> {
-    const planned = (draft: Draft) => draft.ops;
-    return this.#write(meta, { op: 'deleteLayers', ids }, { planned }, (draft) => planDeletion(draft, ids));
+    return this.#write(meta, { op: 'deleteLayers', ids }, asPlanned, (draft) => planDeletion(draft, ids));
   }
 
   setTokens(tokens: PartialTokens, meta: WriteMeta): WriteResult<{ tokens: CanvasTokens }> {
-    return this.#write(meta, { op: 'setTokens', tokens }, {}, (draft) => planTokens(draft, tokens));
+    return this.#write(meta, { op: 'setTokens', tokens }, never, (draft) => planTokens(draft, tokens));
   }
 
   groupLayers(input: GroupInput, meta: WriteMeta): WriteResult<{ group: LayerNode }> {
-    return this.#write(meta, { op: 'groupLayers', input }, {}, (draft) => planGroup(draft, input, meta.actor));
+    return this.#write(meta, { op: 'groupLayers', input }, never, (draft) => planGroup(draft, input, meta.actor));
   }
 
   ungroupLayer(input: { readonly layerId: string }, meta: WriteMeta): WriteResult<{ childIds: readonly string[] }> {
-    return this.#write(meta, { op: 'ungroupLayer', input }, {}, (draft) => planUngroup(draft, input.layerId));
+    return this.#write(meta, { op: 'ungroupLayer', input }, never, (draft) => planUngroup(draft, input.layerId));
   }
 
   editLayers(patches: readonly LayerPatch[], meta: WriteMeta): WriteResult<{ updatedIds: readonly string[] }> {
-    return this.#write(
-      meta,
-      { op: 'editLayers', patches: meta.creationIntent ?? patches },
-      { planned: (draft) => draft.ops },
-      (draft) => planEdits(draft, patches, meta.actor),
+    return this.#write(meta, { op: 'editLayers', patches: meta.creationIntent ?? patches }, asPlanned, (draft) =>
+      planEdits(draft, patches, meta.actor, this.#changes),
     );
   }
 
   convertIconToPath(input: IconToPathInput, meta: WriteMeta): WriteResult<{ layer: LayerNode }> {
-    return this.#write(meta, { op: 'convertIconToPath', input }, {}, (draft) => planIconToPath(draft, input));
+    return this.#write(meta, { op: 'convertIconToPath', input }, never, (draft) => planIconToPath(draft, input));
   }
 
   writeSections(input: WriteSectionsInput, meta: WriteMeta): WriteResult<{ layerIds: readonly string[] }> {
@@ -180,18 +181,16 @@ export class CanvasSessionEngine {
       tokens,
       input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
     };
-    const planned = (draft: Draft) => (replaceAll ? undefined : draft.ops);
-    return this.#write(meta, payload, { planned }, (draft) => planSections(draft, input, meta.actor, this.#undoStack));
+    return this.#write(meta, payload, replaceAll ? never : asPlanned, (draft) =>
+      planSections(draft, input, meta.actor, this.#undoStack),
+    );
   }
 
   undo(): boolean {
     const entry = this.#undoStack.pop();
     if (!entry) return false;
     this.#redoStack.push(entry);
-    this.#restore(
-      entry.ops.reduceRight((doc, op) => applyOpInverse(doc, op), this.#doc),
-      entry,
-    );
+    this.#restore(entry.ops.toReversed().map(inverseOf));
     return true;
   }
 
@@ -199,10 +198,7 @@ export class CanvasSessionEngine {
     const entry = this.#redoStack.pop();
     if (!entry) return false;
     this.#undoStack.push(entry);
-    this.#restore(
-      entry.ops.reduce((doc, op) => applyOpForward(doc, op), this.#doc),
-      entry,
-    );
+    this.#restore(entry.ops);
     return true;
   }
 
@@ -212,20 +208,35 @@ export class CanvasSessionEngine {
     const preserved = planTurnUndo(draft, this.#undoStack, turnId, agentId);
     const { ops } = draft;
     if (ops.length > 0) {
-      const entry: UndoEntry = { entryId: makeId('op'), actor: 'user', timestamp: nowIso(), ops: Object.freeze(ops) };
-      this.#restore(draft.doc, entry);
-      this.#undoStack.push(Object.freeze(entry));
+      const change = this.#restore(ops);
+      this.#undoStack.push(Object.freeze({ ...change, entryId: makeId('op'), actor: 'user', timestamp: nowIso() }));
       this.#redoStack.length = 0;
     }
     return { reverted: ops.length > 0, revision: this.revision, revertedOps: ops.length, preserved };
   }
 
   /** Revisions only rise, also when an earlier state comes back. */
-  #restore(doc: CanvasDocument, { ops }: UndoEntry): void {
-    this.#doc = nextVersion(invalidateFrameRevisions(doc, ops), {
-      revision: this.#doc.revision + 1,
+  #restore(ops: readonly CanvasOp[]): Change {
+    const before = this.#doc;
+    const restored = ops.reduce(applyOpForward, before);
+    this.#doc = nextVersion(invalidateFrameRevisions(restored, ops), {
+      revision: before.revision + 1,
       updatedAt: nowIso(),
     });
+    const frames = this.#doc.pages.flatMap((page) => page.frames);
+    const touched = frames.filter(({ id, revision }) => findFrameInDoc(before, id)?.frame.revision !== revision);
+    return this.#noted(touched, ops);
+  }
+
+  #noted(touched: readonly CanvasFrame[], ops: readonly CanvasOp[], agentId?: string): Change {
+    const change: Change = Object.freeze({
+      ...(agentId !== undefined && { agentId }),
+      revision: this.revision,
+      frameRevisions: Object.freeze(Object.fromEntries(touched.map((frame) => [frame.id, frame.revision]))),
+      ops: Object.freeze(ops),
+    });
+    this.#changes.push(change);
+    return change;
   }
 
   #replay<Data>(meta: WriteMeta, payload: unknown): WriteResult<Data> | undefined {
@@ -233,16 +244,21 @@ export class CanvasSessionEngine {
     return checkIdempotency(this.#receipts, meta, payload) as WriteResult<Data> | undefined;
   }
 
-  #write<Data>(meta: WriteMeta, payload: unknown, check: Check, plan: (draft: Draft) => Plan<Data>): WriteResult<Data> {
+  #write<Data>(
+    meta: WriteMeta,
+    payload: unknown,
+    mergeable: Mergeable,
+    plan: (draft: Draft) => Plan<Data>,
+  ): WriteResult<Data> {
     const replay = this.#replay<Data>(meta, payload);
     if (replay) return replay;
-    const state = { doc: this.#doc, undoStack: this.#undoStack, lastChangedIds: this.#lastChangedIds };
+    const state = { doc: this.#doc, changes: this.#changes };
     // Only agents' writes merge, so everybody else learns of a conflict before anything is planned.
-    const isLate = check.planned && meta.agentId;
-    if (!isLate) checkRevision(state, meta, check.before);
+    if (!meta.agentId) checkRevision(state, meta);
     const draft = new Draft(this.#doc);
     const planned = plan(draft);
-    if (isLate) checkRevision(state, meta, check.planned?.(draft));
+    if (meta.agentId) checkRevision(state, meta, mergeable(draft));
+    checkWords(this.#doc, meta, draft.ops);
     return this.#commit(meta, payload, draft, planned);
   }
 
@@ -256,7 +272,6 @@ export class CanvasSessionEngine {
       });
       this.#undoStack.push(this.#entryOf(meta, draft));
       this.#redoStack.length = 0;
-      this.#lastChangedIds = frozenCopy(plan.changedIds);
     }
     const { frameRevisionScope: scope } = meta;
     const frame = scope === undefined ? undefined : findFrameInDoc(this.#doc, scope)?.frame;
@@ -274,14 +289,11 @@ export class CanvasSessionEngine {
   #entryOf({ actor, agentId, turnId }: WriteMeta, { ops, touchedFrames }: Draft): UndoEntry {
     const touched = [...touchedFrames].flatMap((id) => findFrameInDoc(this.#doc, id)?.frame ?? []);
     return Object.freeze({
+      ...this.#noted(touched, ops, agentId),
       entryId: makeId('op'),
       actor,
-      ...(agentId !== undefined && { agentId }),
-      revision: this.revision,
-      frameRevisions: Object.freeze(Object.fromEntries(touched.map((frame) => [frame.id, frame.revision]))),
       ...(turnId && { turnId }),
       timestamp: this.#doc.updatedAt,
-      ops: Object.freeze(ops),
     });
   }
 }

@@ -95,6 +95,11 @@ function laterChanges(doc: CanvasDocument, ops: readonly CanvasOp[]): LaterChang
         break;
       case 'page_order_move':
         touched.add(op.itemId);
+        break;
+      case 'tokens_set':
+        break;
+      default:
+        op satisfies never;
     }
   }
   for (const id of touched) touchAround(doc, touched, id);

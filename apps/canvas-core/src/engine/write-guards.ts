@@ -1,10 +1,11 @@
 import { CanvasError } from '../document/canvas-error';
 import { isRecord } from '../document/fields';
-import { findFrameInDoc } from '../document/find-layer';
+import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
 import type { Actor, CanvasDocument } from '../document/types';
 import type { CanvasOp } from './apply-ops';
-import type { UndoEntry } from './history';
-import { canMerge, changedSince, type Edits } from './merge-test';
+import type { Change } from './history';
+import { canMerge, changedSince } from './merge-test';
+import { lostTexts, type Text, textsIn } from './replaced-texts';
 
 /** Who writes, and from which state. */
 export interface WriteMeta {
@@ -17,6 +18,8 @@ export interface WriteMeta {
   readonly baseRevision?: number;
   /** A frame id: `baseRevision` is that frame's, and the write stays inside the frame. */
   readonly frameRevisionScope?: string;
+  /** Which of the texts that a write overwrites or deletes have words that the writer can't know: it must not. */
+  readonly unseenWords?: (lost: readonly Text[]) => readonly Text[];
   /** Stands for the input when requests are compared: places that were looked for differ each time. */
   readonly creationIntent?: Readonly<Record<string, unknown>>;
 }
@@ -80,19 +83,17 @@ export function recordReceipt(receipts: Receipts, meta: WriteMeta, payload: unkn
 /** What the guards read of an engine. */
 export interface EngineState {
   readonly doc: CanvasDocument;
-  readonly undoStack: readonly UndoEntry[];
-  readonly lastChangedIds: readonly string[];
+  readonly changes: readonly Change[];
 }
 
-/** Refuses a write from an older revision, unless it can be merged. */
-export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, meta: WriteMeta, edits: Edits): void {
+/** Refuses a write from an older revision, unless its ops can be merged. */
+export function checkRevision({ doc, changes }: EngineState, meta: WriteMeta, ops?: readonly CanvasOp[]): void {
   const { baseRevision, frameRevisionScope: scope } = meta;
-  if (baseRevision === undefined || canMerge(doc, undoStack, meta, edits)) return;
+  if (baseRevision === undefined || canMerge(doc, changes, meta, ops)) return;
   const frame = scope === undefined ? undefined : findFrameInDoc(doc, scope)?.frame;
   if (scope !== undefined && !frame) throw new CanvasError('NOT_FOUND', `Frame "${scope}" not found.`);
   const currentRevision = (frame ?? doc).revision;
   if (currentRevision === baseRevision) return;
-  const changed = changedSince(doc, undoStack, meta);
   const subject = frame ? `Frame "${frame.id}"` : `Canvas "${doc.id}"`;
   throw new CanvasError(
     'REVISION_CONFLICT',
@@ -107,8 +108,29 @@ export function checkRevision({ doc, undoStack, lastChangedIds }: EngineState, m
         : { scope: 'document', canvasId: doc.id, reread: { tool: 'canvas_context', canvas_id: doc.id } }),
       expectedRevision: baseRevision,
       currentRevision,
-      changedIds: changed.length > 0 ? changed : lastChangedIds,
+      changedIds: changedSince(changes, meta),
     },
+  );
+}
+
+/** Refuses to overwrite or delete words that the writer can't know, also in a write from the newest revision. */
+export function checkWords(doc: CanvasDocument, { unseenWords }: WriteMeta, ops: readonly CanvasOp[]): void {
+  if (!unseenWords) return;
+  const reworded = ops.flatMap((op) => {
+    const isReworded = op.kind === 'layer_prop' && op.field === 'content';
+    return (isReworded && findLayerInDoc(doc, op.layerId)?.layer) || [];
+  });
+  const removed = ops.flatMap((op) =>
+    op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame.children : [],
+  );
+  const added = ops.flatMap((op) => (op.kind === 'layer_add' ? op.layer : []));
+  const lost = [...textsIn(reworded), ...lostTexts(removed, added)];
+  const ids = lost.length > 0 ? unseenWords(lost).map(({ id }) => id) : [];
+  if (ids.length === 0) return;
+  throw new CanvasError(
+    'REVISION_CONFLICT',
+    `Others have written new words in ${ids.join(', ')} since you read them. Read them again first.`,
+    { changedIds: ids, reread: { tool: 'canvas_get_tree', canvas_id: doc.id, layer_ids: ids } },
   );
 }
 

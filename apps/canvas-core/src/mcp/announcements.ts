@@ -32,11 +32,10 @@ export interface Change {
   readonly writtenFrameId?: string;
 }
 
-/** What the window is told of its canvases and tells of itself, and what each agent has seen. */
+/** What the window is told of its canvases, and tells of itself. */
 export class Announcements {
   readonly #selections = new Map<string, ProjectSelection>();
   readonly #suggestions = new Map<string, readonly CanvasSuggestion[]>();
-  readonly #observed = new WeakMap<CanvasSessionEngine, Map<string, number>>();
 
   constructor(private readonly options: AnnouncementOptions) {}
 
@@ -86,21 +85,6 @@ export class Announcements {
   ): void {
     if (targetIds.length === 0) return;
     this.options.onPresence?.({ canvasId: id, revision, agentId: agentId || 'primary', action, targetIds });
-  }
-
-  /** The newest revision that the agent was shown; of a frame only if that has changed since. */
-  observed(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): number | undefined {
-    const seen = agentId ? this.#observed.get(engine)?.get(agentId) : undefined;
-    if (seen === undefined || frameId === undefined) return seen;
-    const later = engine.history().filter(({ revision = 0 }) => revision > seen);
-    const [next] = later.flatMap(({ frameRevisions = {} }) => frameRevisions[frameId] ?? []);
-    return next === undefined ? undefined : next - 1;
-  }
-
-  observe(engine: CanvasSessionEngine, call: CanvasCall, revision: number): void {
-    if (!call.agentId) return;
-    const revisions = this.#observed.get(engine) ?? new Map<string, number>();
-    this.#observed.set(engine, revisions.set(call.agentId, Math.max(revision, this.observed(engine, call) ?? 0)));
   }
 
   /** A write of sections into a frame ended without a change: the editor's preview of it has to go. */

@@ -16,6 +16,7 @@ import type { CanvasPreferences } from '../storage/records';
 import { CANVAS_MCP_TOOLS } from '../tools/arguments/catalogue';
 import { preparePreferenceChange, referenceTo } from '../tools/change-preferences';
 import type { CanvasToolResult } from '../tools/tool-result';
+import { AgentSights } from './agent-sights';
 import { type AnnouncementOptions, Announcements, type Change } from './announcements';
 import { CallsInFlight } from './calls';
 import { CanvasEndpoint, type ProjectEndpoint, type ReceivedCall } from './endpoint';
@@ -47,6 +48,7 @@ export class CanvasMcpServer {
   readonly canvases: OpenCanvases;
   readonly saves: CanvasSaves;
   readonly announcements: Announcements;
+  readonly sights = new AgentSights();
   readonly teams = new CanvasTeams();
   readonly #reviews = new WeakMap<CanvasSessionEngine, CanvasReviews>();
   readonly #variants = new WeakMap<CanvasSessionEngine, AgentVariants>();

@@ -1,6 +1,7 @@
 import { testFolder } from '@varnok/common/test-folder';
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { beforeEach, expect, test } from 'vitest';
+import { writtenTexts } from '../engine/replaced-texts';
 import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
 import { box, text } from '../testing/documents';
@@ -401,4 +402,87 @@ test('so is what the user wrote while a section was being drawn', async () => {
   const patches = [{ layer_id: title.layer_id, set_text: 'Hello' }];
   const edit = { canvas_id, base_revision: revision, patches };
   expect(await ask('canvas_edit_layers', edit)).toMatchObject({ error: 'REVISION_CONFLICT' });
+});
+
+type Ids = Readonly<Record<'canvas_id' | 'frame_id' | 'title' | 'note', string>>;
+
+test.each<[string, (ids: Ids) => Promise<number | undefined>]>([
+  ['the context', async ({ canvas_id }) => (await ask('canvas_context', { canvas_id })).canvas.revision],
+  [
+    'another layer',
+    async ({ canvas_id, note }) => (await ask('canvas_get_tree', { canvas_id, layer_ids: [note] })).revision,
+  ],
+  ['a picture', async ({ canvas_id }) => (await ask('canvas_capture', { canvas_id })).revision],
+  ['the list', async () => (await ask('canvas_list')).canvases[0].revision],
+  [
+    'its plan for a team',
+    async ({ canvas_id, frame_id }) => {
+      const plan = { mode: 'explore', brief: 'b', assignments: [{ task: 't', target_ids: [frame_id] }] };
+      return (await ask('canvas_team', { canvas_id, action: 'plan', ...plan })).revision;
+    },
+  ],
+  [
+    'a refusal',
+    async ({ canvas_id }) =>
+      (await ask('canvas_variants', { canvas_id, request_id: 'r' })).details.currentRevision ?? expect.fail(),
+  ],
+  ['nothing', async () => undefined],
+])('words that an agent was not shown are safe from it, though it knows the revision from %s', async (_, learn) => {
+  const { canvas_id, frame_id } = await createFrame();
+  const add = async (content: string) =>
+    (await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'text', content } })).layer_id;
+  const ids = { canvas_id, frame_id, title: await add('Welcome'), note: await add('Note') };
+  const { title } = ids;
+  const engine = await server.getEngine(project, canvas_id);
+  engine.editLayers([{ layerId: title, setText: 'Good morning' }], { actor: 'user' });
+  await server.saveAndNotify(engine, { projectDir: project, changedIds: [title] });
+  const base_revision = await learn(ids);
+  if (_ !== 'nothing') expect(base_revision).toBe(engine.revision);
+
+  const reword = { canvas_id, base_revision, patches: [{ layer_id: title, set_text: 'Hello' }] };
+  const reread = { tool: 'canvas_get_tree', canvas_id, layer_ids: [title] };
+  for (const [tool, args] of [
+    ['canvas_edit_layers', reword],
+    ['canvas_delete_layers', { canvas_id, base_revision, ids: [title] }],
+  ] as const) {
+    expect(await ask(tool, args)).toMatchObject({
+      error: 'REVISION_CONFLICT',
+      details: { changedIds: [title], reread },
+    });
+  }
+  const { revision } = await ask(reread.tool, reread);
+  // Who groups a text writes nothing.
+  engine.groupLayers({ ids: [title] }, { actor: 'user' });
+  expect(await ask('canvas_edit_layers', { ...reword, base_revision: revision })).toMatchObject({ saved: true });
+});
+
+test('what the user does in one frame is no news for an agent that works in another', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const aside = await createFrame({ canvas_id });
+  const engine = await server.getEngine(project, canvas_id);
+  let { revision } = (await ask('canvas_get_tree', { canvas_id, frame_id })).frame;
+  for (const html of ['Soup', 'Salad', 'Cake']) {
+    engine.editLayers([{ layerId: aside.frame_id, rename: html }], { actor: 'user' });
+    const sections = [{ id: 'menu', html }];
+    const write = { canvas_id, frame_id, base_revision: revision, frame_revision_scope: true, replace_all: true };
+    const written = await ask('canvas_write_sections', { ...write, sections });
+    expect(written).toMatchObject({ saved: true });
+    revision = written.frame_revision;
+  }
+});
+
+test('a section written again from memory leaves new words of the user alone, until they were read', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const write = (html: string) =>
+    ask('canvas_write_sections', { canvas_id, frame_id, sections: [{ id: 'hero', html }] });
+  await write('Welcome');
+  const engine = await server.getEngine(project, canvas_id);
+  const text = [...writtenTexts(engine.changes().at(-1)?.ops.at(-1) ?? expect.fail())][0]?.id ?? '';
+  engine.editLayers([{ layerId: text, setText: 'Good morning' }], { actor: 'user' });
+  await ask('canvas_context', { canvas_id });
+  expect(await write('Welcome, friends')).toMatchObject({
+    error: 'REVISION_CONFLICT',
+    details: { changedIds: [text] },
+  });
+  expect(await write('Good morning, friends')).toMatchObject({ saved: true });
 });

@@ -61,14 +61,13 @@ function failureOf(error: unknown): Pick<CanvasError, 'code' | 'message' | 'deta
 }
 
 /** Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own. */
-function withReread({ canvas_id, frame_id: target, patches, sections }: Fields, details: Fields = {}): Fields {
+function withReread({ canvas_id, frame_id: target, patches, sections, ids }: Fields, details: Fields = {}): Fields {
   if (details.target_id !== undefined) return details;
   if (Array.isArray(sections) && sections.length > 0)
     return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
-  if (!Array.isArray(patches)) return details;
-  const layer_ids = patches.flatMap((patch) =>
-    isRecord(patch) && typeof patch.layer_id === 'string' ? [patch.layer_id] : [],
-  );
+  const targets: unknown = Array.isArray(patches) ? patches.map((patch) => isRecord(patch) && patch.layer_id) : ids;
+  if (!Array.isArray(targets)) return details;
+  const layer_ids = targets.filter((id) => typeof id === 'string');
   const frame_id = details.scope === 'frame' ? details.frameId : undefined;
   return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, layer_ids, frame_id } };
 }

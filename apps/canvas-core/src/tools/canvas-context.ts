@@ -64,6 +64,8 @@ export const canvasContext: CanvasTool = async (server, call, given) => {
   const assignment = team && 'assignment_id' in team ? team : undefined;
   const selectedIds = selectedBy(args, assignment, selection.canvasId === doc?.id ? selection.selectedIds : []);
   const described = doc && (await describe(server, call, doc, { args, isFocused, selectedIds, assignment }));
+  const neighborhood = described && selectedIds.length > 0 ? localContext(described.page, selectedIds) : undefined;
+  if (canvas) server.sights.looked(canvas.engine, call, canvas.doc.revision, neighborhood);
   const { sent_revision: sentRevision } = args;
   return okJson({
     team,
@@ -71,7 +73,7 @@ export const canvasContext: CanvasTool = async (server, call, given) => {
     selection: { canvasId: doc?.id ?? null, activeCanvasId: doc?.id ?? null, selectedIds },
     page_id: described?.page.id,
     ...(assignment?.mode !== 'explore' && state),
-    neighborhood: described && selectedIds.length > 0 ? localContext(described.page, selectedIds) : undefined,
+    neighborhood,
     ...(typeof sentRevision === 'number' && {
       sent_revision: sentRevision,
       changed_since_send: sentRevision !== doc?.revision,
@@ -107,6 +109,7 @@ function withReference(args: Fields): Fields {
 }
 
 interface OpenCanvas {
+  readonly engine: CanvasSessionEngine;
   readonly doc: CanvasDocument;
   readonly team?: TeamContext;
   /** What became of variants and of the last review. */
@@ -133,8 +136,7 @@ async function openCanvas(
   if (args.retry_review === true) await server.reviewsOf(engine, call.projectDir).resume();
   const doc = engine.snapshot();
   const team = server.teams.context(engine, doc, call.agentId, args.assignment_id);
-  server.announcements.observe(engine, call, doc.revision);
-  return { doc, team, state: stateOf(server, engine, doc) };
+  return { engine, doc, team, state: stateOf(server, engine, doc) };
 }
 
 function stateOf(server: CanvasMcpServer, engine: CanvasSessionEngine, doc: CanvasDocument): Fields {

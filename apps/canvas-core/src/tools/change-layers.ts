@@ -31,7 +31,7 @@ export const editLayers: CanvasTool = async (server, call, args) => {
     }),
   );
   const scope = readScope('target', args.frame_revision_scope);
-  const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call, scope.frameRevisionScope));
+  const meta = writeMeta(call, args, scope, server.sights.known(engine, call, scope.frameRevisionScope));
   await checkCss(server, mapped.flatMap(cssOfPatch));
   const before = engine.snapshot();
   checkVariantEdit(before, args, mapped);
@@ -95,7 +95,7 @@ export const deleteLayers: CanvasTool = async (server, call, args) => {
   if (ids.length === 0) throw invalidInput('ids must contain at least one ID.');
   const engine = await server.getEngine(call.projectDir, canvas_id);
   const scope = readScope('target', args.frame_revision_scope);
-  const meta = writeMeta(call, args, scope, server.announcements.observed(engine, call, scope.frameRevisionScope));
+  const meta = writeMeta(call, args, scope, server.sights.known(engine, call, scope.frameRevisionScope));
   const before = engine.snapshot();
   call.signal?.throwIfAborted();
   const result = engine.deleteLayers(ids, meta);

@@ -21,9 +21,12 @@ export interface PreparedChange {
 export async function preparePreferenceChange(asked: unknown, find: FindCanvas): Promise<PreparedChange> {
   const change = readChange(asked);
   if (!isRecord(asked) || !('reference' in asked)) return { change };
-  const reference = typeof asked.reference === 'string' ? parseCanvasUri(asked.reference) : undefined;
-  if (!reference || change.action !== 'add' || change.scope !== 'project') {
+  if (change.action !== 'add' || change.scope !== 'project') {
     throw new CanvasError('INVALID_INPUT', 'Only new project preferences can link a Canvas reference.');
+  }
+  const reference = typeof asked.reference === 'string' ? parseCanvasUri(asked.reference) : undefined;
+  if (!reference) {
+    throw new CanvasError('INVALID_INPUT', 'reference takes a whole varnok://canvas URI, exactly as it was given.');
   }
   const doc = (await find(reference.canvasId)).snapshot();
   const { uri, sourceName } = pin(doc, reference);

@@ -46,13 +46,7 @@ export async function confirmWrite(
   else doc = await server.saveAndNotify(engine, { projectDir, changedIds, call, writtenFrameId });
   const revision = replayed ? result.revision : doc.revision;
 
-  if (!replayed) {
-    if (agentId) server.teams.record(engine, agentId, changedIds);
-    // Somebody else's changes that the agent has not seen stay unseen, and its next write is checked for them.
-    const seen = server.announcements.observed(engine, call) ?? before.revision;
-    const isNews = engine.history().some((entry) => entry.agentId !== agentId && (entry.revision ?? 0) > seen);
-    if (seen === before.revision && !isNews) server.announcements.observe(engine, call, doc.revision);
-  }
+  if (!replayed && agentId) server.teams.record(engine, agentId, changedIds);
   const reviews = server.reviewsOf(engine, projectDir);
   const isUnchanged = replayed || before.revision === doc.revision;
   const latest = reviews.latest?.revision === revision ? reviews.latest : undefined;

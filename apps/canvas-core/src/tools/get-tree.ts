@@ -24,7 +24,11 @@ export const getTree: CanvasTool = async (server, call, args) => {
   const engine = await server.getEngine(call.projectDir, canvasIdOf(args));
   const doc = engine.snapshot();
   const { announcements } = server;
-  announcements.observe(engine, call, doc.revision);
+  const answer = (read: (depth: number) => Fields) => {
+    const { fields, text } = fitting(args, read);
+    server.sights.looked(engine, call, doc.revision, fields);
+    return okText(text);
+  };
   const ids = Array.isArray(args.layer_ids) ? args.layer_ids.filter((id) => typeof id === 'string') : [];
   const frameId = textArgument(args.frame_id);
   const head = { canvas_id: doc.id, revision: doc.revision };
@@ -32,27 +36,25 @@ export const getTree: CanvasTool = async (server, call, args) => {
     const items = findMatches(doc, new Set(ids));
     const variants = variantIndex(doc).filter(({ target_id }) => ids.includes(target_id));
     announcements.presence(call, doc, 'inspect', items.map(idOf));
-    return okText(
-      fittingText(args, (depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants })),
-    );
+    return answer((depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants }));
   }
   if (frameId?.trim()) {
     const frame = findFrameInDoc(doc, frameId)?.frame;
     if (!frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
     announcements.presence(call, doc, 'inspect', [frame.id]);
-    return okText(fittingText(args, (depth) => ({ ...head, frame: frameRow(frame, depth) })));
+    return answer((depth) => ({ ...head, frame: frameRow(frame, depth) }));
   }
-  return okText(fittingText(args, (depth) => wholeDocument(doc, depth)));
+  return answer((depth) => wholeDocument(doc, depth));
 };
 
 /** Without a depth that was asked for, as deep as the answer has room. */
-function fittingText({ max_depth }: Fields, read: (depth: number) => Fields): string {
-  if (typeof max_depth === 'number') {
-    return JSON.stringify(read(Math.min(MAX_DEPTH, Math.max(1, Math.floor(max_depth)))));
-  }
-  for (let depth = DEFAULT_DEPTH; ; depth -= 1) {
-    const text = JSON.stringify(read(depth));
-    if (text.length <= LONGEST_ANSWER || depth === 0) return text;
+function fitting({ max_depth }: Fields, read: (depth: number) => Fields): { fields: Fields; text: string } {
+  const isAsked = typeof max_depth === 'number';
+  let depth = isAsked ? Math.min(MAX_DEPTH, Math.max(1, Math.floor(max_depth))) : DEFAULT_DEPTH;
+  for (; ; depth -= 1) {
+    const fields = read(depth);
+    const text = JSON.stringify(fields);
+    if (isAsked || text.length <= LONGEST_ANSWER || depth === 0) return { fields, text };
   }
 }
 

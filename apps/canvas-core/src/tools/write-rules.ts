@@ -5,6 +5,7 @@ import { findPageInDoc } from '../document/find-layer';
 import type { CanvasDocument, CanvasPage } from '../document/types';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteMeta } from '../engine/write-guards';
+import type { Known } from '../mcp/agent-sights';
 import type { CanvasCall } from '../mcp/calls';
 import type { CanvasMcpServer } from '../mcp/canvas-server';
 
@@ -57,11 +58,12 @@ export function writeMeta(
   { agentId, turnId }: CanvasCall,
   args: Fields,
   scope: Pick<WriteMeta, 'frameRevisionScope'> = {},
-  observed?: number,
+  { revision, limit = Number.POSITIVE_INFINITY, unseenWords }: Known = {},
 ): WriteMeta {
-  const named = numberOf(args.base_revision) ?? (scope.frameRevisionScope ? undefined : observed);
-  const baseRevision = named === undefined ? undefined : Math.min(named, observed ?? named);
-  return { actor: 'agent', agentId, turnId, requestId: textArgument(args.request_id), baseRevision, ...scope };
+  const named = numberOf(args.base_revision) ?? revision;
+  const baseRevision = named === undefined ? undefined : Math.min(named, limit);
+  const requestId = textArgument(args.request_id);
+  return { actor: 'agent', agentId, turnId, requestId, baseRevision, unseenWords, ...scope };
 }
 
 const MAX_PLACEMENTS = 8;

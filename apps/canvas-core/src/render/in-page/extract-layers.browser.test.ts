@@ -183,6 +183,26 @@ test.each<[string, string, string, object]>([
     '',
     { visible: false, style: { minHeight: `${innerHeight}px`, margin: '0px auto' } },
   ],
+  [
+    'a margin that will take the room once there is some',
+    '<div><b>x</b></div>',
+    'div { display: flex; flex-direction: column } b { margin-top: auto }',
+    { children: [{ style: { margin: 'auto 0px 0px 0px' } }] },
+  ],
+  [
+    'the sides where a browser puts start and end',
+    '<div dir="rtl"><b>x</b><i dir="ltr">x</i><u>x</u></div>',
+    `div { position: relative; border-inline-start: 2px solid red } b, i { position: absolute; inset-inline: 10px 30% }
+      u { position: absolute; inset-inline-start: 10px; right: 20px; margin-inline-end: auto }`,
+    {
+      style: { borderRight: '2px solid rgb(255, 0, 0)' },
+      children: [
+        { style: { right: '10px', left: '30%' } },
+        { style: { x: 10, right: '30%' } },
+        { style: { right: '20px' } },
+      ],
+    },
+  ],
 ])('a layer keeps %s', (_, html, css, expected) => {
   expect(rootOf(html, css)).toMatchObject(expected);
 });

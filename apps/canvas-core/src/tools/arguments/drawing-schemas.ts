@@ -1,4 +1,5 @@
 import { frameFields, scopeSchemas } from '../../design/contract-checks';
+import type { PatchField } from './patches';
 import {
   anyObject,
   canvasName,
@@ -9,6 +10,7 @@ import {
   objectSchema,
   requestId,
   revision,
+  type Schema,
   shortText,
   size,
   sizingSchema,
@@ -48,7 +50,7 @@ const patch = objectSchema(
     ),
     resize: anyObject('{width, height}'),
     reorder: anyObject('{index, frameId, parentId}; without ids inside its container.'),
-  },
+  } satisfies Record<PatchField, Schema>,
   ['layer_id'],
 );
 

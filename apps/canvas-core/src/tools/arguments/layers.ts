@@ -13,16 +13,18 @@ export function readSizing(value: unknown): Sizing | undefined {
   throw new CanvasError('INVALID_INPUT', 'Expected sizing to be content or authored.');
 }
 
-const KINDS = new Map<string, LayerNode['kind']>([
-  ['shape', 'shape'],
-  ['text', 'text'],
-  ['icon', 'icon'],
-  ['path', 'path'],
-  ['image', 'image'],
-  ['frame', 'frame'],
-  ['group', 'frame'],
-  ['container', 'frame'],
-]);
+const KINDS = new Map(
+  Object.entries({
+    shape: 'shape',
+    text: 'text',
+    icon: 'icon',
+    path: 'path',
+    image: 'image',
+    frame: 'frame',
+    group: 'frame',
+    container: 'frame',
+  } satisfies Record<LayerNode['kind'] | 'group' | 'container', LayerNode['kind']>),
+);
 
 /** A layer as an agent describes it, with everything inside it. */
 export function normalizeRawLayer(raw: unknown, level = 0): LayerNode {

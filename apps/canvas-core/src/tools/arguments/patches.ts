@@ -18,16 +18,18 @@ const OPERATIONS = {
   reorder: ['index', 'frameId', 'parentId'],
 } as const;
 
-const RECORDS = ['set_style', 'set_layout', 'set_effects', 'set_typography', ...Object.keys(OPERATIONS)];
+const TEXTS = ['layer_id', 'rename', 'set_text'] as const;
+const FLAGS = ['visible', 'locked'] as const;
+const STYLES = ['set_style', 'set_layout', 'set_effects', 'set_typography'] as const;
+export type PatchField = (typeof TEXTS | typeof FLAGS | typeof STYLES)[number] | keyof typeof OPERATIONS;
+
 /** What each field of a patch takes; anything else would be passed over without a word. */
 const PATCH_FIELDS = new Map<string, { readonly takes: string; readonly fits: (value: unknown) => boolean }>([
-  ...['layer_id', 'rename', 'set_text'].map(
-    (name) => [name, { takes: 'a text', fits: (value: unknown) => textOf(value) !== undefined }] as const,
-  ),
-  ...['visible', 'locked'].map(
+  ...TEXTS.map((name) => [name, { takes: 'a text', fits: (value: unknown) => textOf(value) !== undefined }] as const),
+  ...FLAGS.map(
     (name) => [name, { takes: 'true or false', fits: (value: unknown) => typeof value === 'boolean' }] as const,
   ),
-  ...RECORDS.map((name) => [name, { takes: 'an object', fits: isRecord }] as const),
+  ...[...STYLES, ...Object.keys(OPERATIONS)].map((name) => [name, { takes: 'an object', fits: isRecord }] as const),
 ]);
 
 /** What is to be changed: kinds draw their fields differently, and screens have a place and a size of their own. */

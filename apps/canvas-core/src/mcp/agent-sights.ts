@@ -1,0 +1,77 @@
+import { NEIGHBOR_TEXT } from '../design/page-placement';
+import { isRecord } from '../document/fields';
+import { writtenTexts } from '../engine/replaced-texts';
+import type { CanvasSessionEngine } from '../engine/session-engine';
+import type { WriteMeta } from '../engine/write-guards';
+import type { CanvasCall } from './calls';
+
+interface Sight {
+  /** The newest that it was told of; the words of texts may not have been. */
+  revision: number;
+  /** The words that it was last shown, by layer. */
+  readonly words: Map<string, string>;
+}
+
+/** What a write of an agent is checked against. */
+export interface Known extends Pick<WriteMeta, 'unseenWords'> {
+  /** For a write that names none. */
+  readonly revision?: number;
+  /** A later one that it names doesn't count: after this others changed something that it was not told of. */
+  readonly limit?: number;
+}
+
+/** What each agent was shown of a canvas. */
+export class AgentSights {
+  readonly #sights = new WeakMap<CanvasSessionEngine, Map<string, Sight>>();
+
+  /** An agent was given an answer that tells of the canvas as it was at a revision. */
+  looked(engine: CanvasSessionEngine, { agentId }: CanvasCall, revision: number, answer: unknown): void {
+    if (!agentId) return;
+    const sight = this.#sightOf(engine, agentId);
+    sight.revision = Math.max(sight.revision, revision);
+    for (const [id, words] of wordsIn(answer)) sight.words.set(id, words);
+  }
+
+  /** What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. */
+  known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): Known {
+    if (!agentId) return {};
+    const { revision, words } = this.#sightOf(engine, agentId);
+    const news = engine.changes().filter((change) => change.agentId !== agentId && change.revision > revision);
+    const [next] = news.flatMap((change) =>
+      frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
+    );
+    return {
+      ...(frameId === undefined && { revision: engine.revision }),
+      ...(next !== undefined && { limit: next - 1 }),
+      unseenWords: (lost) => {
+        const known = new Map(Array.from(words, ([id, shown]) => [id, [shown]]));
+        for (const { agentId: writer, ops } of engine.changes()) {
+          if (writer !== agentId) continue;
+          for (const { id, content } of ops.flatMap(writtenTexts)) known.set(id, [...(known.get(id) ?? []), content]);
+        }
+        return lost.filter(({ id, content }) => known.get(id)?.includes(content) === false);
+      },
+    };
+  }
+
+  /** Who never looked knows at most what was there when the canvas was opened. */
+  #sightOf(engine: CanvasSessionEngine, agentId: string): Sight {
+    const sights = this.#sights.get(engine) ?? new Map<string, Sight>();
+    this.#sights.set(engine, sights);
+    const sight = sights.get(agentId) ?? { revision: engine.revision - engine.changes().length, words: new Map() };
+    sights.set(agentId, sight);
+    return sight;
+  }
+}
+
+/** The words of all texts that an answer tells whole. */
+function* wordsIn(answer: unknown): Generator<[id: string, words: string]> {
+  if (Array.isArray(answer)) for (const each of answer) yield* wordsIn(each);
+  if (!isRecord(answer)) return;
+  const { id, kind, content, text } = answer;
+  if (kind === 'text' && typeof id === 'string') {
+    if (typeof content === 'string') yield [id, content];
+    else if (typeof text === 'string' && text.length < NEIGHBOR_TEXT) yield [id, text];
+  }
+  for (const member of Object.values(answer)) yield* wordsIn(member);
+}
