@@ -85,9 +85,11 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const isUsed = useRef(false);
   useEffect(() => {
     if (!isUsed.current || document.activeElement !== document.body) return;
-    // What had the focus went with its tab. A canvas hears its keys then, but not from its tab.
-    if (!isCanvas) focusTab();
-  }, [tabs.length, active, isCanvas]);
+    // What had the focus went with its tab. A canvas doesn't hear its keys from there; one that still loads takes them itself.
+    const stage = panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
+    if (stage) stage.focus({ preventScroll: true });
+    else focusTab();
+  }, [tabs.length, active]);
 
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
   const close = () => setState((last) => ({ ...last, open: false }));
