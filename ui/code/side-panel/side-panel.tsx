@@ -14,6 +14,7 @@ import {
   restartTerminals,
   type SidePanelState,
   type SidePanelTab,
+  sidePanelTabKinds,
   type TabContent,
 } from '../workspace/panel-tabs';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -53,9 +54,6 @@ interface SidePanelProps {
 
 /** Right of the thread. The style sheet holds the panel to the same limit. */
 const MARGIN = 8;
-
-/** These show nothing that would be lost, and ask the host as long as they are there. */
-const EPHEMERAL: readonly string[] = ['agent', 'source'];
 
 /** Tabs beside the conversation, one panel for each folder. */
 export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
@@ -165,7 +163,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
         </header>
         {tabs.map((tab) => {
           const isActive = shown && tab.id === active;
-          if (EPHEMERAL.includes(tab.kind) && !isActive) return null;
+          if (sidePanelTabKinds[tab.kind].lives === 'front' && !isActive) return null;
           return (
             <div
               key={tab.id}
