@@ -123,6 +123,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
     case 'file':
       return (
         <FileTab
+          id={tab.id}
           file={tab.path}
           folder={folder}
           active={active}
