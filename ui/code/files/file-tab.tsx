@@ -205,7 +205,7 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
   const [state, setState] = useState<FileState>({});
   const isEdited = useRef(false);
   useEffect(() => {
-    isEdited.current = isEditing || (state.info !== undefined && fileViewerKind(state.info) === 'text');
+    isEdited.current = state.info !== undefined && (isEditing || fileViewerKind(state.info) === 'text');
   });
   useEffect(() => {
     let isWanted = true;

@@ -25,10 +25,12 @@ const MOST_TEXT = 20_000_000;
 /** By file, the last one left at the end. */
 const left = new Map<string, LeftEditor>();
 
-/** Noted while it scrolls: an editor that is out of sight can't tell any more. */
+/** Noted while it scrolls: out of sight an editor stands at its top. */
 const places = new WeakMap<EditorView, StateEffect<unknown>>();
 const notePlace = EditorView.domEventObservers({
-  scroll: (_event, view) => void places.set(view, view.scrollSnapshot()),
+  scroll: (_event, view) => {
+    if (view.scrollDOM.clientHeight > 0) places.set(view, view.scrollSnapshot());
+  },
 });
 
 /** A preview, another product or a closed tab ends an editor. Its undo and the place in the text outlast it. */
