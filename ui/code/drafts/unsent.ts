@@ -3,7 +3,7 @@ import { useState } from 'react';
 
 const KEY = 'varnok-code-unsent:';
 
-/** What stands in a form until it is sent or dropped: the user may look something up elsewhere, or load the window again. */
+/** What stands in a form until it is sent or dropped: the user may look something up elsewhere meanwhile. */
 export const readUnsent = (place: string): unknown => perWindow.readJson(KEY + place);
 
 export function keepUnsent(place: string, entered: object | string | undefined) {

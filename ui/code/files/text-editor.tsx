@@ -124,7 +124,8 @@ function createEditor(
     // Before the standard keys, one of which would take it.
     keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
     basicSetup,
-    // Enter ends the line and Tab indents it. They take a suggestion that was chosen, not one that came up: `import re` would become `import repr`.
+    // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
+    // Else `import re` would become `import repr`.
     autocompletion({ selectOnOpen: false }),
     keymap.of([{ key: 'Tab', run: acceptCompletion }, indentWithTab]),
     unit === undefined ? [] : indentUnit.of(unit),

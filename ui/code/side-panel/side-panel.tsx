@@ -83,7 +83,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const isUsed = useRef(false);
   useEffect(() => {
     if (!isUsed.current || document.activeElement !== document.body) return;
-    // What had the focus went with its tab. A canvas doesn't hear its keys from there; one that still loads takes them itself.
+    // What had the focus went with its tab. A canvas hears its keys on its stage, and takes them there once it is loaded.
     const stage = panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
     if (stage) stage.focus({ preventScroll: true });
     else focusTab();

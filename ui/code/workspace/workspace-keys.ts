@@ -54,7 +54,7 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   act();
 }
 
-/** What is typed on a page of the side panel is taken when its field is left, for its tab: the keyboard stays in the panel. */
+/** What is typed on a page of the side panel is taken when its field is left. The keyboard stays in the panel. */
 function leaveField() {
   const panel = document.activeElement?.closest('.side-panel-page')?.closest('.side-panel');
   panel?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
