@@ -41,16 +41,19 @@ async function openFile(text: string) {
 
 test('Enter and Tab leave the words as they are typed, until a suggestion is chosen', async () => {
   await openFile('');
-  const suggestions = page.getByRole('listbox', { name: 'Completions' });
+  const offered = async () => {
+    await expect.element(page.getByRole('listbox', { name: 'Completions' })).toBeVisible();
+    // Right after it has come up, keys are still meant for the text.
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  };
   await userEvent.keyboard('import re');
-  await expect.element(suggestions).toBeVisible();
+  await offered();
   await userEvent.keyboard('{Enter}pri');
-  await expect.element(suggestions).toBeVisible();
+  await offered();
   await userEvent.keyboard('{Tab}{Enter}{Home}pri');
-  await expect.element(suggestions).toBeVisible();
+  await offered();
   await userEvent.keyboard('{ArrowDown}');
   await expect.element(page.getByRole('option', { selected: true })).toBeVisible();
-  await new Promise((resolve) => setTimeout(resolve, 100));
   await userEvent.keyboard('{Tab}');
   await expect.poll(() => disk.text).toMatch(/^import re\n +pri\n *pri[a-z]+ *$/);
 });
