@@ -37,8 +37,9 @@ export function CanvasView(props: CanvasViewProps) {
   useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);
   useEffect(() => (active ? followKeys(canvas) : undefined), [canvas, active]);
   useEffect(() => {
-    // The button that was pressed has the keys; now they are for drawing.
-    if (expanded && isLoaded && document.activeElement?.matches('button')) canvas.live.focusStage();
+    // The button that was pressed has the keys, or the tab that has just opened; now they are for drawing.
+    const waiting = expanded ? 'button' : '[role="tab"][aria-selected="true"]';
+    if (isLoaded && document.activeElement?.matches(waiting)) canvas.live.focusStage();
   }, [canvas, expanded, isLoaded]);
   useSelectionReport(canvas, props);
   useEffect(() => {

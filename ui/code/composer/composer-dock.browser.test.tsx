@@ -2,6 +2,7 @@ import '@varnok/shell/testing/set-up';
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, SessionView } from '@varnok/desktop/shared/session-records';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -81,9 +82,13 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-async function show(change: Partial<ComposerDockProps> = {}) {
+function render(change: Partial<ComposerDockProps>) {
   props = { ...props, ...change };
   root.render(<ComposerDock key={props.draftDirectory} {...props} />);
+}
+
+async function show(change: Partial<ComposerDockProps> = {}) {
+  render(change);
   const { permissions: asked = [], forms = [] } = props.live?.view ?? {};
   if (asked.length + forms.length === 0) await expect.element(field).toBeVisible();
 }
@@ -394,6 +399,11 @@ test('a paste too long to edit becomes a file', async () => {
 const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resources: ['rm -r build'] }] });
 const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
 const allow = page.getByRole('button', { name: 'Allow once' });
+/** Until a card that is there counts as read. */
+const read = async () => {
+  await new Promise(requestAnimationFrame);
+  await pause(450);
+};
 
 test('a question leaves the keyboard to the message that is being written, until it is asked for', async () => {
   await show();
@@ -409,15 +419,16 @@ test('a question leaves the keyboard to the message that is being written, until
   await expect.element(allow).toHaveFocus();
   // Else a click on a button could miss it, as the press moves the focus.
   expect(room()).toBe(before);
-  // Typing that went on over the Tab.
-  await userEvent.keyboard(' 1{Enter}');
+  // Typing that goes on over the Tab.
+  await userEvent.click(field);
+  await userEvent.keyboard('!{Tab} 1{Enter}');
   expect(replies()).toEqual([]);
   await pause(450);
   await userEvent.keyboard('2');
   await expect.poll(replies).toEqual(['reject']);
   await show({ live: asks('p1b') });
   await expect.element(field).toHaveFocus();
-  await pause(450);
+  await read();
   // Tab itself writes nothing.
   await userEvent.keyboard('{Tab}1');
   await expect.poll(replies).toEqual(['reject', 'once']);
@@ -470,16 +481,24 @@ test('a form keeps the letters of its fields, and no others', async () => {
 test('a click allows one command, not also the next one', async () => {
   await show();
   await pause(2100);
-  await show({ live: asks('p1') });
-  await userEvent.keyboard(' 1{Enter}');
-  await userEvent.click(allow);
+  /** In the moment in which the card comes. */
+  const answerAtOnce = (id: string) => {
+    flushSync(() => render({ live: asks(id) }));
+    const button = allow.element();
+    button.dispatchEvent(new KeyboardEvent('keydown', { key: '1', bubbles: true }));
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  };
+  answerAtOnce('p1');
+  await read();
+  // Of a slow press the beginning counts.
+  allow.element().dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }));
   expect(replies()).toEqual([]);
-  await pause(450);
-  await userEvent.click(allow);
-  await show({ live: asks('p2') });
   await userEvent.click(allow);
   expect(replies()).toEqual(['once']);
-  await pause(450);
+  answerAtOnce('p2');
+  await read();
+  expect(replies()).toEqual(['once']);
   await userEvent.click(page.getByRole('button', { name: 'Always allow' }));
   expect(replies()).toEqual(['once', 'always']);
   // What is typed before the answer has arrived isn't lost.

@@ -1,6 +1,5 @@
 import type { ModelChoice, ProjectState, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/session-records';
-import { code } from '@varnok/shell/bridge';
 import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
 import { useFileDrop } from '@varnok/shell/composer/file-drop';
 import { Icon } from '@varnok/shell/kit/icon';
@@ -8,18 +7,17 @@ import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { draftFacts, maySend, type SendSituation } from '../drafts/send-rule';
 import { type ShownDraft, useDraft } from '../drafts/use-draft';
-import type { ComposerValue, DraftDocument } from '../message/composer-value';
+import type { ComposerValue } from '../message/composer-value';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
 import type { Turn } from '../turns/turn';
 import { isCovered } from '../workspace/covering';
 import { AddToMessagePopover } from './attachments/add-popover';
-import { AppshotStrip } from './attachments/appshot-strip';
-import { AttachmentStrip } from './attachments/attachment-strip';
+import { DraftAttachments } from './attachments/draft-attachments';
 import { BusyFolderCard } from './busy-folder-card';
 import { CodeModelPicker } from './code-model-picker';
 import { ComposerBar } from './composer-bar';
@@ -27,22 +25,21 @@ import { useComposerDictation } from './composer-dictation';
 import { ComposerLine } from './composer-line';
 import { useComputerState, useRecentApp } from './desktop-state';
 import { focusQuestion, useRoomAbove } from './dock-place';
-import { BrowserCommentChips } from './editor/token-view';
 import type { ComposerTrigger } from './editor/trigger';
 import { useGoalDisplay } from './goal-display';
-import { type GoalAction, GoalPill } from './goal-pill';
+import { GoalPill } from './goal-pill';
 import { MentionPopup, optionId } from './mention-popup';
 import type { MentionOption, NamedCanvas } from './mention-rows';
 import { MessageParts } from './message-parts';
 import { type OpenCanvas, useCanvasOpening } from './open-canvas';
 import { PendingQuestion, pendingQuestion, useIsBeside } from './pending-question';
-import type { PermissionDecision } from './permission-card';
 import { PermissionsMenu } from './permissions-menu';
-import { slashCommands } from './slash-commands';
+import { useSessionRequests } from './session-requests';
 import { isTyping, useTypingWatch } from './stray-keys';
 import { type BusyFolder, createSubmit, type SendMessage } from './submit';
 import { useDraftEvents } from './use-draft-events';
 import { useMentions } from './use-mentions';
+import { useSlashCommands } from './use-slash-commands';
 import '@varnok/shell/composer/composer.css';
 import './composer-dock.css';
 
@@ -109,7 +106,7 @@ export interface ComposerDockProps {
 /** Where the user writes to the agent, and answers it. */
 export function ComposerDock(props: ComposerDockProps) {
   const { folder, session, standaloneDraft, opening, project, live, working } = props;
-  const { rewinding, choice, setChoice, run, notify, openProject } = props;
+  const { rewinding, choice, setChoice, notify } = props;
   const mode = live?.mode ?? project?.mode ?? 'build';
   const permissions = live?.permissions ?? project?.permissions;
   const permissionSync = live?.view.permissionSync || undefined;
@@ -118,7 +115,6 @@ export function ComposerDock(props: ComposerDockProps) {
   // The question belongs to this folder, session and mode.
   const place = JSON.stringify([folder, session, mode]);
   const [popover, setPopover] = useState<'permissions' | 'add'>();
-  const [goalRevision, setGoalRevision] = useState(0);
   const composer = useRef<HTMLDivElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
   const permissionsButton = useRef<HTMLButtonElement>(null);
@@ -149,25 +145,13 @@ export function ComposerDock(props: ComposerDockProps) {
 
   const { openCanvas, isOpeningCanvas } = useCanvasOpening({ open: props.onOpenCanvas, draft, notify });
   const canSetGoal = !!project?.goal && !working && !facts.hasGoal;
-  const newest = useNewest({ ...props, mode, permissions, situation });
-  const commands = useMemo(
-    () =>
-      standaloneDraft
-        ? []
-        : slashCommands({
-            folder,
-            session,
-            choice,
-            run: (action) => newest().run(action),
-            undo: () => newest().undo(!newest().situation.hasAttachments),
-            redo: () => newest().redo(),
-            ask: (question) => newest().ask(question),
-            review: () => newest().review(),
-            submitted: (id, used) => newest().onSubmittedCommand(id, used),
-            setGoal: canSetGoal ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined,
-          }),
-    [standaloneDraft, folder, session, choice, canSetGoal, newest, editor],
-  );
+  const setGoal = canSetGoal ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined;
+  const commands = useSlashCommands({ ...props, hasAttachments, setGoal });
+
+  const goalSession = project?.goal ? live?.view.session?.id : undefined;
+  const { readAgain: goalChanged, ...goal } = useGoalDisplay(folder, goalSession, working);
+  const requests = useSessionRequests({ ...props, mode, goalSession, goalChanged });
+  const { stop, switchMode } = requests;
 
   const submitting = useNewest({
     choice,
@@ -177,7 +161,7 @@ export function ComposerDock(props: ComposerDockProps) {
     send: props.send,
     notify,
     setBusyFolder: (card: BusyFolder | undefined) => setBusyFolder(card && { ...card, place }),
-    goalSent: () => setGoalRevision((revision) => revision + 1),
+    goalSent: goalChanged,
   });
   const [{ submit, isInFlight }] = useState(() => createSubmit(submitting));
   const dictation = useComposerDictation(draft, submit);
@@ -225,17 +209,6 @@ export function ComposerDock(props: ComposerDockProps) {
 
   // Over a canvas Escape leads back there, where the agent may be drawing.
   const mayStop = working && props.canvasAtSend === undefined;
-  const stop = () => {
-    if (session) void run(() => code.call('session.interrupt', { directory: folder, session }));
-  };
-  const switchMode = () =>
-    void run(() =>
-      code.call('session.setMode', { directory: folder, session, mode: mode === 'build' ? 'plan' : 'build' }),
-    );
-  const cancelQueued = (id: string) => {
-    if (session) void run(() => code.call('session.cancelQueued', { directory: folder, session, id }));
-  };
-
   const onKeyDown = (event: globalThis.KeyboardEvent) => {
     // An input method has keys of its own, Escape among them.
     if (mentions.takeKey(event) || event.isComposing) return;
@@ -247,50 +220,16 @@ export function ComposerDock(props: ComposerDockProps) {
     event.preventDefault();
   };
 
-  const decide = async (id: string, decision: PermissionDecision) => {
-    let arrived = false;
-    await run(async () => {
-      await code.call('session.reply', { directory: folder, session, id, decision });
-      arrived = true;
-    });
-    return arrived;
-  };
-  const isChanging = useRef(false);
   const changePermissions = async (profile: PermissionProfile) => {
-    if (isChanging.current) return;
-    isChanging.current = true;
-    await run(async () => {
-      await code.call('session.setPermissions', { directory: folder, session, profile });
-      await openProject(folder, session);
-    });
-    isChanging.current = false;
-    if (profile.mode === 'custom') return;
+    if (!(await requests.changePermissions(profile)) || profile.mode === 'custom') return;
     setPopover((open) => (open === 'permissions' ? undefined : open));
     editor()?.focus();
   };
 
-  const goalSession = project?.goal ? live?.view.session?.id : undefined;
-  const goal = useGoalDisplay(folder, goalSession, working, goalRevision);
   useComposerFocus(editor, !opening && !isCoveredByQuestion, question?.id);
-  const changeGoal = (action: GoalAction) =>
-    void run(async () => {
-      if (!goalSession) throw new Error('Set a goal in this session first.');
-      await code.call('session.goal', { directory: folder, session: goalSession, action });
-      setGoalRevision((revision) => revision + 1);
-    });
-
   const closeAdd = () => {
     setPopover(undefined);
     addButton.current?.focus();
-  };
-  const removeImage = (id: string) => {
-    if (blocks.some((block) => block.kind === 'attachment-image' && block.id === id)) editor()?.removeAttachment(id);
-    else draft.removeImage(id);
-  };
-  const removeDocument = (document: DraftDocument) => {
-    const isToken = blocks.some((block) => block.kind === 'attachment-file' && block.file.path === document.path);
-    if (isToken) editor()?.removeAttachment(document.path);
-    else draft.removeDocument(document);
   };
   const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
   if (busyFolder && busyFolder.place !== place) setBusyFolder(undefined);
@@ -307,19 +246,19 @@ export function ComposerDock(props: ComposerDockProps) {
             stop();
           }}
         >
-          <PendingQuestion {...{ question, folder, session, isBeside, decide }} />
+          <PendingQuestion {...{ question, folder, session, isBeside }} decide={requests.decide} />
         </div>
       )}
       {props.taskSlot &&
         createPortal(
           <GoalPill
             {...goal}
-            changeGoal={changeGoal}
+            changeGoal={requests.changeGoal}
             queue={viewInbox(live?.view).map(({ id, text, skills, files }) => ({
               id,
               text: <MessageParts parts={segmentMentions(text, messageBlocks(skills, files))} />,
             }))}
-            remove={cancelQueued}
+            remove={requests.cancelQueued}
           />,
           props.taskSlot,
         )}
@@ -359,7 +298,7 @@ export function ComposerDock(props: ComposerDockProps) {
               pick={() => chooser.current?.click()}
               choose={(skill) => editor()?.insertBlock({ kind: 'skill', skill })}
               chooseApp={(app) => editor()?.insertBlock({ kind: 'app', app })}
-              goal={canSetGoal && !standaloneDraft ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined}
+              goal={standaloneDraft ? undefined : setGoal}
               computer={
                 computerAvailable
                   ? () => (facts.hasComputer ? editor()?.focus() : editor()?.insertBlock({ kind: 'computer' }))
@@ -379,16 +318,7 @@ export function ComposerDock(props: ComposerDockProps) {
               target.value = '';
             }}
           />
-          <AppshotStrip shots={shots} remove={draft.removeShot} />
-          <BrowserCommentChips notes={comments} remove={draft.removeComment} />
-          <AttachmentStrip
-            images={images}
-            documents={documents}
-            remove={removeImage}
-            removeDocument={removeDocument}
-            mark={draft.mark}
-            insertText={(text) => editor()?.insertText(text)}
-          />
+          <DraftAttachments draft={draft} />
           <ComposerLine
             ref={draft.attach}
             initial={draft.initial}

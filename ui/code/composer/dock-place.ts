@@ -1,4 +1,4 @@
-import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
+import { focusedElement, isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect } from 'react';
 import { isCovered } from '../workspace/covering';
 
@@ -53,9 +53,9 @@ export function keepKeyboard(card: HTMLElement | null): () => void {
   };
 }
 
-/** True when the user types into a file or a terminal beside the conversation, which keeps the keyboard. */
+/** True when the user types into a file, a terminal or a design beside the conversation, which keeps the keyboard. */
 export function isWritingElsewhere(): boolean {
   if (isCovered()) return true;
-  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+  const field = focusedElement()?.closest('input, textarea, [contenteditable]:not([contenteditable="false"])');
   return !!field && !field.closest('.composer-dock');
 }

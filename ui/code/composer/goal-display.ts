@@ -30,8 +30,9 @@ export function nextGoalDisplay(
   return { session, latest, shown, enter: false, closing: shown !== undefined };
 }
 
-/** Follows the goal of a session; a new revision reads it anew at once. */
-export function useGoalDisplay(folder: string, session: string | undefined, working: boolean, revision: number) {
+/** Follows the goal of a session. */
+export function useGoalDisplay(folder: string, session: string | undefined, working: boolean) {
+  const [revision, setRevision] = useState(0);
   const latest = useSessionGoal(folder, session, working, String(revision));
   const [display, setDisplay] = useState<GoalDisplay>({
     session,
@@ -47,6 +48,8 @@ export function useGoalDisplay(folder: string, session: string | undefined, work
     enter: current.enter,
     closing: current.closing,
     canChange: !!latest,
+    /** At once: it has just been changed. */
+    readAgain: () => setRevision((last) => last + 1),
     settled: () => setDisplay((last) => (last.closing ? { ...last, shown: undefined, closing: false } : last)),
   };
 }

@@ -68,12 +68,15 @@ function isField(target: EventTarget | null): boolean {
 /** For the element of a card that asks: a key or a click that was meant for what stood there before answers nothing. */
 export function useAnswerGuard() {
   const shownAt = useRef(Number.POSITIVE_INFINITY);
-  const pressedAt = useRef(Number.POSITIVE_INFINITY);
+  const pressedAt = useRef(Number.NEGATIVE_INFINITY);
   useLayoutEffect(() => {
-    shownAt.current = performance.now();
+    // On a busy computer it is drawn long after it is there.
+    const frame = requestAnimationFrame(() => {
+      shownAt.current = performance.now();
+    });
+    return () => cancelAnimationFrame(frame);
   }, []);
-  const isSoon = (time: number) => time - shownAt.current < PAUSE;
-  const isEarly = ({ timeStamp }: Event) => isSoon(timeStamp);
+  const isEarly = (time: number) => time - shownAt.current < PAUSE;
   const refuse = (event: KeyPress | MouseEvent) => {
     event.preventDefault();
     event.stopPropagation();
@@ -84,13 +87,12 @@ export function useAnswerGuard() {
     },
     onClickCapture(event: MouseEvent) {
       // A slow press counts from its beginning; keys click without one.
-      const isPressed = event.detail > 0 && isSoon(pressedAt.current);
-      if (isPressed || isEarly(event.nativeEvent)) refuse(event);
+      if (isEarly(event.detail > 0 ? pressedAt.current : event.nativeEvent.timeStamp)) refuse(event);
     },
     onKeyDownCapture(event: KeyPress) {
       const { nativeEvent } = event;
       if (!answers(nativeEvent)) return;
-      if (nativeEvent.isComposing || isStrayKey(nativeEvent) || isEarly(nativeEvent)) refuse(event);
+      if (nativeEvent.isComposing || isStrayKey(nativeEvent) || isEarly(nativeEvent.timeStamp)) refuse(event);
     },
   };
 }

@@ -14,7 +14,15 @@ import {
 import type { BrowserComment } from '../send/comment-text';
 import { hasLostMarks, restoredImage } from './attached-files';
 import { createAttaching } from './attaching';
-import { createDraftState, type DraftContents, NOTHING, newMessageId, type Receiver, release } from './draft-state';
+import {
+  type Attachments,
+  createDraftState,
+  type DraftContents,
+  NOTHING,
+  newMessageId,
+  type Receiver,
+  release,
+} from './draft-state';
 import type { DraftImage } from './image-drafts';
 import { restoredValue } from './restored-draft';
 
@@ -41,7 +49,7 @@ export function createDraft(key: string) {
     return taken;
   };
   /** In front of what is there. */
-  const putBack = ({ images, documents, shots, comments }: Omit<DraftContents, 'value'>) => {
+  const putBack = ({ images, documents, shots, comments }: Attachments): Attachments => {
     const { held } = state;
     const paths = new Set(documents.map(({ path }) => path));
     return {
@@ -97,7 +105,7 @@ export function createDraft(key: string) {
       const ids = sent.images.map((image) => image.id);
       state.sent = undefined;
       sent.images.forEach(release);
-      const left = {
+      const left: Attachments & { id: string } = {
         id: held.id === sent.id ? newMessageId() : held.id,
         images: held.images.filter(({ id }) => !ids.includes(id)),
         documents: held.documents.filter((file) => !sent.documents.includes(file)),

@@ -22,6 +22,8 @@ import './file-tab.css';
 const TextFileEditor = lazy(async () => ({ default: (await import('./text-editor')).TextFileEditor }));
 
 interface FileTabProps {
+  /** Of the tab. */
+  id: string;
   file: string;
   folder: string;
   /** In front, in a panel that is shown. */
@@ -40,11 +42,14 @@ interface FileTabProps {
 }
 
 const START: FileViewState = { zoom: 1, isEditing: false, find: undefined, thumbs: false };
+/** By tab: the user may look at another product meanwhile. */
+const lastViews = new Map<string, FileViewState>();
 
 /** One local file in the side panel. */
 export function FileTab(props: FileTabProps) {
-  const { file, folder, active, readOnly = false, ask } = props;
-  const [view, setView] = useState(START);
+  const { id, file, folder, active, readOnly = false, ask } = props;
+  const [view, setView] = useState(() => lastViews.get(id) ?? START);
+  useEffect(() => void lastViews.set(id, view), [id, view]);
   const change = useCallback((values: Partial<FileViewState>) => setView((last) => ({ ...last, ...values })), []);
   const [report, setReport] = useState<PdfViewReport>();
   const [problem, setProblem] = useState<string>();
@@ -200,7 +205,7 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
   const [state, setState] = useState<FileState>({});
   const isEdited = useRef(false);
   useEffect(() => {
-    isEdited.current = isEditing || (state.info !== undefined && fileViewerKind(state.info) === 'text');
+    isEdited.current = state.info !== undefined && (isEditing || fileViewerKind(state.info) === 'text');
   });
   useEffect(() => {
     let isWanted = true;

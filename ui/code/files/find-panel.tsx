@@ -9,6 +9,7 @@ import {
   search,
   setSearchQuery,
 } from '@codemirror/search';
+import type { EditorState } from '@codemirror/state';
 import type { EditorView, Panel } from '@codemirror/view';
 import { Icon } from '@varnok/shell/kit/icon';
 import { createRoot } from 'react-dom/client';
@@ -19,7 +20,12 @@ export const findPanel = search({
   createPanel(view): Panel {
     const dom = document.createElement('div');
     const root = createRoot(dom);
-    const draw = () => root.render(<FindBar view={view} query={getSearchQuery(view.state)} />);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const draw = () => {
+      clearTimeout(timer);
+      const query = getSearchQuery(view.state);
+      root.render(<FindBar view={view} query={query} hasResults={hasResults(view.state, query)} />);
+    };
     draw();
     return {
       dom,
@@ -28,14 +34,28 @@ export const findPanel = search({
         // Drawn in the next moment, and then already wanted.
         requestAnimationFrame(() => dom.querySelector<HTMLInputElement>('[main-field]')?.select());
       },
-      update: ({ transactions }) => {
+      update: ({ transactions, docChanged }) => {
         if (transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))) draw();
+        else if (docChanged) {
+          // A search through a long text must not hold up the typing in it.
+          clearTimeout(timer);
+          timer = setTimeout(draw, PAUSE_MS);
+        }
       },
-      // React must not end a tree while it draws another one.
-      destroy: () => setTimeout(() => root.unmount()),
+      destroy: () => {
+        clearTimeout(timer);
+        // React must not end a tree while it draws another one.
+        setTimeout(() => root.unmount());
+      },
     };
   },
 });
+
+const PAUSE_MS = 300;
+
+function hasResults(state: EditorState, query: SearchQuery): boolean {
+  return query.valid && !query.getCursor(state).next().done;
+}
 
 const SWITCHES = [
   { field: 'caseSensitive', label: 'Match case', sign: 'Aa' },
@@ -43,7 +63,7 @@ const SWITCHES = [
   { field: 'regexp', label: 'Regular expression', sign: '.*' },
 ] as const;
 
-function FindBar({ view, query }: { view: EditorView; query: SearchQuery }) {
+function FindBar({ view, query, hasResults }: { view: EditorView; query: SearchQuery; hasResults: boolean }) {
   const change = (values: Partial<SearchQuery>) => {
     const { search: text, replace, caseSensitive, wholeWord, regexp } = query;
     const next = new SearchQuery({ search: text, replace, caseSensitive, wholeWord, regexp, ...values });
@@ -82,6 +102,9 @@ function FindBar({ view, query }: { view: EditorView; query: SearchQuery }) {
             (event.shiftKey ? findPrevious : findNext)(view);
           }}
         />
+        <span className="editor-find-none" role="status">
+          {query.search !== '' && !hasResults && 'No results'}
+        </span>
         {SWITCHES.map(({ field, label, sign }) => (
           <button
             key={field}

@@ -1,6 +1,13 @@
 import { historyField } from '@codemirror/commands';
-import { type EditorSelection, EditorState, type Extension, type Text, Transaction } from '@codemirror/state';
-import { EditorView, type EditorViewConfig } from '@codemirror/view';
+import {
+  type EditorSelection,
+  EditorState,
+  type Extension,
+  type StateEffect,
+  type Text,
+  Transaction,
+} from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
 import { changeSetBetween } from './edited-text';
 
 interface LeftEditor {
@@ -8,27 +15,53 @@ interface LeftEditor {
   selection: EditorSelection;
   /** What can be undone and redone. */
   history: unknown;
+  /** What was in sight; absent when nothing was scrolled. */
+  place: StateEffect<unknown> | undefined;
 }
 
 const MOST = 30;
+/** Characters of all texts together. */
+const MOST_TEXT = 20_000_000;
 /** By file, the last one left at the end. */
 const left = new Map<string, LeftEditor>();
 
+/** Noted while it scrolls: out of sight an editor stands at its top. */
+const places = new WeakMap<EditorView, StateEffect<unknown>>();
+const notePlace = EditorView.domEventObservers({
+  scroll: (_event, view) => {
+    if (view.scrollDOM.clientHeight > 0) places.set(view, view.scrollSnapshot());
+  },
+});
+
 /** A preview, another product or a closed tab ends an editor. Its undo and the place in the text outlast it. */
-export function leaveEditor(file: string, { state }: EditorView) {
+export function leaveEditor(file: string, view: EditorView) {
+  const { doc, selection } = view.state;
   left.delete(file);
-  left.set(file, { doc: state.doc, selection: state.selection, history: state.field(historyField, false) });
-  const [oldest] = left.keys();
-  if (left.size > MOST && oldest !== undefined) left.delete(oldest);
+  left.set(file, { doc, selection, history: view.state.field(historyField, false), place: places.get(view) });
+  let length = 0;
+  for (const [at, [path, editor]] of [...left].reverse().entries()) {
+    length += editor.doc.length;
+    if (at >= MOST || length > MOST_TEXT) left.delete(path);
+  }
 }
 
-/** The file's text in a new editor, as its user left it. What others changed meanwhile isn't theirs to undo. */
-export function returnToEditor(file: string, text: string, extensions: Extension): EditorViewConfig {
+/** An editor as its user left that of the file. What others changed meanwhile isn't theirs to undo. */
+export function returnToEditor(parent: HTMLElement, file: string, text: string, own: Extension): EditorView {
+  const extensions = [notePlace, own];
   const last = left.get(file);
-  if (!last) return { doc: text, extensions };
-  const { doc, selection, history } = last;
+  if (!last) return new EditorView({ parent, doc: text, extensions });
+  const { doc, selection, history, place } = last;
   const then = EditorState.create({ doc, selection, extensions: [historyField.init(() => history), extensions] });
   const changes = changeSetBetween(doc.toString(), text);
   const { state } = then.update({ changes, annotations: Transaction.addToHistory.of(false) });
-  return { state, scrollTo: EditorView.scrollIntoView(state.selection.main.head, { y: 'center' }) };
+  const view = new EditorView({ parent, state });
+  const now = place?.map(changes);
+  if (now) places.set(view, now);
+  return view;
+}
+
+/** Once it can be seen: hidden text can't be scrolled. */
+export function showPlace(view: EditorView) {
+  const place = places.get(view);
+  if (place) view.dispatch({ effects: place });
 }

@@ -1,4 +1,4 @@
-import { autocompletion } from '@codemirror/autocomplete';
+import { acceptCompletion, autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
 import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
@@ -13,7 +13,7 @@ import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
-import { leaveEditor, returnToEditor } from './left-editors';
+import { leaveEditor, returnToEditor, showPlace } from './left-editors';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
@@ -80,7 +80,10 @@ export function TextFileEditor(props: TextFileEditorProps) {
   }, [file, name, readOnly]);
 
   useEffect(() => {
-    if (active && sync) editor.current?.focus();
+    const view = editor.current;
+    if (!active || !sync || !view) return;
+    showPlace(view);
+    view.focus();
   }, [active, sync]);
 
   useEffect(() => {
@@ -117,30 +120,28 @@ function createEditor(
 ): EditorView {
   const language = new Compartment();
   const unit = indentUnitOf(name, sync.text);
-  const view = new EditorView({
-    parent,
-    ...returnToEditor(file, sync.text, [
-      // Before the standard keys, one of which would take it.
-      keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
-      basicSetup,
-      // Enter ends the line. It takes a suggestion that was chosen, not one that came up: `import re` would become `import repr`.
-      autocompletion({ selectOnOpen: false }),
-      keymap.of([indentWithTab]),
-      unit === undefined ? [] : indentUnit.of(unit),
-      findPanel,
-      EditorState.allowMultipleSelections.of(true),
-      EditorState.readOnly.of(readOnly),
-      syntaxHighlighting(codeHighlightStyle),
-      codeEditorTheme,
-      language.of([]),
-      EditorView.contentAttributes.of({ 'aria-label': name }),
-      EditorView.updateListener.of(({ transactions }) => {
-        for (const transaction of transactions) {
-          if (transaction.docChanged && !transaction.annotation(fromDisk)) sync.edited(transaction.changes);
-        }
-      }),
-    ]),
-  });
+  const view = returnToEditor(parent, file, sync.text, [
+    // Before the standard keys, one of which would take it.
+    keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
+    basicSetup,
+    // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
+    // Else `import re` would become `import repr`.
+    autocompletion({ selectOnOpen: false }),
+    keymap.of([{ key: 'Tab', run: acceptCompletion }, indentWithTab]),
+    unit === undefined ? [] : indentUnit.of(unit),
+    findPanel,
+    EditorState.allowMultipleSelections.of(true),
+    EditorState.readOnly.of(readOnly),
+    syntaxHighlighting(codeHighlightStyle),
+    codeEditorTheme,
+    language.of([]),
+    EditorView.contentAttributes.of({ 'aria-label': name }),
+    EditorView.updateListener.of(({ transactions }) => {
+      for (const transaction of transactions) {
+        if (transaction.docChanged && !transaction.annotation(fromDisk)) sync.edited(transaction.changes);
+      }
+    }),
+  ]);
   void LanguageDescription.matchFilename(languages, name)
     ?.load()
     // A text without colours is still a text.

@@ -51,6 +51,13 @@ export interface TextSync {
   close: () => Promise<boolean>;
 }
 
+/** Why a text could not be saved; the system's own words name codes and functions. */
+function saveFailure(reason: unknown): string {
+  const text = failure(reason);
+  const isProtected = /\b(?:EACCES|EPERM|EROFS)\b/.test(text);
+  return isProtected ? 'This file is write-protected. Your text is kept here until it can be saved.' : text;
+}
+
 export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
 
 /** Of the open editors. With the first one the page begins to watch over them. */
@@ -136,7 +143,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       if (edits && !question && !error) saveSoon();
     } catch (reason) {
       takeBack();
-      error = failure(reason);
+      error = saveFailure(reason);
       hold();
     }
   };

@@ -2,6 +2,7 @@ import { canvasBridge } from '@varnok/canvas/testing/canvas-bridge';
 import type { CanvasDocument } from '@varnok/canvas-core/interface';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { Message } from '@varnok/desktop/shared/session-records';
+import { focusedElement } from '@varnok/shell/lib/is-focus-free';
 import { persistent, perWindow } from '@varnok/shell/lib/storage';
 import { show } from '@varnok/shell/testing/show';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
@@ -144,12 +145,26 @@ test('layers that the draft names stay clear, and a question of the agent comes 
   expect(hasChat()).toBe(false);
   await expect.poll(() => pane().style.getPropertyValue('--cv-spotlight-mask')).toBe('none');
 
-  const permission = { id: 'per_1', action: 'shell', resources: ['npm test'] };
-  host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  const ask = (id: string) => {
+    const permission = { id, action: 'shell', resources: ['npm test'] };
+    host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });
+  };
+  ask('per_1');
   await expect.poll(hasChat).toBe(true);
+  // Its keys answer at once.
+  await expect.element(button('Allow once 1')).toHaveFocus();
   host.show('a', '/projects/shop', {}, { working: true });
   await expect.poll(hasChat).toBe(false);
   await expect.element(composer).not.toHaveFocus();
+
+  // Whoever writes in the design writes on.
+  await userEvent.dblClick(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
+  await userEvent.keyboard('In');
+  ask('per_2');
+  await expect.poll(hasChat).toBe(true);
+  await userEvent.keyboard(' all');
+  expect(focusedElement()?.textContent).toContain('In all');
 });
 
 test('a worktree shows the canvases of its project, and an agent’s canvas opens beside its conversation', async () => {

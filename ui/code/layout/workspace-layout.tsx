@@ -117,6 +117,7 @@ function Plugins() {
   return (
     <PluginsPage
       key={`${opened} ${folder}`}
+      opening={`${opened} ${folder}`}
       folder={folder}
       projectSkills={isProject}
       startAppSession={prepared.withApp}

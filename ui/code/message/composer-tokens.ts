@@ -122,34 +122,26 @@ function isCanvasMention(value: unknown): value is CanvasMention {
   );
 }
 
+const SOUND: Readonly<Record<TokenBlock['kind'], (block: Record<string, unknown>) => boolean>> = {
+  goal: () => true,
+  computer: () => true,
+  app: ({ app }) => isAppMention(app),
+  canvas: ({ canvas }) => isCanvasMention(canvas),
+  skill: ({ skill }) => hasTexts(skill, 'id', 'name'),
+  file: ({ file }) => hasTexts(file, 'uri', 'name'),
+  'attachment-image': (block) => hasTexts(block, 'id', 'name'),
+  'attachment-file': ({ file }) => hasTexts(file, 'path', 'name') && Number.isFinite(file.size),
+};
+
+function hasTexts(value: unknown, ...keys: string[]): value is Record<string, unknown> {
+  return isPlainObject(value) && keys.every((key) => typeof value[key] === 'string');
+}
+
 /** Whether a record from outside names what its kind needs. */
 export function isSoundBlock(value: unknown): value is TokenBlock {
   if (!isPlainObject(value)) return false;
-  const { skill, file } = value;
-  switch (value.kind) {
-    case 'goal':
-    case 'computer':
-      return true;
-    case 'app':
-      return isAppMention(value.app);
-    case 'canvas':
-      return isCanvasMention(value.canvas);
-    case 'skill':
-      return isPlainObject(skill) && typeof skill.id === 'string' && typeof skill.name === 'string';
-    case 'file':
-      return isPlainObject(file) && typeof file.uri === 'string' && typeof file.name === 'string';
-    case 'attachment-image':
-      return typeof value.id === 'string' && typeof value.name === 'string';
-    case 'attachment-file':
-      return (
-        isPlainObject(file) &&
-        typeof file.path === 'string' &&
-        typeof file.name === 'string' &&
-        Number.isFinite(file.size)
-      );
-    default:
-      return false;
-  }
+  const [, isSound] = Object.entries(SOUND).find(([kind]) => kind === value.kind) ?? [];
+  return isSound?.(value) === true;
 }
 
 /** Names from outside, made fit for a link: one letter too many would cost the whole stored draft. */

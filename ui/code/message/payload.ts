@@ -65,6 +65,12 @@ export function valueToPayload(value: ComposerValue): SendPayload {
       case 'app':
         apps.add(block.app.id);
         break;
+      // The text alone says it.
+      case 'goal':
+      case 'canvas':
+        break;
+      default:
+        block satisfies never;
     }
   }
   if (apps.size > 0) payload.apps = [...apps];

@@ -1,6 +1,7 @@
 import type { AppRecord } from '@varnok/desktop/shared/code-records';
 import { settled, show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { PluginsPage } from './plugins-page';
@@ -10,21 +11,20 @@ const apps: AppRecord[] = [
   ...Array.from({ length: 40 }, (_, at): AppRecord => ({ id: `app${at}`, name: `App ${at}`, status: 'available' })),
 ];
 
+const props = {
+  folder: '/projects/orderdesk',
+  projectSkills: true,
+  startAppSession: async () => undefined,
+  startSkillSession: async () => undefined,
+  reconnects: false,
+  onReconnectStarted: () => undefined,
+};
+
 /** Shows the page over a host that answers so. */
 async function open(answers: Record<string, (params: never) => unknown>, more = {}) {
   const call = vi.fn(async (method: string, params: never) => answers[method]?.(params) ?? []);
   bridge.code.call = call as never;
-  await show(
-    <PluginsPage
-      folder="/projects/orderdesk"
-      projectSkills
-      startAppSession={async () => undefined}
-      startSkillSession={async () => undefined}
-      reconnects={false}
-      onReconnectStarted={() => undefined}
-      {...more}
-    />,
-  );
+  await show(<PluginsPage {...props} opening={crypto.randomUUID()} {...more} />);
   return call;
 }
 
@@ -159,4 +159,21 @@ test('a skill with warnings is installed only after a second word, for whom one 
   // Back on the tab the focus is where it left.
   await page.getByRole('button', { name: 'Skills' }).click();
   await expect.element(page.getByRole('switch', { name: 'Enable charts' })).toBeChecked();
+});
+
+test('a search outlasts a look elsewhere, until the page is opened anew', async () => {
+  bridge.code.call = async () => [];
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const search = page.getByRole('searchbox');
+  for (const [opening, found] of [
+    ['one', ''],
+    ['one', 'tides'],
+    ['two', ''],
+  ] as const) {
+    await settled(() => root.render(<PluginsPage {...props} opening={opening} />));
+    await expect.element(search).toHaveValue(found);
+    await search.fill('tides');
+    await settled(() => root.render(null));
+  }
+  await settled(() => root.unmount());
 });

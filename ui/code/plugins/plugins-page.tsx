@@ -1,5 +1,5 @@
 import type { FeaturedSkill, SkillRecord } from '@varnok/desktop/shared/code-records';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { AppsTab, type OpenApp } from './apps-tab';
 import { BackButton, PluginsSearchField, type PluginsTab, PluginsTabPill } from './plugins-bar';
 import { type OpenSkill, SkillDetail } from './skill-detail';
@@ -10,6 +10,8 @@ import { useSkillSearch, useSkills } from './use-skills';
 import './plugins-page.css';
 
 interface PluginsPageProps {
+  /** Tells one opening of the page from the next. */
+  opening: string;
   folder: string;
   /** The folder is a project, which can have skills for itself. */
   projectSkills: boolean;
@@ -22,18 +24,34 @@ interface PluginsPageProps {
   onReconnectStarted: () => void;
 }
 
+/** What the page shows, and what is searched there. */
+interface Shown {
+  tab: PluginsTab;
+  app?: OpenApp;
+  query: string;
+  kind: LibraryKind;
+  libraryQuery?: string;
+  skill?: OpenSkill;
+}
+
+/** The user may look at another product meanwhile. */
+let left: { opening: string; shown: Shown } | undefined;
+
 const LIBRARY_NAMES = { mine: 'Your skills', detected: 'Detected skills' };
 
 /** Apps and skills: what agents may use beyond the project. */
 export function PluginsPage(props: PluginsPageProps) {
-  const { folder, projectSkills, startAppSession, startSkillSession, initialApp, reconnects } = props;
+  const { opening, folder, projectSkills, startAppSession, startSkillSession, initialApp, reconnects } = props;
   const project = projectSkills ? folder : undefined;
-  const [tab, setTab] = useState<PluginsTab>('apps');
-  const [app, setApp] = useState<OpenApp | undefined>(initialApp === undefined ? undefined : { id: initialApp });
-  const [query, setQuery] = useState('');
-  const [kind, setKind] = useState<LibraryKind>('mine');
-  const [libraryQuery, setLibraryQuery] = useState<string>();
-  const [skill, setSkill] = useState<OpenSkill>();
+  const [shown, setShown] = useState((): Shown => {
+    if (left?.opening === opening) return left.shown;
+    return { tab: 'apps', app: initialApp === undefined ? undefined : { id: initialApp }, query: '', kind: 'mine' };
+  });
+  useEffect(() => {
+    left = { opening, shown };
+  }, [opening, shown]);
+  const show = (change: Partial<Shown>) => setShown((last) => ({ ...last, ...change }));
+  const { tab, app, query, kind, libraryQuery, skill } = shown;
   const skills = useSkills(folder);
   const search = useSkillSearch(folder, tab === 'skills' ? query : '');
 
@@ -43,11 +61,11 @@ export function PluginsPage(props: PluginsPageProps) {
 
   const openSkill = (opened: SkillRecord) => {
     leaveTo('skill');
-    setSkill({ skill: opened, appearance: appearanceOf(opened, skills.featured ?? []) });
+    show({ skill: { skill: opened, appearance: appearanceOf(opened, skills.featured ?? []) } });
   };
   const openHit = (hit: FeaturedSkill) => {
     leaveTo('skill');
-    setSkill({ hit });
+    show({ skill: { hit } });
   };
 
   return (
@@ -60,37 +78,37 @@ export function PluginsPage(props: PluginsPageProps) {
                 tab={tab}
                 choose={(next) => {
                   leaveTo();
-                  setTab(next);
+                  show({ tab: next });
                 }}
               />
               <span className="space" />
               <PluginsSearchField
                 value={query}
                 change={(text) => {
-                  setQuery(text);
+                  show({ query: text });
                   toTop();
                 }}
                 isLoading={search?.isPending}
               />
             </>
           ) : view === 'app' ? (
-            <BackButton label="Apps" back={() => setApp(undefined)} />
+            <BackButton label="Apps" back={() => show({ app: undefined })} />
           ) : view === 'skill' ? (
             <BackButton
               label={isLibrary ? LIBRARY_NAMES[kind] : 'Skills'}
               back={() => {
-                setSkill(undefined);
+                show({ skill: undefined });
                 void skills.reload();
               }}
             />
           ) : (
             <>
-              <BackButton label="Skills" back={() => setLibraryQuery(undefined)} />
+              <BackButton label="Skills" back={() => show({ libraryQuery: undefined })} />
               <span className="space" />
               <PluginsSearchField
                 value={libraryQuery ?? ''}
                 change={(text) => {
-                  setLibraryQuery(text);
+                  show({ libraryQuery: text });
                   toTop();
                 }}
                 label="Search by name or folder"
@@ -109,7 +127,7 @@ export function PluginsPage(props: PluginsPageProps) {
               detail={app}
               setDetail={(next) => {
                 if (!app) leaveTo('app');
-                setApp(next);
+                show({ app: next });
               }}
               startSession={startAppSession}
               reconnects={reconnects}
@@ -124,13 +142,13 @@ export function PluginsPage(props: PluginsPageProps) {
               query={query}
               search={search}
               kind={kind}
-              setKind={setKind}
+              setKind={(next) => show({ kind: next })}
               startSession={startSkillSession}
               openSkill={openSkill}
               openHit={openHit}
               openLibrary={() => {
                 leaveTo('library');
-                setLibraryQuery('');
+                show({ libraryQuery: '' });
               }}
             />
           </div>

@@ -24,13 +24,16 @@ const MAX_FILES = 50;
 
 /** Fails with a sentence for the user when the message can't carry all of it. */
 export async function messageContent(payload: SendPayload, taken: Attachments): Promise<MessageContent> {
-  const captured = captureParts(taken);
-  const pictures = await buildVisualParts(taken.images, captured.images.length, payload.imageMentions);
+  const { images, documents, shots, comments, ...others } = taken;
+  // Whatever isn't sent is lost with the draft.
+  others satisfies Record<string, never>;
+  const captured = captureParts({ shots, comments });
+  const pictures = await buildVisualParts(images, captured.images.length, payload.imageMentions);
   const files = [
     ...payload.files,
     ...captured.files,
     ...pictures.files,
-    ...attachedFileLists([...taken.documents, ...payload.documents]),
+    ...attachedFileLists([...documents, ...payload.documents]),
   ];
   if (files.length > MAX_FILES) throw new Error('Too many attachments. Remove a file or split the message.');
   return {
@@ -43,7 +46,7 @@ export async function messageContent(payload: SendPayload, taken: Attachments): 
 }
 
 /** Appshots, then comments: each as a text file, and as a picture where there is one. */
-function captureParts({ shots, comments }: Attachments): MessageParts {
+function captureParts({ shots, comments }: Pick<Attachments, 'shots' | 'comments'>): MessageParts {
   return {
     images: [
       ...shots.map(({ app, image }) => pngImage(app, image)),

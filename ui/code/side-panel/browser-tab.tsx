@@ -20,8 +20,8 @@ interface BrowserTabProps {
   comment: (comment: BrowserComment) => void;
 }
 
-/** Comments that are being written, by tab: the user may look at another product meanwhile. */
-const begun = new Map<string, { picked: PickedElement; text: string }>();
+/** What is being commented on, by tab: the user may look at another product meanwhile. */
+const commented = new Map<string, PickedElement>();
 
 /** A web page beside the conversation. It lives in the shell until its tab is closed; here is its place. */
 export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
@@ -30,10 +30,10 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
   const commentButton = useRef<HTMLButtonElement>(null);
   const [problem, setProblem] = useState<string>();
   const [isPicking, setPicking] = useState(false);
-  const [picked, showPicked] = useState(() => begun.get(id)?.picked);
+  const [picked, showPicked] = useState(() => commented.get(id));
   const setPicked = (element: PickedElement | undefined) => {
-    if (element) begun.set(id, { picked: element, text: '' });
-    else begun.delete(id);
+    if (element) commented.set(id, element);
+    else commented.delete(id);
     showPicked(element);
   };
   const [session, forget] = useAgentSession(id);
@@ -138,15 +138,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
           </button>
         </p>
       )}
-      {picked && (
-        <ElementComment
-          picked={picked}
-          first={begun.get(id)?.text}
-          changed={(text) => begun.set(id, { picked, text })}
-          submit={submit}
-          cancel={cancel}
-        />
-      )}
+      {picked && <ElementComment tab={id} picked={picked} submit={submit} cancel={cancel} />}
     </>
   );
 }

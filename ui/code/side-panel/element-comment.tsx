@@ -1,29 +1,35 @@
 import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { cutText } from '@varnok/shell/lib/cut-text';
-import { type KeyboardEvent, useState } from 'react';
+import type { KeyboardEvent } from 'react';
+import { useUnsentText } from '../drafts/unsent';
 
 const SHOWN_TEXT = 60;
 
 interface ElementCommentProps {
+  /** Its words stay there until they are sent or cancelled, also when another element is picked for them. */
+  tab: string;
   picked: PickedElement;
-  /** What was written before. */
-  first?: string;
-  changed: (comment: string) => void;
   submit: (comment: string) => void;
   cancel: () => void;
 }
 
 /** What should change on an element that the user has picked in a page. */
-export function ElementComment({ picked, first = '', changed, submit, cancel }: ElementCommentProps) {
-  const [text, setText] = useState(first);
+export function ElementComment({ tab, picked, submit, cancel }: ElementCommentProps) {
+  const [text, setText] = useUnsentText(`comment ${tab}`);
   const { selector, width, height, image } = picked;
   const words = text.trim();
   const send = () => {
-    if (words) submit(words);
+    if (!words) return;
+    setText('');
+    submit(words);
+  };
+  const drop = () => {
+    setText('');
+    cancel();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') cancel();
+    if (event.key === 'Escape') drop();
     else if (event.key !== 'Enter' || event.shiftKey) return;
     else send();
     event.preventDefault();
@@ -52,15 +58,12 @@ export function ElementComment({ picked, first = '', changed, submit, cancel }: 
         value={text}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
         autoFocus
-        onChange={(event) => {
-          setText(event.target.value);
-          changed(event.target.value);
-        }}
+        onChange={(event) => setText(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <footer>
         <small>Goes to your next message with a picture of the element</small>
-        <button type="button" className="button low" onClick={cancel}>
+        <button type="button" className="button low" onClick={drop}>
           Cancel
         </button>
         <button type="submit" className="button low primary" disabled={!words}>

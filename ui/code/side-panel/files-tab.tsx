@@ -3,7 +3,8 @@ import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName } from '@varnok/shell/files/file-paths';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
+import { useUnsentText } from '../drafts/unsent';
 import { FilePathLabel } from '../files/file-path-label';
 import { type FileMatch, useFileAnswer } from '../records/code-queries';
 
@@ -90,14 +91,16 @@ export function PanelSearch({ placeholder, label, query, setQuery, submit, activ
 }
 
 interface FilesTabProps {
+  /** Of the tab. */
+  id: string;
   folder: string;
   openFile: (uri: string) => void;
   active: boolean;
 }
 
 /** Finds files of the project by their path. */
-export function FilesTab({ folder, openFile, active }: FilesTabProps) {
-  const [query, setQuery] = useState('');
+export function FilesTab({ id, folder, openFile, active }: FilesTabProps) {
+  const [query, setQuery] = useUnsentText(id);
   const words = query.trim();
   const { files: results, hasNone, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
   return (

@@ -17,7 +17,15 @@ test.each([
   const opened: string[] = [];
   const open = (what: string) => void opened.push(what);
   await show(
-    <LaunchPage folder="/shop" canvasFolder="/shop" open={() => {}} openURL={open} openFile={open} background={[]} />,
+    <LaunchPage
+      id="tab_1"
+      folder="/shop"
+      canvasFolder="/shop"
+      open={() => {}}
+      openURL={open}
+      openFile={open}
+      background={[]}
+    />,
   );
   const field = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
   host.answers['files.find'] = files('c.ts');

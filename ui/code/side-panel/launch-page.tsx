@@ -5,6 +5,7 @@ import { baseName } from '@varnok/shell/files/file-paths';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { CanvasMark } from '@varnok/shell/kit/token-marks';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useUnsentText } from '../drafts/unsent';
 import type { FileMatch } from '../records/code-queries';
 import { counted } from '../steps/step-texts';
 import type { TabContent, TabKind } from '../workspace/panel-tabs';
@@ -24,6 +25,8 @@ export interface BackgroundItem {
 }
 
 interface LaunchPageProps {
+  /** Of the tab. */
+  id: string;
   folder: string;
   canvasFolder: string;
   open: (tab: TabContent) => void;
@@ -46,8 +49,8 @@ const TILES: readonly {
 const RECENT = 4;
 
 /** What a new tab can become. */
-export function LaunchPage({ folder, canvasFolder, open, openURL, openFile, background }: LaunchPageProps) {
-  const [query, setQuery] = useState('');
+export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, background }: LaunchPageProps) {
+  const [query, setQuery] = useUnsentText(id);
   const canvases = useCanvases(canvasFolder);
   const words = query.trim();
   const isUrl = normalizeAddress(words) !== undefined;

@@ -14,6 +14,7 @@ import {
   restartTerminals,
   type SidePanelState,
   type SidePanelTab,
+  sidePanelTabKinds,
   type TabContent,
 } from '../workspace/panel-tabs';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
@@ -54,9 +55,6 @@ interface SidePanelProps {
 /** Right of the thread. The style sheet holds the panel to the same limit. */
 const MARGIN = 8;
 
-/** These show nothing that would be lost, and ask the host as long as they are there. */
-const EPHEMERAL: readonly string[] = ['agent', 'source'];
-
 /** Tabs beside the conversation, one panel for each folder. */
 export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const { folder, state, setState, visible, session, width, resize } = props;
@@ -85,9 +83,11 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const isUsed = useRef(false);
   useEffect(() => {
     if (!isUsed.current || document.activeElement !== document.body) return;
-    // What had the focus went with its tab. A canvas hears its keys then, but not from its tab.
-    if (!isCanvas) focusTab();
-  }, [tabs.length, active, isCanvas]);
+    // What had the focus went with its tab. A canvas hears its keys on its stage, and takes them there once it is loaded.
+    const stage = panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
+    if (stage) stage.focus({ preventScroll: true });
+    else focusTab();
+  }, [tabs.length, active]);
 
   const openTab = (tab: TabContent) => setState((last) => openSidePanelTab(last, tab));
   const close = () => setState((last) => ({ ...last, open: false }));
@@ -163,7 +163,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
         </header>
         {tabs.map((tab) => {
           const isActive = shown && tab.id === active;
-          if (EPHEMERAL.includes(tab.kind) && !isActive) return null;
+          if (sidePanelTabKinds[tab.kind].lives === 'front' && !isActive) return null;
           return (
             <div
               key={tab.id}

@@ -2,6 +2,7 @@ import { ProcessingLabel } from '@varnok/shell/activity/processing-label';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useUnsentText } from '../drafts/unsent';
 import { MarkdownText } from '../thread/markdown-text';
 import type { SideQuestion } from '../workspace/workspace-state';
 import { suggestSideQuestions } from './question-ideas';
@@ -22,17 +23,10 @@ interface SideQuestionTabProps {
   active: boolean;
 }
 
-/** What was written and not asked yet, by folder: the user may look at another product meanwhile. */
-const unasked = new Map<string, string>();
-
 /** Questions beside the task: answered from what the session knows, and no part of it. */
 export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) {
-  const { items, ask } = side;
-  const [text, showText] = useState(() => unasked.get(folder) ?? '');
-  const setText = (next: string) => {
-    unasked.set(folder, next);
-    showText(next);
-  };
+  const { items, session, ask } = side;
+  const [text, setText] = useUnsentText(`side ${session ?? folder}`);
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const ideas = useIdeas(folder, side, active);

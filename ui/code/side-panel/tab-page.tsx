@@ -48,6 +48,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
     case 'new':
       return (
         <LaunchPage
+          id={tab.id}
           folder={folder}
           canvasFolder={canvases}
           open={open}
@@ -118,10 +119,11 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
         </Suspense>
       );
     case 'files':
-      return <FilesTab folder={folder} openFile={openFile} active={active} />;
+      return <FilesTab id={tab.id} folder={folder} openFile={openFile} active={active} />;
     case 'file':
       return (
         <FileTab
+          id={tab.id}
           file={tab.path}
           folder={folder}
           active={active}

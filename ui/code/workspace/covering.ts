@@ -11,7 +11,6 @@ export function doPanelsCover(): boolean {
 
 /** The side panel lies over the conversation: nothing there takes the keyboard by itself. */
 export function isCovered(): boolean {
-  const isOpen = document.querySelector('.side-panel[data-open]:not([hidden])') !== null;
-  if (isCanvasExpanded()) return !document.querySelector('[data-canvas-chat-open]');
-  return isOpen && doPanelsCover();
+  if (isCanvasExpanded()) return document.querySelector('[data-canvas-chat-open]') === null;
+  return document.querySelector('.side-panel[data-open]:not([hidden])') !== null && doPanelsCover();
 }

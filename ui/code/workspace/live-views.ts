@@ -98,7 +98,7 @@ export function createLiveViews({ isOpen, marked, rested }: LiveViewsOptions) {
       marks.clear();
       show();
     },
-    /** Answers the function that ends it. What is to be shown soon still is: sessions go on while another product is open. */
+    /** Answers the function that ends it, and nothing else: sessions go on while another product is shown. */
     followKeys() {
       const pressed = () => {
         keyAt = performance.now();

@@ -42,21 +42,37 @@ export function newTabId(): string {
   return `tab_${crypto.randomUUID()}`;
 }
 
-/** A panel has one tab of each of these. */
-const SINGLE: readonly TabKind[] = ['changes', 'side', 'files', 'new'];
-
 /** Names that differ in their letter case only are one file on Windows, elsewhere two. */
 function fileKey(path: string): string {
   return isWindows() ? path.toLowerCase() : path;
 }
 
+/** What a tab has in common with one that shows the same; null for those of which each is another. */
+function identity(tab: TabContent): string | null {
+  switch (tab.kind) {
+    case 'agent':
+      return tab.child;
+    case 'source':
+      return tab.source.id;
+    case 'file':
+      return fileKey(tab.path);
+    case 'canvas':
+      return tab.canvasId;
+    case 'terminal':
+    case 'browser':
+      return null;
+    // A panel has one of each.
+    case 'new':
+    case 'changes':
+    case 'side':
+    case 'files':
+      return '';
+  }
+}
+
 function isSameTab(tab: SidePanelTab, wanted: TabContent): boolean {
-  if (SINGLE.includes(wanted.kind)) return tab.kind === wanted.kind;
-  if (tab.kind === 'agent' && wanted.kind === 'agent') return tab.child === wanted.child;
-  if (tab.kind === 'source' && wanted.kind === 'source') return tab.source.id === wanted.source.id;
-  if (tab.kind === 'file' && wanted.kind === 'file') return fileKey(tab.path) === fileKey(wanted.path);
-  if (tab.kind === 'canvas' && wanted.kind === 'canvas') return tab.canvasId === wanted.canvasId;
-  return false;
+  const wantedIdentity = identity(wanted);
+  return tab.kind === wanted.kind && wantedIdentity !== null && identity(tab) === wantedIdentity;
 }
 
 /** An open tab with what it is to show now. */
@@ -108,17 +124,29 @@ export function restartTerminals(state: SidePanelState, only?: string): SidePane
   return { ...state, tabs, active: tabs[state.tabs.findIndex(({ id }) => id === state.active)]?.id };
 }
 
-const KINDS: Readonly<Record<TabKind, { title: string; icon: IconName }>> = {
-  new: { title: 'New tab', icon: 'plus' },
-  terminal: { title: 'Terminal', icon: 'terminal' },
-  changes: { title: 'Changes', icon: 'file-diff' },
-  agent: { title: 'Subagent', icon: 'bot' },
-  side: { title: 'Side question', icon: 'messages-square' },
-  files: { title: 'Files', icon: 'files' },
-  source: { title: 'Source', icon: 'image' },
-  file: { title: 'File', icon: 'file' },
-  canvas: { title: 'Canvas', icon: 'layout-template' },
-  browser: { title: 'Browser', icon: 'globe' },
+interface KindOfTab {
+  title: string;
+  icon: IconName;
+  /**
+   * "stored" ones come back after a reload, "page" ones end with the page. "front" ones are drawn in front only:
+   * they hold nothing that would be lost, and ask the host as long as they are there.
+   */
+  lives: 'stored' | 'page' | 'front';
+  /** The text without which it has nothing to show. */
+  needs: string | null;
+}
+
+const KINDS: Readonly<Record<TabKind, KindOfTab>> = {
+  new: { title: 'New tab', icon: 'plus', lives: 'stored', needs: null },
+  terminal: { title: 'Terminal', icon: 'terminal', lives: 'page', needs: null },
+  changes: { title: 'Changes', icon: 'file-diff', lives: 'stored', needs: null },
+  agent: { title: 'Subagent', icon: 'bot', lives: 'front', needs: 'child' },
+  side: { title: 'Side question', icon: 'messages-square', lives: 'stored', needs: null },
+  files: { title: 'Files', icon: 'files', lives: 'stored', needs: null },
+  source: { title: 'Source', icon: 'image', lives: 'front', needs: null },
+  file: { title: 'File', icon: 'file', lives: 'stored', needs: 'path' },
+  canvas: { title: 'Canvas', icon: 'layout-template', lives: 'stored', needs: 'canvasId' },
+  browser: { title: 'Browser', icon: 'globe', lives: 'stored', needs: 'url' },
 };
 export const sidePanelTabKinds = KINDS;
 

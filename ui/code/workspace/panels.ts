@@ -12,14 +12,12 @@ import {
   restartTerminals,
   type SidePanelState,
   type SidePanelTab,
+  sidePanelTabKinds,
   type TabContent,
-  type TabKind,
 } from './panel-tabs';
 import { type WorkspaceStore } from './workspace-state';
 
 const STORED_KEY = 'varnok-code-panels-v1';
-/** Terminals, subagents and pictures of the conversation end with the page. */
-const STORED_KINDS: readonly TabKind[] = ['canvas', 'file', 'browser', 'files', 'changes', 'side', 'new'];
 
 type Panels = ReadonlyMap<string, SidePanelState>;
 
@@ -27,7 +25,7 @@ type Panels = ReadonlyMap<string, SidePanelState>;
 export function panelsToStore(panels: Panels): Record<string, SidePanelState> {
   return Object.fromEntries(
     [...panels].flatMap(([folder, panel]) => {
-      const tabs = panel.tabs.filter(({ kind }) => STORED_KINDS.includes(kind));
+      const tabs = panel.tabs.filter(({ kind }) => sidePanelTabKinds[kind].lives === 'stored');
       if (tabs.length === 0) return panel.open ? [[folder, EMPTY_SIDE_PANEL]] : [];
       const active = tabs.some(({ id }) => id === panel.active) ? panel.active : tabs[0]?.id;
       return [[folder, { open: panel.open, tabs, active }]];
@@ -47,14 +45,10 @@ export function readStoredPanels(stored: unknown = perWindow.readJson(STORED_KEY
   );
 }
 
-const TAB_TEXTS: Partial<Record<TabKind, string>> = { canvas: 'canvasId', file: 'path', browser: 'url' };
-
 function isStoredTab(tab: unknown): tab is SidePanelTab {
   if (!isPlainObject(tab) || typeof tab.id !== 'string') return false;
-  const kind = STORED_KINDS.find((known) => known === tab.kind);
-  if (!kind) return false;
-  const needed = TAB_TEXTS[kind];
-  return needed === undefined || typeof tab[needed] === 'string';
+  const [, kind] = Object.entries(sidePanelTabKinds).find(([name]) => name === tab.kind) ?? [];
+  return kind?.lives === 'stored' && (kind.needs === null || typeof tab[kind.needs] === 'string');
 }
 
 /** The canvas in front, else the last one among the tabs. */

@@ -54,12 +54,10 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   act();
 }
 
-/** What is typed on a page of the side panel is taken when its field is left. */
+/** What is typed on a page of the side panel is taken when its field is left. The keyboard stays in the panel. */
 function leaveField() {
-  let focused = document.activeElement;
-  if (!focused?.closest('.side-panel-page')) return;
-  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-  if (focused instanceof HTMLElement) focused.blur();
+  const panel = document.activeElement?.closest('.side-panel-page')?.closest('.side-panel');
+  panel?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus({ preventScroll: true });
 }
 
 function isSelectAll({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {

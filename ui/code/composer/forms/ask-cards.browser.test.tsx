@@ -9,7 +9,10 @@ import { QuestionForm } from './question-form';
 
 const call = vi.fn(bridge.code.call);
 /** Until a card may be answered: what comes sooner was meant for something else. */
-const settled = () => new Promise((resolve) => setTimeout(resolve, 400));
+const settled = async () => {
+  await new Promise(requestAnimationFrame);
+  await new Promise((resolve) => setTimeout(resolve, 450));
+};
 let root: Root;
 
 beforeEach(() => {

@@ -1,4 +1,5 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
+import { isRecord } from '@varnok/desktop/shared/values';
 
 /** By the key of the field; keys come from an agent, so a plain object would not do. */
 export type Answers = ReadonlyMap<string, unknown>;
@@ -9,8 +10,23 @@ const YES_OR_NO: FieldOption[] = [
   { label: 'No', value: 'false' },
 ];
 
+/** What stands in the fields of a form. */
+export interface Entered {
+  answers: Answers;
+  /** Answers in words of the user's own. */
+  others: ReadonlyMap<string, string>;
+}
+
 export function initialAnswers(fields: readonly FormField[]): Answers {
   return new Map(fields.flatMap((field) => (field.default === undefined ? [] : [[field.key, field.default] as const])));
+}
+
+export const storedEntered = ({ answers, others }: Entered) => ({ answers: [...answers], others: [...others] });
+
+/** Nothing when nothing was stored. */
+export function readEntered(stored: unknown): Entered | undefined {
+  if (!isRecord(stored) || !Array.isArray(stored.answers) || !Array.isArray(stored.others)) return undefined;
+  return { answers: new Map(stored.answers), others: new Map(stored.others) };
 }
 
 /** Fields whose conditions hold; the hidden ones among them are answered by their defaults. */

@@ -4,19 +4,22 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { keepUnsent, readUnsent } from '../../drafts/unsent';
 import { focusQuestion, isWritingElsewhere, keepKeyboard } from '../dock-place';
 import { useAnswerGuard } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {
-  type Answers,
   activeFields,
   choose,
+  type Entered,
   fieldName,
   fieldOptions,
   formResult,
   initialAnswers,
   isChosen,
   isNumeric,
+  readEntered,
+  storedEntered,
 } from './form-answers';
 import './ask-card.css';
 
@@ -30,23 +33,14 @@ interface QuestionFormProps {
   child?: string;
 }
 
-interface Entered {
-  answers: Answers;
-  /** Answers in words of the user's own. */
-  others: ReadonlyMap<string, string>;
-}
-
-/** What was entered and not sent yet, by form: the user may have to look something up elsewhere. */
-const unsent = new Map<string, Entered>();
-
 /** Questions of an agent, in place of the composer or inside a subagent's view. */
 export function QuestionForm({ folder, form, session, isBeside = false, child }: QuestionFormProps) {
   const [{ answers, others }, setEntered] = useState(
-    () => unsent.get(form.id) ?? { answers: initialAnswers(form.fields), others: new Map<string, string>() },
+    (): Entered => readEntered(readUnsent(form.id)) ?? { answers: initialAnswers(form.fields), others: new Map() },
   );
   const enter = (change: Partial<Entered>) => {
     const entered = { answers, others, ...change };
-    unsent.set(form.id, entered);
+    keepUnsent(form.id, storedEntered(entered));
     setEntered(entered);
     setError('');
   };
@@ -69,7 +63,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
     setError('');
     try {
       await code.call(method, { directory: folder, id: form.id, answer, child, session });
-      unsent.delete(form.id);
+      keepUnsent(form.id, undefined);
     } catch (problem) {
       setError(failure(problem));
       flushSync(() => setBusy(false));

@@ -1,0 +1,96 @@
+import { settled } from '@varnok/shell/testing/show';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { TextFileEditor } from './text-editor';
+
+let disk: { text: string; modified: number };
+let root: Root;
+const writeText = vi.fn(bridge.files.writeText);
+const onUnsaved = vi.fn();
+
+beforeEach(() => {
+  writeText.mockReset();
+  writeText.mockImplementation(async (_path, text) => {
+    disk = { text, modified: disk.modified + 1 };
+    return disk.modified;
+  });
+  onUnsaved.mockReset();
+  Object.assign(bridge.files, { writeText, readText: async () => disk, info: async () => ({ kind: 'text', ...disk }) });
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(async () => {
+  await settled(() => root.unmount());
+  document.body.replaceChildren();
+});
+
+const editor = page.getByRole('textbox', { name: 'menu.py' });
+
+/** What was left in a file stays with it, so each test has its own. */
+async function openFile(text: string) {
+  disk = { text, modified: 1 };
+  const file = `/${crypto.randomUUID()}/menu.py`;
+  const open = async () => {
+    await settled(() => root.render(<TextFileEditor file={file} name="menu.py" active onUnsaved={onUnsaved} />));
+    await expect.element(editor).toHaveFocus();
+  };
+  await open();
+  return { open, lookElsewhere: () => settled(() => root.render(null)) };
+}
+
+test('Enter and Tab leave the words as they are typed, until a suggestion is chosen', async () => {
+  await openFile('');
+  const offered = async () => {
+    await expect.element(page.getByRole('listbox', { name: 'Completions' })).toBeVisible();
+    // Right after it has come up, keys are still meant for the text.
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  };
+  await userEvent.keyboard('import re');
+  await offered();
+  await userEvent.keyboard('{Enter}pri');
+  await offered();
+  await userEvent.keyboard('{Tab}{Enter}{Home}pri');
+  await offered();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(page.getByRole('option', { selected: true })).toBeVisible();
+  await userEvent.keyboard('{Tab}');
+  await expect.poll(() => disk.text).toMatch(/^import re\n +pri\n *pri[a-z]+ *$/);
+});
+
+test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhile', async () => {
+  const { open, lookElsewhere } = await openFile('one\ntwo\n');
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  await expect.poll(() => disk.text).toBe('my one\ntwo\n');
+  disk = { text: 'my one\ntwo\nthree\n', modified: 9 };
+  await open();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.poll(() => disk.text).toBe('one\ntwo\nthree\n');
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}');
+  await expect.poll(() => disk.text).toBe('my one\ntwo\nthree\n');
+});
+
+test('what a write-protected file refuses is kept, and the keyboard stays in the text', async () => {
+  const { open, lookElsewhere } = await openFile('one\n');
+  writeText.mockRejectedValue(new Error("EACCES: permission denied, access '/menu.py'"));
+  await userEvent.keyboard('more than ');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This file is write-protected.');
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }));
+  await userEvent.keyboard('just ');
+  await lookElsewhere();
+  await expect.poll(() => onUnsaved.mock.calls).toEqual([['menu.py']]);
+  await open();
+  await expect.element(editor).toHaveTextContent('more than just one');
+});
+
+test('a search without results says so, also when they come or go by typing', async () => {
+  await openFile('soup');
+  await userEvent.keyboard('{Control>}f{/Control}');
+  const find = page.getByRole('textbox', { name: 'Find' });
+  await find.fill('salad');
+  await expect.element(page.getByText('No results')).toBeVisible();
+  await userEvent.click(editor);
+  await userEvent.keyboard(' and salad');
+  await expect.element(page.getByText('No results')).not.toBeInTheDocument();
+});
