@@ -181,14 +181,15 @@ export function dropFinder(
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
     // What was placed freely in a container, such as a badge, stays free there, also above the rows in it.
+    const areFree = sources.every(isPositioned);
     const own = candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource));
-    const home = !direct && sources.every(isPositioned) ? own : undefined;
+    const home = !direct && areFree ? own : undefined;
     const neighbour = candidates.findLast(({ isNeighbour }) => isNeighbour);
     const row = direct ? neighbour?.isFlow && neighbour : !home && first.isLinedUp && first;
     const inserted = row && insertion(row, point, isCopy);
     if (inserted) return inserted;
-    const takesFree = ({ location, isFlow, container }: Candidate) =>
-      !location || (!isFlow && !/hidden/.test(styleOf(container).overflow));
+    const takesFree = ({ location, isFlow, isSource, container }: Candidate) =>
+      !location || (areFree && isSource) || (!isFlow && !/hidden/.test(styleOf(container).overflow));
     const chosen = home ?? neighbour ?? candidates.find(takesFree) ?? candidates.at(-1) ?? first;
     const isStatic = chosen.location && styleOf(chosen.container).position === 'static';
     return {

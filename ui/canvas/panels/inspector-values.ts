@@ -176,7 +176,7 @@ export function sizeChange(
     const resize = { [side]: Number.isFinite(size) ? size : text };
     // A text breaks at its new width, and is as high as that makes it.
     const wraps = layer?.kind === 'text' && side === 'width';
-    const freed = layer && Number.isFinite(size) ? limitsOf(element)({ [side]: size }) : {};
+    const freed = layer ? limitsOf(element)({ [side]: size }) : {};
     const setStyle = { ...freed, ...(wraps && { height: null }) };
     return {
       resize,
