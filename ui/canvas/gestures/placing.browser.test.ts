@@ -30,6 +30,7 @@ const LAYERS: [name: string, layer: LayerNode][] = [
     text('badge', { content: 'New today', style: { position: 'absolute', right: '8px', y: 60 } }),
   ],
   ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
+  ['turned about a corner', badge({ ...free, transform: 'rotate(30deg)', transformOrigin: '0 0' })],
   ['with a margin', badge({ ...free, marginTop: '16px' })],
   ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],
   ['in a zoomed container', holder({ extraCss: { zoom: 0.5 } })],

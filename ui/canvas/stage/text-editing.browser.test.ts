@@ -1,4 +1,4 @@
-import { text } from '@varnok/canvas-core/testing/documents';
+import { box, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -42,6 +42,22 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
     await vi.waitFor(() => expect(rows()).toBe(count));
     expect(document.activeElement).toBe(stage());
   }
+});
+
+test('words that go beyond an edge move neither the artboard nor a card in it', async () => {
+  const label = text('label', { style: { position: 'absolute', x: 60, y: 20 }, typography: { whiteSpace: 'pre' } });
+  const style = { position: 'absolute', x: 180, y: 20, width: '100px', height: '60px', overflow: 'hidden' };
+  const { layer } = await showCanvas([box('card', [label], { style })]);
+  const card = drawnLayer('card');
+  const before = boxOnStage(card);
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.keyboard(`{End}${' and more'.repeat(8)}`);
+  await expect.poll(() => boxOnStage(drawnLayer('label')).width).toBeGreaterThan(300);
+  await expect.poll(() => card.scrollLeft).toBe(0);
+  expect(boxOnStage(card)).toEqual(before);
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: `label${' and more'.repeat(8)}` }));
 });
 
 test('of a title that is cut off one sees what one writes', async () => {
