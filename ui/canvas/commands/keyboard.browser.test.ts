@@ -1,4 +1,5 @@
 import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
+import { closeMenu, menuStore } from '@varnok/shell/menu/menu-store';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, stage } from '../testing/pointer';
@@ -102,7 +103,11 @@ test('a menu is for the layer under the pointer, and nothing is done to what is 
   const menu = { clientX: x + 4, clientY: y + 4, bubbles: true, composed: true, cancelable: true };
   drawnLayer('star').dispatchEvent(new MouseEvent('contextmenu', menu));
   await expect.element(row('star')).toHaveAttribute('aria-selected', 'true');
-  await userEvent.keyboard('{Escape}');
+  closeMenu();
+  // A small layer is mostly covered by its handles.
+  document.querySelector('.cv-handle')?.dispatchEvent(new MouseEvent('contextmenu', menu));
+  expect(menuStore.getState()?.label).toBe('star');
+  closeMenu();
 
   await row('menu').click();
   dragLayer('picture', 60, 10);

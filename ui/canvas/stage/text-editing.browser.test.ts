@@ -97,6 +97,36 @@ test('what is being written when the window closes is saved before it does', asy
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ name: 'Dish' }));
 });
 
+test.each([
+  ['in a new box', 'Salad'],
+  ['in a text', 'Soup and salad'],
+])('what is written %s outlives a look elsewhere, and a crash', async (where, content) => {
+  const write = async () => {
+    const canvas = await showCanvas([text('title', { content: 'Soup' })]);
+    if (where === 'in a text') await userEvent.dblClick(words);
+    else {
+      stage().focus();
+      await userEvent.keyboard('t');
+      pointer('down', 60, 200);
+      pointer('up', 60, 200);
+    }
+    await userEvent.keyboard(content);
+    return canvas;
+  };
+  const contents = ({ shell }: Awaited<ReturnType<typeof write>>) => JSON.stringify(shell.doc());
+  const left = await write();
+  const kept = Object.entries(localStorage).filter(([key]) => key.startsWith('varnok-canvas-words:'));
+  left.close();
+  await vi.waitFor(() => expect(contents(left)).toContain(`"content":"${content}"`));
+
+  for (const [key, value] of kept) localStorage.setItem(key, value);
+  const again = await showCanvas([text('title', { content: 'Soup' })]);
+  await vi.waitFor(() => expect(contents(again)).toContain(`"content":"${content}"`));
+  again.close();
+  const last = await showCanvas([text('title', { content: 'Soup' })]);
+  expect(contents(last)).not.toContain(content);
+});
+
 test('what is not touched leaves the words of others alone', async () => {
   const { shell, layer } = await edit();
   shell.agent((engine, meta) => engine.editLayers([{ layerId: 'title', setText: 'Soup of the day' }], meta));

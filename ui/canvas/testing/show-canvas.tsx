@@ -25,10 +25,11 @@ export async function showCanvas(
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = 'width: 1000px; height: 700px; display: flex';
   const root = createRoot(place);
-  onTestFinished(() => {
+  const close = () => {
     root.unmount();
     place.remove();
-  });
+  };
+  onTestFinished(close);
   root.render(
     <CanvasView
       folder="/shop"
@@ -53,5 +54,5 @@ export async function showCanvas(
     }
     return undefined;
   };
-  return { shell, layer };
+  return { shell, layer, close };
 }
