@@ -18,7 +18,6 @@ const other = shape('other', { style: { width: '40px', height: '30px', fill: '#2
 
 /** Where the layer is seen: itself, or what is shown of it while it leaves its row. */
 const seen = () => boxOnStage(document.querySelector('.cv-flow-ghost') ?? drawnLayer('badge'));
-const rounded = ({ x, y, width, height }: ReturnType<typeof seen>) => [x, y, width, height].map(Math.round);
 
 const LAYERS: [name: string, layer: LayerNode][] = [
   ['centred', badge({ position: 'absolute', left: '50%', y: 60, transform: 'translateX(-50%)' })],
@@ -48,7 +47,12 @@ beforeEach(() => page.viewport(1000, 700));
 
 async function expectSeenAt(place: ReturnType<typeof seen>) {
   await vi.waitFor(() => expect(document.querySelector('.cv-flow-ghost')).toBeNull());
-  await vi.waitFor(() => expect(rounded(seen())).toEqual(rounded(place)));
+  await vi.waitFor(() => {
+    const now = seen();
+    // Rounded, two that are alike could fall on both sides of a half.
+    for (const side of ['x', 'y', 'width', 'height'] as const)
+      expect(Math.abs(now[side] - place[side])).toBeLessThan(1);
+  });
 }
 
 test.each(LAYERS)('a layer stays where the preview showed it: %s', async (_name, layer) => {

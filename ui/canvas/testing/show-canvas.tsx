@@ -44,6 +44,8 @@ export async function showCanvas(
     />,
   );
   await expect.element(page.getByRole('tree')).toBeVisible();
+  // Everything is brought into view with the first frame, which comes late on a busy machine.
+  await new Promise(requestAnimationFrame);
   /** The layer as the shell has it. */
   const layer = (id: string) => {
     const [{ frames, layers: loose = [] } = { frames: [] }] = shell.engine.snapshot().pages;
