@@ -56,6 +56,9 @@ export function CanvasView(props: CanvasViewProps) {
     return () => window.removeEventListener('beforeunload', save);
   }, [canvas]);
   useEffect(() => {
+    if (isLoaded) canvas.takeKeptWords();
+  }, [canvas, isLoaded]);
+  useEffect(() => {
     // They wait with the tab until the document is there.
     if (!isLoaded || !active || !wantedIds) return;
     latest.current.onWantedShown?.();

@@ -10,11 +10,11 @@ import {
 } from '@varnok/canvas-core/interface';
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
-import { readDraftText } from '../stage/draft-text';
 import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
 import { endTextEdit } from '../stage/text-editing';
-import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
+import type { CanvasCommands, CanvasParts, CanvasState, DraftText } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
+import { keptWords, releaseWords } from '../state/kept-words';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
 import { copiedInto, copiedItems, withoutOffset } from './clipboard';
 import { createFitView } from './fit-view';
@@ -27,7 +27,7 @@ const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", san
 
 /** Everything that can be done with a canvas, for keys, menus, gestures and panels alike. */
 export function createCommands(parts: CanvasParts): CanvasCommands & { readonly sync: DocumentSync } {
-  const { store, props, live } = parts;
+  const { store, props } = parts;
   const state = () => store.getState();
 
   let noticeTimer: number | undefined;
@@ -115,6 +115,35 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       (folder, canvasId, revision) => desktop.canvas.createLayer(folder, canvasId, input, revision),
       state().lockedTool ? {} : { tool: 'select' },
     );
+  };
+
+  const addText = ({ targetFrameId, x, y, pageX, pageY, width, color, text }: DraftText) => {
+    const { doc } = state();
+    // Its frame may have been deleted meanwhile.
+    const isFramed = targetFrameId !== null && doc !== undefined && findItemInDoc(doc, targetFrameId) !== null;
+    addLayer({
+      frameId: isFramed ? targetFrameId : null,
+      layer: {
+        id: '',
+        kind: 'text',
+        name: text.trim().replace(/\s+/g, ' ').slice(0, 32),
+        tag: 'p',
+        content: text,
+        style: {
+          ...(isFramed ? { x, y, position: 'absolute' } : { x: pageX, y: pageY }),
+          margin: '0',
+          ...(width !== undefined && { width: `${width}px`, wordBreak: 'break-word' }),
+        },
+        typography: {
+          fontFamily: TEXT_FONT,
+          fontSize: 16,
+          fontWeight: 400,
+          lineHeight: '1.35',
+          color,
+          whiteSpace: width === undefined ? 'pre' : 'pre-wrap',
+        },
+      },
+    });
   };
 
   const deleteItems = (ids: readonly string[]) => {
@@ -243,40 +272,21 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       if (index !== from) applyEdits([{ layerId: id, reorder: { index } }]);
     },
     commitDraftText: () => {
-      const { draftText: draft, lockedTool } = state();
-      if (!draft) return;
-      const content = readDraftText(live.stage);
+      const { draftText, lockedTool } = state();
+      if (!draftText) return;
       store.setState({ draftText: undefined });
-      if (!content.trim()) {
-        if (lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
-        return;
-      }
-      const { targetFrameId, x, y, width, color } = draft;
-      addLayer({
-        frameId: targetFrameId,
-        layer: {
-          id: '',
-          kind: 'text',
-          name: content.trim().replace(/\s+/g, ' ').slice(0, 32),
-          tag: 'p',
-          content,
-          style: {
-            x,
-            y,
-            margin: '0',
-            ...(targetFrameId !== null && { position: 'absolute' }),
-            ...(width !== undefined && { width: `${width}px`, wordBreak: 'break-word' }),
-          },
-          typography: {
-            fontFamily: TEXT_FONT,
-            fontSize: 16,
-            fontWeight: 400,
-            lineHeight: '1.35',
-            color,
-            whiteSpace: width === undefined ? 'pre' : 'pre-wrap',
-          },
-        },
-      });
+      releaseWords(props().canvasId);
+      if (draftText.text.trim()) addText(draftText);
+      else if (lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
+    },
+    takeKeptWords: () => {
+      const { doc } = state();
+      const { canvasId } = props();
+      const words = keptWords(canvasId);
+      if (!doc || !words) return;
+      releaseWords(canvasId);
+      if ('box' in words) addText(words.box);
+      else if (findLayerInDoc(doc, words.layerId)) applyEdits([{ layerId: words.layerId, setText: words.text }]);
     },
     commitTextEdit: () => {
       const change = endTextEdit(parts);

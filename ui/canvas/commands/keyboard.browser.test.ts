@@ -1,4 +1,5 @@
 import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
+import { closeMenu, menuStore } from '@varnok/shell/menu/menu-store';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, stage } from '../testing/pointer';
@@ -38,26 +39,29 @@ test('the keys are the canvas’s again after words were selected elsewhere or a
   await vi.waitFor(() => expect(layer('card')).not.toMatchObject({ layout: { display: 'grid' } }));
 });
 
-test('what is copied goes into the artboard that is selected, where it is seen, and so do further ones', async () => {
-  const { layer } = await showCanvas([text('title')], [shape('a', { style: { ...free, x: 700, y: 40 } })]);
-  press('a');
-  await userEvent.keyboard('{Control>}x{/Control}');
-  await expect.element(row('a')).not.toBeInTheDocument();
-  await row('menu').click();
-  await userEvent.keyboard('{Control>}v{/Control}');
-  await vi.waitFor(() => expect(copies('a')).toBe(1));
-  await userEvent.keyboard('{Control>}v{/Control}');
-  await vi.waitFor(() => expect(copies('a')).toBe(2));
-  const ids = Array.from(
-    document.querySelectorAll('[data-tree-id]'),
-    (one) => (one as HTMLElement).dataset.treeId ?? '',
-  );
-  const places = ids.flatMap((id) => (layer(id)?.name === 'a copy' ? [layer(id)?.style] : []));
-  expect(places).toMatchObject([
-    { position: 'absolute', x: 256, y: 56 },
-    { position: 'absolute', x: 240, y: 40 },
-  ]);
-});
+test.each(['menu', 'title'])(
+  'what is copied goes into the artboard of the selected %s, where it is seen, and so do further ones',
+  async (chosen) => {
+    const { layer } = await showCanvas([text('title')], [shape('a', { style: { ...free, x: 700, y: 40 } })]);
+    press('a');
+    await userEvent.keyboard('{Control>}x{/Control}');
+    await expect.element(row('a')).not.toBeInTheDocument();
+    await row(chosen).click();
+    await userEvent.keyboard('{Control>}v{/Control}');
+    await vi.waitFor(() => expect(copies('a')).toBe(1));
+    await userEvent.keyboard('{Control>}v{/Control}');
+    await vi.waitFor(() => expect(copies('a')).toBe(2));
+    const ids = Array.from(
+      document.querySelectorAll('[data-tree-id]'),
+      (one) => (one as HTMLElement).dataset.treeId ?? '',
+    );
+    const places = ids.flatMap((id) => (layer(id)?.name === 'a copy' ? [layer(id)?.style] : []));
+    expect(places).toMatchObject([
+      { position: 'absolute', x: 256, y: 56 },
+      { position: 'absolute', x: 240, y: 40 },
+    ]);
+  },
+);
 
 test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {
   await showCanvas([text('title')]);
@@ -102,7 +106,11 @@ test('a menu is for the layer under the pointer, and nothing is done to what is 
   const menu = { clientX: x + 4, clientY: y + 4, bubbles: true, composed: true, cancelable: true };
   drawnLayer('star').dispatchEvent(new MouseEvent('contextmenu', menu));
   await expect.element(row('star')).toHaveAttribute('aria-selected', 'true');
-  await userEvent.keyboard('{Escape}');
+  closeMenu();
+  // A small layer is mostly covered by its handles.
+  document.querySelector('.cv-handle')?.dispatchEvent(new MouseEvent('contextmenu', menu));
+  expect(menuStore.getState()?.label).toBe('star');
+  closeMenu();
 
   await row('menu').click();
   dragLayer('picture', 60, 10);

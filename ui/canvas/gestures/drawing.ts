@@ -207,6 +207,7 @@ export function startText(canvas: Canvas, start: PointerInput): Gesture {
           pageY: y,
           ...(isWide && { width: Math.max(40, Math.round(width)) }),
           color,
+          text: '',
         },
       });
     },

@@ -7,13 +7,19 @@ const item = (index: number, left: number, top: number): FlowItem => ({
   rect: { left, top, width: 100, height: 40 },
 });
 const container = { left: 0, top: 0, width: 400, height: 400 };
-const flex = (flexDirection: string, flexWrap = 'nowrap') => ({ display: 'flex', flexDirection, flexWrap });
+const flex = (flexDirection: string, flexWrap = 'nowrap', direction = 'ltr') => ({
+  display: 'flex',
+  flexDirection,
+  flexWrap,
+  direction,
+});
 
 test('a container lines up its children in rows, columns or both', () => {
   const wrapped = [item(0, 0, 0), item(1, 0, 40)];
   expect(flowAxis(flex('row', 'wrap'), wrapped)).toEqual({ axis: 'grid', reversed: false });
   expect(flowAxis(flex('column-reverse'), wrapped)).toEqual({ axis: 'column', reversed: true });
-  const grid = { display: 'grid', flexDirection: 'row', flexWrap: 'nowrap' };
+  expect(flowAxis(flex('row', 'nowrap', 'rtl'), wrapped)).toEqual({ axis: 'row', reversed: true });
+  const grid = { ...flex('row'), display: 'grid' };
   expect(flowAxis(grid, [item(0, 0, 0), item(1, 120, 0)]).axis).toBe('row');
   expect(flowAxis(grid, [item(0, 0, 0), item(1, 120, 0), item(2, 0, 60)]).axis).toBe('grid');
   expect(flowAxis(grid, [item(0, 0, 0)]).axis).toBe('column');

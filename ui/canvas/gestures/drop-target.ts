@@ -5,13 +5,16 @@ import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
 import { isPositioned } from '../state/tree-queries';
 
-interface InContainer {
+interface Holder {
   readonly frameId: string | null;
   /** Null at the top of a frame. */
   readonly parentId: string | null;
   readonly container: Element;
-  readonly containerBox: Box;
   readonly children: readonly LayerNode[];
+}
+
+interface InContainer extends Holder {
+  readonly containerBox: Box;
   /** All that is dragged lies in this container already. */
   readonly isSource: boolean;
 }
@@ -39,11 +42,13 @@ interface Candidate extends InContainer {
   readonly isFlow: boolean;
   /** What is dragged gets a place between the others. */
   readonly isLinedUp: boolean;
+  /** What is dragged would change places with it, and goes into it only when that is asked for. */
+  readonly isNeighbour: boolean;
   /** Absent for a frame. */
   readonly location: Pick<LayerLocation, 'frame' | 'layer' | 'list'> | undefined;
 }
 
-type Place = Pick<InContainer, 'frameId' | 'parentId'>;
+type Place = Pick<Holder, 'frameId' | 'parentId'>;
 
 /** The layer lies in this container already, not deeper. */
 export function liesIn(layer: LayerLocation, { frameId, parentId }: Place): boolean {
@@ -67,76 +72,65 @@ export function dropFinder(
     styles.set(element, style);
     return style;
   };
+  const sizes = sources.flatMap(({ layer }) => elements.boxOf(layer.id) ?? []);
+  const areFrames = sources.every(({ layer }) => layer.kind === 'frame');
+  const areInFlow = sources.every((source) => !isPositioned(source));
+  const [first] = sources;
+  const areTogether = sources.every(({ list }) => list === first?.list);
+  const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
+  const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
 
-  const isRow = (container: Element) => /flex|grid/.test(styleOf(container).display);
-  const isFlowing = sources.every((source) => !isPositioned(source));
-  // Sections follow one another in a plain container too, and change places there.
-  const isOwnStack = (list: readonly LayerNode[]) =>
-    isFlowing &&
-    sources.every(({ layer }) => list.includes(layer)) &&
-    list.some(({ id, visible, style }) => !dragged.has(id) && visible !== false && style?.position !== 'absolute');
-  const sizes = sources.map(({ layer }) => elements.boxOf(layer.id));
-  const hasRoom = (id: string) => {
-    const box = elements.boxOf(id);
-    return !box || sizes.every((size) => !size || (size.width < box.width - 1 && size.height < box.height - 1));
-  };
-
-  const areCards = sources.every(({ layer }) => layer.kind === 'frame');
-  const wouldCover = (id: string) => {
-    const box = elements.boxOf(id);
-    const covers = (size: Box, { width, height }: Box) => size.height > height - 1 && size.width * 1.5 > width;
-    return areCards && !!box && sizes.some((size) => !!size && covers(size, box));
+  /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
+  const isAlike = (box: Box, { container, children, ...place }: Holder): boolean => {
+    if (!areInFlow || !isSourceOf(place)) {
+      return areFrames && children.filter(isBeside).length > 1 && sizes.some((size) => shareCovered(box, size) > 0.5);
+    }
+    const { display, flexDirection } = styleOf(container);
+    const across = display.includes('flex') && flexDirection.startsWith('row') ? 'height' : 'width';
+    const hasRoom = ({ width, height }: Box) => width < box.width - 1 && height < box.height - 1;
+    return display.includes('grid') || sizes.some((size) => !hasRoom(size) || size[across] > box[across] * 0.6);
   };
 
   const collect = (point: Point, direct: boolean): Candidate[] => {
     const [page] = store.getState().doc?.pages ?? [];
     const { zoom } = live.shown;
+    const isNeighbour = ({ id, kind }: LayerNode, holder: Holder) => {
+      const box = kind === 'frame' ? elements.boxOf(id) : undefined;
+      return box !== undefined && isInside(point, box, 0) && isAlike(box, holder);
+    };
     const found: Candidate[] = [];
     let paintOrder = 0;
     const consider = (
-      place: Place,
+      holder: Holder,
       id: string,
-      children: readonly LayerNode[],
-      depth: number,
-      location: Candidate['location'],
+      more: Pick<Candidate, 'depth' | 'location' | 'isNeighbour'>,
     ): boolean => {
-      const container = location ? elements.layerElement(id) : elements.frameContent(id);
+      const { container, children } = holder;
       const containerBox = elements.boxOf(id);
-      if (!container || !containerBox || containerBox.width * containerBox.height === 0) return false;
-      const isFlow = isRow(container);
-      const isSource = sources.every((source) => liesIn(source, place));
-      const isLinedUp = isFlow || isOwnStack(children);
+      if (!containerBox || containerBox.width * containerBox.height === 0) return false;
+      const isFlow = /flex|grid/.test(styleOf(container).display);
+      const isSource = isSourceOf(holder);
+      // In a plain container sections follow one another too.
+      const isRow = isFlow || (isSource && areInFlow && children.some(isBeside));
       // One has to pull a little before a layer leaves its row.
-      const margin = isSource && isLinedUp ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
+      const margin = isSource && isRow ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
       if (!isInside(point, containerBox, margin)) return false;
-      found.push({
-        ...place,
-        container,
-        containerBox,
-        isSource,
-        children,
-        depth,
-        paintOrder,
-        isFlow,
-        isLinedUp,
-        location,
-      });
+      const isLinedUp = isRow || children.some((child) => isBeside(child) && isNeighbour(child, holder));
+      found.push({ ...holder, ...more, containerBox, isSource, paintOrder, isFlow, isLinedUp });
       return true;
     };
-    const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number, parent?: Element) => {
-      const isOwn = sources.every(({ layer }) => list.includes(layer));
-      const isOwnRow = !direct && parent && isOwn && (isRow(parent) || isOwnStack(list));
+    const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number, around?: Holder) => {
       for (const layer of list) {
         paintOrder += 1;
         if (dragged.has(layer.id) || layer.visible === false || layer.locked || layer.kind !== 'frame') continue;
-        // Cards in a row change places; one doesn't go into another that has no room for it.
-        if (isOwnRow && !hasRoom(layer.id)) continue;
-        // Nor does one from elsewhere go into a card in a row that it would cover.
-        if (!direct && parent && isRow(parent) && wouldCover(layer.id)) continue;
-        const place = { frameId: frame?.id ?? null, parentId: layer.id };
-        consider(place, layer.id, layer.children, depth, { frame, layer, list });
+        const isPassed = around !== undefined && isNeighbour(layer, around);
+        if (isPassed && !direct) continue;
+        const container = elements.layerElement(layer.id);
+        const { id, children } = layer;
+        const holder = container && { frameId: frame?.id ?? null, parentId: id, container, children };
+        if (holder) consider(holder, id, { depth, location: { frame, layer, list }, isNeighbour: isPassed });
         // Children may stick out of their container.
-        walk(layer.children, frame, depth + 1, elements.layerElement(layer.id));
+        walk(children, frame, depth + 1, holder);
       }
     };
     for (const item of page ? getPageItems(page) : []) {
@@ -147,8 +141,11 @@ export function dropFinder(
       paintOrder += 1;
       const { frame } = item;
       if (frame.visible === false || frame.locked || frame.lockedByAgent || blocked.has(frame.id)) continue;
-      const isUnder = consider({ frameId: frame.id, parentId: null }, frame.id, frame.children, 0, undefined);
-      if (isUnder) walk(frame.children, frame, 1, elements.frameContent(frame.id));
+      const container = elements.frameContent(frame.id);
+      if (!container) continue;
+      const holder = { frameId: frame.id, parentId: null, container, children: frame.children };
+      const isUnder = consider(holder, frame.id, { depth: 0, location: undefined, isNeighbour: false });
+      if (isUnder) walk(frame.children, frame, 1, holder);
     }
     return found.sort((a, b) => b.depth - a.depth || b.paintOrder - a.paintOrder);
   };
@@ -157,17 +154,20 @@ export function dropFinder(
     const { children, location, isSource, container, containerBox } = target;
     const others = isCopy ? children : children.filter(({ id }) => !dragged.has(id));
     if (others.length === 0 && (isSource || (location && isFullBleedWrapper(location)))) return undefined;
-    const inFlow = (list: readonly LayerNode[]) =>
+    const itemsOf = (list: readonly LayerNode[]) =>
       list.flatMap((child, index): FlowItem[] => {
-        const isInFlow = child.visible !== false && child.style?.position !== 'absolute';
-        const rect = isInFlow ? elements.stageRectOf(child.id) : undefined;
+        const rect = isInFlow(child) ? elements.stageRectOf(child.id) : undefined;
         return rect ? [{ index, rect }] : [];
       });
-    const pointer = elements.toStageRect({ ...point, width: 0, height: 0 });
+    const all = itemsOf(children);
+    const flow = flowAxis(styleOf(container), all);
+    const { left: x, top: y } = elements.toStageRect({ ...point, width: 0, height: 0 });
+    const isMoved = isSource && areInFlow && !isCopy;
+    const taken = isMoved && placeTaken({ x, y }, all, (item) => dragged.has(children[item.index]?.id ?? ''), flow);
     const { index, indicator } = flowInsertion({
-      ...flowAxis(styleOf(container), inFlow(children)),
-      items: inFlow(others),
-      pointer: { x: pointer.left, y: pointer.top },
+      ...flow,
+      items: itemsOf(others),
+      pointer: taken || { x, y },
       container: elements.toStageRect(containerBox),
     });
     return { ...target, kind: 'flow', nextId: others[index]?.id, indicator };
@@ -181,13 +181,16 @@ export function dropFinder(
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
     // What was placed freely in a container, such as a badge, stays free there, also above the rows in it.
+    const areFree = sources.every(isPositioned);
     const own = candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource));
-    const home = !direct && sources.every(isPositioned) ? own : undefined;
-    const inserted = first.isLinedUp && !direct && !home ? insertion(first, point, isCopy) : undefined;
+    const home = !direct && areFree ? own : undefined;
+    const neighbour = candidates.findLast(({ isNeighbour }) => isNeighbour);
+    const row = direct ? neighbour?.isFlow && neighbour : !home && first.isLinedUp && first;
+    const inserted = row && insertion(row, point, isCopy);
     if (inserted) return inserted;
-    const takesFree = ({ location, isFlow, container }: Candidate) =>
-      !location || (!isFlow && !/hidden/.test(styleOf(container).overflow));
-    const chosen = home ?? candidates.find(takesFree) ?? candidates.at(-1) ?? first;
+    const takesFree = ({ location, isFlow, isSource, container }: Candidate) =>
+      !location || (areFree && isSource) || (!isFlow && !/hidden/.test(styleOf(container).overflow));
+    const chosen = home ?? neighbour ?? candidates.find(takesFree) ?? candidates.at(-1) ?? first;
     const isStatic = chosen.location && styleOf(chosen.container).position === 'static';
     return {
       ...chosen,
@@ -196,6 +199,13 @@ export function dropFinder(
       ensureRelativeId: isStatic ? chosen.location?.layer.id : undefined,
     };
   };
+}
+
+const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
+
+/** How much of a box something of this size would hide. */
+function shareCovered(box: Box, { width, height }: Box): number {
+  return (Math.min(width, box.width) * Math.min(height, box.height)) / (box.width * box.height);
 }
 
 function isInside({ x, y }: Point, box: Box, margin: number): boolean {
@@ -239,20 +249,42 @@ interface FlowAxis {
 const centreX = ({ left, width }: StageRect) => left + width / 2;
 const centreY = ({ top, height }: StageRect) => top + height / 2;
 
+/**
+ * Where the pointer has to be for what is dragged over one of its neighbours to get that one's place,
+ * by whichever corner it was taken hold of.
+ */
+function placeTaken(
+  pointer: Point,
+  items: readonly FlowItem[],
+  isDragged: (item: FlowItem) => boolean,
+  { reversed }: FlowAxis,
+): Point | undefined {
+  const isUnder = ({ rect: { left, top, width, height } }: FlowItem) =>
+    pointer.x >= left && pointer.x <= left + width && pointer.y >= top && pointer.y <= top + height;
+  const neighbour = items.find((item) => !isDragged(item) && isUnder(item));
+  const from = items.findIndex(isDragged);
+  if (!neighbour || from < 0) return undefined;
+  const beyond = from < items.indexOf(neighbour) === reversed ? -1 : 1;
+  return { x: centreX(neighbour.rect) + beyond, y: centreY(neighbour.rect) + beyond };
+}
+
+type FlowStyle = 'display' | 'flexDirection' | 'flexWrap' | 'direction';
+
 /** In which direction a container lines its children up; what wraps counts as a grid. */
 export function flowAxis(
-  { display, flexDirection, flexWrap }: Pick<CSSStyleDeclaration, 'display' | 'flexDirection' | 'flexWrap'>,
+  { display, flexDirection, flexWrap, direction }: Pick<CSSStyleDeclaration, FlowStyle>,
   items: readonly FlowItem[],
 ): FlowAxis {
   const [first] = items;
+  const isFromRight = direction === 'rtl';
   if (display.includes('flex')) {
-    const reversed = flexDirection.endsWith('-reverse');
+    const isBack = flexDirection.endsWith('-reverse');
     const wraps = flexWrap !== '' && flexWrap !== 'nowrap';
     const isWrapped = wraps && first && items.some(({ rect }) => Math.abs(rect.top - first.rect.top) > 16);
-    if (isWrapped) return { axis: 'grid', reversed };
-    return { axis: flexDirection === '' || flexDirection.startsWith('row') ? 'row' : 'column', reversed };
+    if (isWrapped) return { axis: 'grid', reversed: isBack !== isFromRight };
+    const isRow = flexDirection === '' || flexDirection.startsWith('row');
+    return isRow ? { axis: 'row', reversed: isBack !== isFromRight } : { axis: 'column', reversed: isBack };
   }
-  if (!display.includes('grid') || items.length < 2) return { axis: 'column', reversed: false };
   let hasRow = false;
   let hasColumn = false;
   items.forEach(({ rect }, at) => {
@@ -263,7 +295,8 @@ export function flowAxis(
       hasColumn ||= across < 12 && down > 8;
     }
   });
-  return { axis: hasRow && hasColumn ? 'grid' : hasRow ? 'row' : 'column', reversed: false };
+  if (!hasRow) return { axis: 'column', reversed: false };
+  return { axis: hasColumn ? 'grid' : 'row', reversed: isFromRight };
 }
 
 type InsertionBar = StageRect & { readonly orientation: 'vertical' | 'horizontal' };

@@ -18,6 +18,9 @@ const THRESHOLD = 3;
 /** How much a pixel of the wheel changes the zoom. */
 const WHEEL_ZOOM = 0.0022;
 
+/** They belong to what is selected. */
+const HANDLES = '.cv-handle, .cv-line-endpoint';
+
 /** Parts of the stage that take presses themselves. */
 const OWN_PRESSES = '.cv-zoom-float, .cv-status-wrap, .cv-notice, .cv-draft-text, .cv-retry-btn, .cv-drawing-bar';
 
@@ -81,7 +84,7 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
       return;
     }
     if (event.button !== 0) return;
-    const handle = target.closest<HTMLElement>('.cv-handle, .cv-line-endpoint')?.dataset;
+    const handle = target.closest<HTMLElement>(HANDLES)?.dataset;
     if (handle?.handle) begin(event, start, startResize(canvas, start, handle.handle as ResizeHandle));
     else if (handle?.lineEndpoint) begin(event, start, startLineEnd(canvas, start, handle.lineEndpoint as 'p1' | 'p2'));
     else if (tool === 'frame') begin(event, start, startFrame(canvas, start));
@@ -264,12 +267,13 @@ function selectedAround(doc: CanvasDocument, id: string, selection: readonly str
 function openItemMenu(canvas: Canvas, event: MouseEvent) {
   const { store, elements, live } = canvas;
   const { doc, selection, editingId } = store.getState();
-  // From the keyboard it is for what is selected.
+  // From the keyboard it is for what is selected, and at its handles.
   const isByKey = event.clientX === 0 && event.clientY === 0;
-  const id = isByKey ? selection[0] : elements.itemAt(event);
+  const isSelected = isByKey || (event.target instanceof Element && event.target.closest(HANDLES) !== null);
+  const id = isSelected ? selection[0] : elements.itemAt(event);
   if (!doc || id === undefined || id === editingId) return;
   event.preventDefault();
-  const target = isByKey ? id : selectedAround(doc, id, selection);
+  const target = isSelected ? id : selectedAround(doc, id, selection);
   if (!selection.includes(target)) canvas.select([target]);
   const rect = elements.elementOf(target)?.getBoundingClientRect();
   openMenu({

@@ -18,7 +18,6 @@ const other = shape('other', { style: { width: '40px', height: '30px', fill: '#2
 
 /** Where the layer is seen: itself, or what is shown of it while it leaves its row. */
 const seen = () => boxOnStage(document.querySelector('.cv-flow-ghost') ?? drawnLayer('badge'));
-const rounded = ({ x, y, width, height }: ReturnType<typeof seen>) => [x, y, width, height].map(Math.round);
 
 const LAYERS: [name: string, layer: LayerNode][] = [
   ['centred', badge({ position: 'absolute', left: '50%', y: 60, transform: 'translateX(-50%)' })],
@@ -30,6 +29,7 @@ const LAYERS: [name: string, layer: LayerNode][] = [
     text('badge', { content: 'New today', style: { position: 'absolute', right: '8px', y: 60 } }),
   ],
   ['turned', badge({ ...free, transform: 'rotate(30deg)' })],
+  ['turned about a corner', badge({ ...free, transform: 'rotate(30deg)', transformOrigin: '0 0' })],
   ['with a margin', badge({ ...free, marginTop: '16px' })],
   ['in a scaled container with a border', holder({ transform: 'scale(0.5)', borderLeft: '6px solid' })],
   ['in a zoomed container', holder({ extraCss: { zoom: 0.5 } })],
@@ -47,7 +47,12 @@ beforeEach(() => page.viewport(1000, 700));
 
 async function expectSeenAt(place: ReturnType<typeof seen>) {
   await vi.waitFor(() => expect(document.querySelector('.cv-flow-ghost')).toBeNull());
-  await vi.waitFor(() => expect(rounded(seen())).toEqual(rounded(place)));
+  await vi.waitFor(() => {
+    const now = seen();
+    // Rounded, two that are alike could fall on both sides of a half.
+    for (const side of ['x', 'y', 'width', 'height'] as const)
+      expect(Math.abs(now[side] - place[side])).toBeLessThan(1);
+  });
 }
 
 test.each(LAYERS)('a layer stays where the preview showed it: %s', async (_name, layer) => {
@@ -99,6 +104,30 @@ test.each([
     expect(Math.abs((shown[side] ?? 0) - from)).toBeGreaterThan(10);
     await vi.waitFor(() => expect(edges()).toEqual(shown));
   }
+});
+
+const part = (id: string, style: object, children: readonly LayerNode[] = []) =>
+  box(id, children, { style: { height: '60px', fill: '#f3d9b8', ...style } });
+const line = (...children: readonly LayerNode[]) =>
+  box('line', children, { layout: { display: 'flex', gap: '10px' } as never, style: { width: '280px' } });
+
+test.each<[string, layer: LayerNode, across: number, down: number]>([
+  ['a card with a share of its row', line(part('badge', { flex: '1' }), part('other', { flex: '1' })), 24, 0],
+  ['a column beside a picture', line(part('badge', { flex: '1' }), part('other', { width: '140px' })), 24, 0],
+  ['one of two that fill their row', line(part('badge', { width: '50%' }), part('other', { width: '50%' })), 24, 0],
+  ['a column with a limit', part('badge', { width: '100%', maxWidth: '50%' }), 24, 0],
+  ['a section with a least height', part('badge', { minHeight: '120px', height: undefined }), 0, -24],
+])('a handle gives the size that it shows: %s', async (_name, layer, across, down) => {
+  await showCanvas([layer], [], ['badge']);
+  const { x, y, width, height } = seen();
+  const [fromX, fromY] = across ? [x + width, y + height / 2] : [x + width / 2, y + height];
+  pointer('down', fromX, fromY);
+  pointer('move', fromX + across, fromY + down, { ctrlKey: true });
+  const shown = seen();
+  expect(Math.abs(shown.width - width - across)).toBeLessThan(2);
+  expect(Math.abs(shown.height - height - down)).toBeLessThan(2);
+  pointer('up', fromX + across, fromY + down, { ctrlKey: true });
+  await expectSeenAt(shown);
 });
 
 test.each(LAYERS)('a layer stays where it is when it is grouped with those beside it: %s', async (_name, layer) => {
@@ -172,6 +201,18 @@ test('what is scaled with others keeps its proportions, but a text still grows w
   await vi.waitFor(() => expect(layer('badge')?.style).toMatchObject({ x: 40, width: '120px', height: '40px' }));
   expect(layer('word')?.style).toEqual(at(220));
   expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
+});
+
+test.each([
+  ['column', { display: 'flex', direction: 'column' }],
+  ['grid', { display: 'grid' }],
+])('a button that goes into a %s doesn’t become a bar', async (_name, layout) => {
+  const card = box('card', [text('title')], { layout: layout as never, style: { height: '200px', fill: '#f3f3f3' } });
+  await showCanvas([line(text('order', { style: { fill: '#b5533c' } })), card], [], ['order']);
+  const { width } = boxOnStage(drawnLayer('order'));
+  dragLayer('order', 0, boxOnStage(drawnLayer('card')).height / 2);
+  await vi.waitFor(() => expect(drawnLayer('order').parentElement?.dataset.layerId).toBe('card'));
+  await vi.waitFor(() => expect(boxOnStage(drawnLayer('order')).width).toBeCloseTo(width, 0));
 });
 
 test('a label grows with its words in a group and in another container', async () => {

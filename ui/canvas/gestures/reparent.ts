@@ -26,24 +26,43 @@ export function withoutSides({ kind, style = {} }: LayerNode, css: CSSStyleDecla
   };
 }
 
-/** Finds what would keep a layer from a size that it is given: its share of a row, or a limit on this side of it. */
-export function limitsOf(
-  element: Element | undefined,
-): (size: Partial<Pick<Box, 'width' | 'height'>>) => Record<string, null> {
-  if (!element?.parentElement) return () => ({});
-  const { flexGrow, flexBasis, position, minWidth, maxWidth, minHeight, maxHeight } = getComputedStyle(element);
-  const { display, flexDirection } = getComputedStyle(element.parentElement);
-  const isShare = display.includes('flex') && position !== 'absolute' && (flexGrow !== '0' || flexBasis !== 'auto');
+/** Styles that go, or are nothing from now on. */
+export type Freed = Readonly<Record<string, '0' | null>>;
+
+/** Finds what would keep a layer from a size that it is given: its share of a row, a full row, or a limit on this side. */
+export function limitsOf(element: Element | undefined): (size: Partial<Pick<Box, 'width' | 'height'>>) => Freed {
+  const row = element?.parentElement;
+  if (!row) return () => ({});
+  // Read now: computed styles follow what is shown meanwhile.
+  const { position, flexGrow, flexBasis, flexShrink } = getComputedStyle(element);
+  const { width, height, minWidth, maxWidth, minHeight, maxHeight } = getComputedStyle(element);
+  const { display, flexDirection } = getComputedStyle(row);
+  const isItem = display.includes('flex') && position !== 'absolute';
+  const isShare = isItem && (flexGrow !== '0' || flexBasis !== 'auto');
+  const givesWay = (other: Element) => other !== element && getComputedStyle(other).flexGrow !== '0';
+  const isSqueezed = isItem && flexShrink !== '0' && !Array.from(row.children).some(givesWay);
   const along = flexDirection.startsWith('row') ? 'width' : 'height';
-  const isBeyond = (size: number, limit: string, way: 1 | -1) =>
-    limit.endsWith('px') && (size - Number.parseFloat(limit)) * way > 0.5;
-  return ({ width, height }) => ({
-    ...(isShare && { width, height }[along] !== undefined && { flex: null, flexGrow: null, flexBasis: null }),
-    ...(width !== undefined && isBeyond(width, minWidth, -1) && { minWidth: null }),
-    ...(width !== undefined && isBeyond(width, maxWidth, 1) && { maxWidth: null }),
-    ...(height !== undefined && isBeyond(height, minHeight, -1) && { minHeight: null }),
-    ...(height !== undefined && isBeyond(height, maxHeight, 1) && { maxHeight: null }),
-  });
+  const sides = [
+    { side: 'width', was: Number.parseFloat(width), limits: { minWidth, maxWidth } },
+    { side: 'height', was: Number.parseFloat(height), limits: { minHeight, maxHeight } },
+  ] as const;
+
+  return (size) => {
+    const freed: Record<string, '0' | null> = {};
+    for (const { side, was, limits } of sides) {
+      const to = size[side];
+      if (to === undefined) continue;
+      if (isShare && side === along) Object.assign(freed, { flex: null, flexGrow: null, flexBasis: null });
+      if (isSqueezed && side === along && to > was) freed.flexShrink = '0';
+      for (const [name, limit] of Object.entries(limits)) {
+        // One that depends on the surroundings goes as soon as the size comes nearer to it.
+        const end = limit.endsWith('px') ? Number.parseFloat(limit) : was;
+        const isBeyond = name.startsWith('max') ? to > end + 0.5 : to < end - 0.5;
+        if (isBeyond && !/^(?:none|auto)$/.test(limit)) freed[name] = null;
+      }
+    }
+    return freed;
+  };
 }
 
 /** Gives a layer other coordinates in its container, where it stays as it is seen. */
@@ -107,21 +126,26 @@ export function buildReparentPatch(
 
 /** A button that was as wide as its words stays so in a column that would make a bar of it. */
 function keptWidth({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
-  if (!container || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
-  const isStretched = (align: string) => /^(?:normal|stretch)$/.test(align);
-  const isColumn = ({ display, flexDirection }: CSSStyleDeclaration) =>
-    display.includes('flex') && flexDirection.startsWith('column');
-  const target = getComputedStyle(container);
-  if (!isColumn(target) || !isStretched(target.alignItems)) return {};
+  const around = element.parentElement;
+  if (!container || !around || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
   const own = getComputedStyle(element);
   const hasGround = !own.backgroundColor.endsWith(', 0)') || Number.parseFloat(own.borderLeftWidth) > 0;
-  const around = element.parentElement && getComputedStyle(element.parentElement);
-  const isInRow = !!around?.display.includes('flex') && !isColumn(around);
-  const isAsWideAsWords =
-    own.position === 'absolute' ||
-    (isInRow && own.flexGrow === '0' && own.flexBasis === 'auto') ||
-    (!!around && isColumn(around) && !isStretched(own.alignSelf === 'auto' ? around.alignItems : own.alignSelf));
-  return hasGround && isAsWideAsWords ? { alignSelf: 'flex-start' } : {};
+  const wasWide = own.position !== 'absolute' && isWidened(getComputedStyle(around), own);
+  const target = getComputedStyle(container);
+  if (!hasGround || wasWide || !isWidened(target)) return {};
+  return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
+}
+
+/** Whether a container gives all the width that there is to an item, or to new ones. */
+function isWidened(
+  { display, flexDirection, alignItems, justifyItems }: CSSStyleDeclaration,
+  item?: CSSStyleDeclaration,
+): boolean {
+  const isFull = (all: string, own = 'auto') => /^(?:normal|stretch)$/.test(own === 'auto' ? all : own);
+  if (display.includes('grid')) return isFull(justifyItems, item?.justifySelf);
+  if (!display.includes('flex')) return item !== undefined && !item.display.startsWith('inline');
+  if (flexDirection.startsWith('column')) return isFull(alignItems, item?.alignSelf);
+  return item !== undefined && (item.flexGrow !== '0' || item.flexBasis !== 'auto');
 }
 
 /** Text styles that pass from a container to what is in it, with what of the computed value is worth keeping. */

@@ -22,7 +22,7 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { isFluidSize, limitsOf, NO_SIDES, withoutSides } from './reparent';
+import { type Freed, isFluidSize, limitsOf, NO_SIDES, withoutSides } from './reparent';
 import {
   LEAST_FRAME,
   LEAST_LAYER,
@@ -166,9 +166,8 @@ function startLayerResize(
     },
     release: () => {
       if (isSameBox(next, box)) return;
-      const style = { ...limits(changedSides(box, next, held)), ...(held && { ...NO_SIDES, x: next.x, y: next.y }) };
-      const patch = sizePatch(layer, box, next, positioned, held);
-      canvas.applyEdits([{ ...patch, ...(Object.keys(style).length > 0 && { setStyle: style }) }]);
+      const style = restyled(limits(changedSides(box, next, held)), held && next);
+      canvas.applyEdits([{ ...sizePatch(layer, box, next, positioned, held), ...style }]);
     },
   };
 }
@@ -244,6 +243,12 @@ function iconBox(to: Box, handle: ResizeHandle, isFromCentre: boolean): Box {
   };
 }
 
+/** Takes away what would overrule a new size, and sides that held the layer in place of coordinates. */
+function restyled(freed: Freed, place: Point | undefined): Pick<LayerPatch, 'setStyle'> {
+  const setStyle = { ...freed, ...(place && { ...NO_SIDES, x: place.x, y: place.y }) };
+  return Object.keys(setStyle).length > 0 ? { setStyle } : {};
+}
+
 function sizePatch(layer: LayerNode, from: Box, to: Box, positioned: boolean, held?: HeldSize): LayerPatch {
   const { x, y } = to;
   const isMoved = positioned && (x !== from.x || y !== from.y);
@@ -271,6 +276,7 @@ interface ResizedItem {
   /** Absent for frames. */
   readonly measured: MeasuredLayer | undefined;
   readonly held?: HeldSize;
+  readonly limits: ReturnType<typeof limitsOf>;
 }
 
 /** Scales everything selected with the box around it. */
@@ -282,14 +288,25 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
     if (isFrameLocation(item)) {
       const { frame } = item;
       return elements.boxOf(frame.id)
-        ? [{ id: frame.id, positioned: true, seen: frame, box: frame, measured: undefined }]
+        ? [
+            {
+              id: frame.id,
+              positioned: true,
+              seen: frame,
+              box: frame,
+              measured: undefined,
+              limits: limitsOf(undefined),
+            },
+          ]
         : [];
     }
     const { id } = item.layer;
     const [measured, seen] = [measureLayer(canvas, item), elements.boxOf(id)];
     if (!measured || !seen) return [];
     const positioned = isPositioned(item);
-    return [{ id, positioned, seen, box: measured.box, measured, held: positioned ? heldSize(measured) : undefined }];
+    const held = positioned ? heldSize(measured) : undefined;
+    const limits = limitsOf(item.layer.kind === 'icon' ? undefined : measured.element);
+    return [{ id, positioned, seen, box: measured.box, measured, held, limits }];
   });
   const union = unionBounds(selection.flatMap((id) => elements.boxOf(id) ?? []));
   if (items.length === 0 || !union) return undefined;
@@ -304,7 +321,8 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
         const icon = item.measured?.layer.kind === 'icon' ? iconSize(scaled) : undefined;
         const size = icon ? { width: icon, height: icon } : changedSides(item.box, scaled, item.held);
         const place = item.held && item.box;
-        elements.preview(item.id, { dx: scaled.x - item.box.x, dy: scaled.y - item.box.y, ...size, place });
+        const [dx, dy] = [scaled.x - item.box.x, scaled.y - item.box.y];
+        elements.preview(item.id, { dx, dy, ...size, place, freed: item.limits(size) });
       }
       measureAgain(canvas);
     },
@@ -319,12 +337,14 @@ function startUnionResize(canvas: Canvas, start: PointerInput, handle: ResizeHan
         items.map((item): LayerPatch => {
           const scaled = scaledItem(item, union, next);
           const { x, y } = scaled;
+          const resize = changedSides(item.box, scaled, item.held);
           const patch = {
             layerId: item.id,
-            ...(item.held ? { setStyle: { ...NO_SIDES, x, y } } : item.positioned && { move: { x, y } }),
+            ...(!item.held && item.positioned && { move: { x, y } }),
+            ...restyled(item.limits(resize), item.held && scaled),
           };
           if (item.measured?.layer.kind === 'icon') return { ...patch, setIcon: { size: iconSize(scaled) } };
-          return { ...patch, resize: changedSides(item.box, scaled, item.held) };
+          return { ...patch, resize };
         }),
       );
     },

@@ -75,6 +75,10 @@ export interface Stroke {
 export const isLineShape = ({ layer }: Pick<InspectorTarget, 'layer'>) =>
   layer?.kind === 'shape' && layer.shape === 'line' && layer.tag !== 'hr';
 
+/** Its first colour lies under everything else that it shows: that of an artboard, a container or a shape. */
+export const isFilled = (target: Pick<InspectorTarget, 'layer'>) =>
+  !target.layer || target.layer.kind === 'frame' || (target.layer.kind === 'shape' && !isLineShape(target));
+
 export function strokeOf(target: InspectorTarget): Stroke {
   const stroke = target.node.style?.stroke as Stroke | undefined;
   if (stroke) return stroke;
@@ -172,7 +176,7 @@ export function sizeChange(
     const resize = { [side]: Number.isFinite(size) ? size : text };
     // A text breaks at its new width, and is as high as that makes it.
     const wraps = layer?.kind === 'text' && side === 'width';
-    const freed = layer && Number.isFinite(size) ? limitsOf(element)({ [side]: size }) : {};
+    const freed = layer ? limitsOf(element)({ [side]: size }) : {};
     const setStyle = { ...freed, ...(wraps && { height: null }) };
     return {
       resize,

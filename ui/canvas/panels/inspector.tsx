@@ -10,6 +10,7 @@ import {
   type Change,
   colorChange,
   currentColor,
+  isFilled,
   isLineShape,
   type PathLayer,
   parseOpacity,
@@ -291,15 +292,17 @@ function PathSection({ targets, send, common }: FormPart) {
 }
 
 function FillSection({ targets, send, common, areLines }: FormPart & { areLines: boolean }) {
-  const hasGradient = targets.some(
-    ({ node, css }) => textField(node.style, 'gradient') || css?.backgroundImage.includes('gradient('),
-  );
+  const hasGradient = ({ node, css }: InspectorTarget) =>
+    textField(node.style, 'gradient') || css?.backgroundImage.includes('gradient(');
   // Buttons and badges are texts with a ground of their own.
-  const haveGround = targets.every(({ layer, node }) => layer?.kind === 'text' && textField(node.style, 'fill'));
+  const haveGround = targets.every(
+    (target) => target.layer?.kind === 'text' && (textField(target.node.style, 'fill') || hasGradient(target)),
+  );
+  const isCovered = (target: InspectorTarget) => (haveGround || isFilled(target)) && hasGradient(target);
   return (
     <InspectorSection id="fill" title={areLines ? 'Stroke' : 'Fill'}>
       <MainColor
-        label="Fill color"
+        label={haveGround ? 'Text color' : 'Fill color'}
         name={haveGround ? 'text' : undefined}
         targets={targets}
         send={send}
@@ -319,7 +322,7 @@ function FillSection({ targets, send, common, areLines }: FormPart & { areLines:
           commit={(fill) => send(() => ({ setStyle: { fill } }))}
         />
       )}
-      {hasGradient && (
+      {targets.some(isCovered) && (
         <p className="cv-insp-note wide">A gradient covers the base color. Editing the color keeps the gradient.</p>
       )}
       {areLines && <StrokeWidth label="Stroke width" least={1} targets={targets} send={send} common={common} />}

@@ -50,6 +50,31 @@ test('a layer in the flow goes where its coordinates say, and stays as wide as i
   expect(layer('note')?.style).not.toHaveProperty('x');
 });
 
+test('a button has two colours, and a note on its gradient where that covers one', async () => {
+  const gradient = 'linear-gradient(red, blue)';
+  const { layer } = await showCanvas([
+    text('order', { style: { fill: '#b5533c' }, typography: { color: '#ffffff' } }),
+    text('sale', { style: { gradient }, typography: { color: '#ffffff' } }),
+    text('title', { typography: { color: '#222222' } }),
+    box('card', [], { style: { gradient, height: '40px' } }),
+  ]);
+  const note = page.getByText('A gradient covers the base color.');
+  await row('order').click();
+  await type('Background color', '#1f7a4a');
+  await type('Text color', '#eeeeee');
+  await vi.waitFor(() =>
+    expect(layer('order')).toMatchObject({ style: { fill: '#1f7a4a' }, typography: { color: '#eeeeee' } }),
+  );
+  await expect.element(note).not.toBeInTheDocument();
+  await row('sale').click();
+  await expect.element(note).toBeVisible();
+  await row('title').click({ modifiers: ['Shift'] });
+  await expect.element(field('Fill color')).toHaveValue('Mixed');
+  await expect.element(note).not.toBeInTheDocument();
+  await row('card').click();
+  await expect.element(note).toBeVisible();
+});
+
 test('while a colour is picked only the stage shows it, and a locked layer takes nothing', async () => {
   const { shell, layer } = await showCanvas(
     [],

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type FormEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
+import { keepWords } from '../state/kept-words';
 import { plainText } from './text-editing';
 
 /** The box for a new text, where the text tool was pressed. */
@@ -7,12 +8,21 @@ export function DraftText() {
   const canvas = useCanvas();
   const draft = useCanvasState(({ draftText }) => draftText);
   const box = useRef<HTMLDivElement>(null);
+  const isOpen = draft !== undefined;
   useLayoutEffect(() => {
-    if (!draft || !box.current) return undefined;
+    if (!isOpen || !box.current) return undefined;
     box.current.focus({ preventScroll: true });
     return canvas.live.keepSize(box.current);
-  }, [draft, canvas]);
+  }, [isOpen, canvas]);
+  // Who leaves the canvas by the mouse's "back" button leaves the box, too.
+  useLayoutEffect(() => () => canvas.commitDraftText(), [canvas]);
   if (!draft) return null;
+
+  const write = ({ currentTarget }: FormEvent<HTMLElement>) => {
+    const written = { ...draft, text: plainText(currentTarget) };
+    canvas.store.setState({ draftText: written });
+    keepWords(canvas.props().canvasId, { box: written });
+  };
 
   const pressKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -40,14 +50,9 @@ export function DraftText() {
         color,
         ...(width === undefined ? { whiteSpace: 'pre' } : { width, whiteSpace: 'pre-wrap', wordBreak: 'break-word' }),
       }}
+      onInput={write}
       onKeyDown={pressKey}
       onBlur={() => canvas.commitDraftText()}
     />
   );
-}
-
-/** What stands in the box at the moment. */
-export function readDraftText(stage: HTMLElement | undefined): string {
-  const box = stage?.querySelector('.cv-draft-text');
-  return box ? plainText(box) : '';
 }

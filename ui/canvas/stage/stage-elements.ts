@@ -24,8 +24,8 @@ export interface Preview {
   readonly opacity?: number;
   /** Its own coordinates, in place of sides that hold it: it would grow away from them. */
   readonly place?: Pick<Box, 'x' | 'y'>;
-  /** Styles that would keep it from its new size. */
-  readonly freed?: Readonly<Record<string, null>>;
+  /** Styles that would keep it from its new size, with what they are instead. */
+  readonly freed?: Readonly<Record<string, string | null>>;
   /** It is a copy that is shown so; the item itself stays. */
   readonly isCopy?: boolean;
 }
@@ -177,7 +177,7 @@ export class StageElements {
     if (width === undefined && height === undefined && opacity === undefined) return;
     this.#keepStyle(sized);
     if (place) Object.assign(sized.style, { inset: 'auto', left: `${place.x}px`, top: `${place.y}px` });
-    for (const limit of Object.keys(freed)) Reflect.set(sized.style, limit, '');
+    for (const [name, value] of Object.entries(freed)) Reflect.set(sized.style, name, value ?? '');
     if (width !== undefined) sized.style.width = `${width}px`;
     if (height !== undefined) sized.style.height = `${height}px`;
     if (opacity !== undefined) sized.style.opacity = String(opacity);

@@ -1,4 +1,4 @@
-import { text } from '@varnok/canvas-core/testing/documents';
+import { box, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
@@ -44,6 +44,22 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test('words that go beyond an edge move neither the artboard nor a card in it', async () => {
+  const label = text('label', { style: { position: 'absolute', x: 60, y: 20 }, typography: { whiteSpace: 'pre' } });
+  const style = { position: 'absolute', x: 180, y: 20, width: '100px', height: '60px', overflow: 'hidden' };
+  const { layer } = await showCanvas([box('card', [label], { style })]);
+  const card = drawnLayer('card');
+  const before = boxOnStage(card);
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.dblClick(drawnLayer('label'));
+  await userEvent.keyboard(`{End}${' and more'.repeat(8)}`);
+  await expect.poll(() => boxOnStage(drawnLayer('label')).width).toBeGreaterThan(300);
+  await expect.poll(() => card.scrollLeft).toBe(0);
+  expect(boxOnStage(card)).toEqual(before);
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: `label${' and more'.repeat(8)}` }));
+});
+
 test('of a title that is cut off one sees what one writes', async () => {
   await edit({ style: { width: '60px', overflow: 'hidden' }, typography: { whiteSpace: 'nowrap' } });
   await userEvent.keyboard('{End} with bread and butter');
@@ -79,6 +95,36 @@ test('what is being written when the window closes is saved before it does', asy
   await userEvent.keyboard('Dish');
   expect(mayClose()).toBe(false);
   await vi.waitFor(() => expect(layer('title')).toMatchObject({ name: 'Dish' }));
+});
+
+test.each([
+  ['in a new box', 'Salad'],
+  ['in a text', 'Soup and salad'],
+])('what is written %s outlives a look elsewhere, and a crash', async (where, content) => {
+  const write = async () => {
+    const canvas = await showCanvas([text('title', { content: 'Soup' })]);
+    if (where === 'in a text') await userEvent.dblClick(words);
+    else {
+      stage().focus();
+      await userEvent.keyboard('t');
+      pointer('down', 60, 200);
+      pointer('up', 60, 200);
+    }
+    await userEvent.keyboard(content);
+    return canvas;
+  };
+  const contents = ({ shell }: Awaited<ReturnType<typeof write>>) => JSON.stringify(shell.doc());
+  const left = await write();
+  const kept = Object.entries(localStorage).filter(([key]) => key.startsWith('varnok-canvas-words:'));
+  left.close();
+  await vi.waitFor(() => expect(contents(left)).toContain(`"content":"${content}"`));
+
+  for (const [key, value] of kept) localStorage.setItem(key, value);
+  const again = await showCanvas([text('title', { content: 'Soup' })]);
+  await vi.waitFor(() => expect(contents(again)).toContain(`"content":"${content}"`));
+  again.close();
+  const last = await showCanvas([text('title', { content: 'Soup' })]);
+  expect(contents(last)).not.toContain(content);
 });
 
 test('what is not touched leaves the words of others alone', async () => {

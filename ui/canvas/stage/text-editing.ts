@@ -1,5 +1,6 @@
 import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
+import { keepWords, releaseWords } from '../state/kept-words';
 import { redrawLayer } from './layer';
 
 interface TextEdit {
@@ -15,7 +16,7 @@ const edits = new WeakMap<CanvasParts['store'], TextEdit>();
 
 /** Lets the user write in a text layer where it stands. `commit` is called when the caret leaves it. */
 export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void) {
-  const { store, elements, drawing } = parts;
+  const { store, elements, drawing, props } = parts;
   store.setState({ selection: [id], editingId: id, hoverId: undefined });
   const old = elements.layerElement(id);
   const look = old?.localName === 'button' ? buttonLook(old) : '';
@@ -33,6 +34,8 @@ export function beginTextEdit(parts: CanvasParts, id: string, commit: () => void
   edits.set(store, { id, element, before: plainText(element), stop });
   const { signal } = stop;
   element.addEventListener('blur', commit, { signal });
+  const keep = () => keepWords(props().canvasId, { layerId: id, text: plainText(element) });
+  element.addEventListener('input', keep, { signal });
   element.addEventListener(
     'keydown',
     (event) => {
@@ -58,12 +61,13 @@ interface TextChange {
 }
 
 /** Ends the editing, if there is any. Answers the change that the user made. */
-export function endTextEdit({ store, drawing }: CanvasParts): TextChange | undefined {
+export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange | undefined {
   const edit = edits.get(store);
   if (!edit) return undefined;
   const { id, element, before, stop } = edit;
   edits.delete(store);
   stop.abort();
+  releaseWords(props().canvasId);
   const text = plainText(element);
   store.setState({ editingId: undefined });
   element.removeAttribute('contenteditable');

@@ -58,6 +58,8 @@ export interface DraftText {
   /** When a width was drawn. */
   readonly width?: number;
   readonly color: string;
+  /** What is written in it so far. */
+  readonly text: string;
 }
 
 /** A part of an agent's write that has arrived whole and may be drawn. */
@@ -193,6 +195,8 @@ export interface CanvasCommands {
   /** Takes the new-text box away; what was written in it becomes a layer. */
   commitDraftText: () => void;
   commitTextEdit: () => void;
+  /** Puts into the document what was being written when the application ended without notice. */
+  takeKeptWords: () => void;
   select: (ids: readonly string[]) => void;
   toggleSelection: (id: string, additive: boolean) => void;
   addSelectionToComposer: (id: string) => void;

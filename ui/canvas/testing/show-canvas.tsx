@@ -25,10 +25,11 @@ export async function showCanvas(
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = 'width: 1000px; height: 700px; display: flex';
   const root = createRoot(place);
-  onTestFinished(() => {
+  const close = () => {
     root.unmount();
     place.remove();
-  });
+  };
+  onTestFinished(close);
   root.render(
     <CanvasView
       folder="/shop"
@@ -43,6 +44,8 @@ export async function showCanvas(
     />,
   );
   await expect.element(page.getByRole('tree')).toBeVisible();
+  // Everything is brought into view with the first frame, which comes late on a busy machine.
+  await new Promise(requestAnimationFrame);
   /** The layer as the shell has it. */
   const layer = (id: string) => {
     const [{ frames, layers: loose = [] } = { frames: [] }] = shell.engine.snapshot().pages;
@@ -53,5 +56,5 @@ export async function showCanvas(
     }
     return undefined;
   };
-  return { shell, layer };
+  return { shell, layer, close };
 }

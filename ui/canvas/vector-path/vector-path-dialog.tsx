@@ -18,8 +18,18 @@ interface VectorPathProps {
   readonly onCommit: (path: PathPatch, isBeyondBox: boolean) => void;
 }
 
-const isBeyond = (drawn: ViewBox, { x, y, width, height }: ViewBox) =>
-  drawn.x < x || drawn.y < y || drawn.x + drawn.width > x + width || drawn.y + drawn.height > y + height;
+/** Whether a part of the drawing, or of its line, lies out of the box. */
+function isBeyond(drawing: SVGSVGElement, { x, y, width, height }: ViewBox): boolean {
+  const shape = drawing.getBBox();
+  const { stroke, strokeWidth } = getComputedStyle(drawing);
+  const line = stroke === 'none' ? 0 : Number.parseFloat(strokeWidth) / 2;
+  return (
+    shape.x - line < x ||
+    shape.y - line < y ||
+    shape.x + shape.width + line > x + width ||
+    shape.y + shape.height + line > y + height
+  );
+}
 
 /** Each layer is edited from its own beginning. */
 export function VectorPathEditor(props: VectorPathProps) {
@@ -51,7 +61,7 @@ function VectorPathDialog({ layer, color, active, onClose, onCommit }: VectorPat
   const done = () => {
     const primitives = editor.result;
     const drawing = dialog.current?.querySelector<SVGSVGElement>('.cv-path-drawing svg');
-    if (primitives) onCommit({ primitives }, drawing ? isBeyond(drawing.getBBox(), editor.box) : false);
+    if (primitives) onCommit({ primitives }, drawing ? isBeyond(drawing, editor.box) : false);
     else onClose();
   };
   const pressKey = (event: KeyboardEvent) => {

@@ -33,6 +33,14 @@ test('one use of the path editor is one edit, and none without a change', async 
   await expect.element(points).not.toBeInTheDocument();
   await expect.element(row('leaf')).toHaveAttribute('aria-selected', 'true');
   expect(shell.calls.filter((name) => name === 'editLayers')).toHaveLength(1);
+
+  // Drawn out of its box a point is still seen.
+  expect(layer('leaf')?.style?.overflow).toBeUndefined();
+  await page.getByRole('button', { name: 'Edit vector path' }).click();
+  await expect.element(points).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}');
+  await page.getByRole('button', { name: 'Done' }).click();
+  await vi.waitFor(() => expect(layer('leaf')).toMatchObject({ style: { overflow: 'visible' } }));
 });
 
 test('an icon becomes a path in its own colour, whose points open', async () => {

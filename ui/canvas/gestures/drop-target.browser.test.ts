@@ -1,0 +1,105 @@
+import type { LayerNode } from '@varnok/canvas-core/interface';
+import { box, text } from '@varnok/canvas-core/testing/documents';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { boxOnStage, drawnLayer, pointer } from '../testing/pointer';
+import { showCanvas } from '../testing/show-canvas';
+
+type Layers = readonly LayerNode[];
+
+const sized = (width: number | string, height: number, more: Readonly<Record<string, unknown>> = {}) => ({
+  width: typeof width === 'number' ? `${width}px` : width,
+  height: `${height}px`,
+  fill: '#f3d9b8',
+  ...more,
+});
+const card = (id: string, children: Layers = [], style = sized(80, 60)) =>
+  box(id, children, { style, layout: { display: 'flex', direction: 'column' } as never });
+const row = (id: string, children: Layers, layout: object = {}, style: Readonly<Record<string, unknown>> = {}) =>
+  box(id, children, { style, layout: { display: 'flex', gap: '12px', ...layout } as never });
+const section = (id: string, height: number, children: Layers = [], width: number | string = '100%') =>
+  box(id, children, { style: sized(width, height) });
+const word = (id: string) => text(id, { style: { margin: '0' } });
+const free = { position: 'absolute', x: 8, y: 8 };
+
+const cards = row('cards', [card('a'), card('b'), card('c')]);
+const grid = row('grid', [card('a'), card('b'), card('c'), card('d')], { display: 'grid', gridColumns: '1fr 1fr' });
+const header = row('header', [
+  word('logo'),
+  row('nav', [word('shop'), word('visit')]),
+  card('order', [], sized(60, 24)),
+]);
+const stack = [section('hero', 90, [cards]), section('news', 70), section('end', 50, [], '80%')];
+const tagged = row('cards', [
+  box('a', [row('rows', [card('x', [], sized(60, 40))]), card('tag', [], sized(30, 12, free))], {
+    style: { position: 'relative', width: '120px', height: '90px' },
+  }),
+  card('b'),
+]);
+
+beforeEach(() => page.viewport(1000, 700));
+
+/** What is where, as "container(child child)". */
+const outline = (list: Layers): string =>
+  list
+    .map(({ id, style, ...more }) => {
+      const inside = 'children' in more && more.children.length > 0 ? `(${outline(more.children)})` : '';
+      return `${id}${style?.position === 'absolute' ? '*' : ''}${inside}`;
+    })
+    .join(' ');
+
+test.each<[string, Layers, [what: string, onto: string, at?: number, key?: object], expected: string]>([
+  ['the next card', [cards], ['a', 'b', 0.2], 'cards(b a c)'],
+  ['the last card', [cards], ['a', 'c', 0.2], 'cards(b c a)'],
+  ['the first card', [cards], ['c', 'a', 0.8], 'cards(c a b)'],
+  [
+    'a card of a row from the right',
+    [row('cards', cards.children, {}, { extraCss: { direction: 'rtl' } })],
+    ['a', 'b'],
+    'cards(b a c)',
+  ],
+  ['a card, into which Ctrl puts it', [cards], ['a', 'b', 0.5, { ctrlKey: true }], 'cards(b(a) c)'],
+  ['the card below it in a grid', [grid], ['b', 'd', 0.2], 'grid(a c d b)'],
+  ['the links of a header', [header], ['order', 'nav'], 'header(logo order nav(shop visit))'],
+  ['a panel with room for it', [row('cards', [card('a'), card('b', [], sized(160, 200))])], ['a', 'b'], 'cards(b(a))'],
+  ['the next section', stack, ['hero', 'news'], 'news hero(cards(a b c)) end'],
+  ['a card in the section before it', stack, ['news', 'b'], 'news hero(cards(a b c)) end'],
+  ['a wider section', stack, ['end', 'news'], 'hero(cards(a b c)) end news'],
+  [
+    'a card of another row',
+    [cards, row('more', [card('x', [], sized(90, 50))])],
+    ['x', 'b', 0.2],
+    'cards(a x b c) more',
+  ],
+  [
+    'a card that it fits into',
+    [cards, row('more', [card('x', [], sized(40, 20))])],
+    ['x', 'b'],
+    'cards(a b(x) c) more',
+  ],
+  ['the row under a tag', [tagged], ['tag', 'x'], 'cards(a(rows(x) tag*) b)'],
+])('what is dragged onto %s', async (_name, children, [what, onto, at = 0.5, keys = {}], expected) => {
+  const { shell } = await showCanvas(children, [], [what]);
+  drag(what, onto, at, keys);
+  await vi.waitFor(() => expect(outline(shell.engine.snapshot().pages[0]?.frames[0]?.children ?? [])).toBe(expected));
+});
+
+test('a section from the page gets a place between those of an artboard', async () => {
+  const loose = box('loose', [], { style: { ...sized(300, 80), x: 400, y: 0 } });
+  const { shell } = await showCanvas(stack, [loose], ['loose']);
+  drag('loose', 'news', 0.3, {});
+  const shown = () => outline(shell.engine.snapshot().pages[0]?.frames[0]?.children ?? []);
+  await vi.waitFor(() => expect(shown()).toBe('hero(cards(a b c)) loose news end'));
+});
+
+function drag(what: string, onto: string, at: number, keys: object) {
+  const place = (id: string): [number, number] => {
+    const { x, y, width, height } = boxOnStage(drawnLayer(id));
+    return [x + width * at, y + height * at];
+  };
+  const [from, to] = [place(what), place(onto)];
+  pointer('down', ...from);
+  pointer('move', (from[0] + to[0]) / 2, (from[1] + to[1]) / 2, keys);
+  pointer('move', ...to, keys);
+  pointer('up', ...to, keys);
+}
