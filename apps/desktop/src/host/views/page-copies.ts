@@ -59,3 +59,5 @@ if (window.isSecureContext) {
     },
   });
 }
+
+export {};

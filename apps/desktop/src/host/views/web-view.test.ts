@@ -190,7 +190,8 @@ test('buttons copy when the user presses them, and what an agent copies is not f
   const at = { x: AT.ask[0] - 100, y: AT.ask[1] - 50, button: 'left', clickCount: 1 };
   const agentsWays = [
     async () => {
-      for (const type of ['mousePressed', 'mouseReleased']) await agent.send('Input.dispatchMouseEvent', { type, ...at });
+      for (const type of ['mousePressed', 'mouseReleased'])
+        await agent.send('Input.dispatchMouseEvent', { type, ...at });
     },
     () => agent.send('Runtime.evaluate', { expression: `document.querySelector('#ask').click()`, userGesture: true }),
   ];

@@ -62,15 +62,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   dialog.element.append(
     draw('header', {}, draw('h2', {}, title), up, path),
     draw('div', { class: 'columns' }, draw('nav', { 'aria-label': 'Places' }, ...placeRows), list),
-    draw(
-      'footer',
-      {},
-      kind === 'folder' && newFolder,
-      name,
-      note,
-      drawButton('Cancel', '', cancel),
-      go,
-    ),
+    draw('footer', {}, kind === 'folder' && newFolder, name, note, drawButton('Cancel', '', cancel), go),
   );
 
   up.addEventListener('click', () => whenRead(goUp));
@@ -91,6 +83,10 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   function whenRead(act: () => void): void {
     if (take) act();
     else early.push(act);
+  }
+
+  function catchUp(): void {
+    while (take && early.length > 0) early.shift()?.();
   }
 
   function tell(step: FileStep): void {
@@ -310,7 +306,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
       return new Promise((resolve) => {
         take = resolve;
         if (typedOn) followTyping();
-        while (take && early.length > 0) early.shift()?.();
+        catchUp();
       });
     },
     close: () => dialog.close(),
