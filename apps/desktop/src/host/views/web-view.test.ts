@@ -311,6 +311,8 @@ test('a page’s dialog holds only that page, and user or agent may answer', asy
   await asked;
   await session.send('Page.handleJavaScriptDialog', { accept: false });
   await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('false');
+  // Until the dialog is gone from the interface, a press is for the dialog.
+  await expect.poll(() => page.evaluate(`document.querySelector('[data-view=tab]').childElementCount`)).toBe(0);
 
   await inSite(
     'document.querySelector("#ask").onclick = ({ target }) => (target.textContent = prompt("Name?", "Ada"))',
