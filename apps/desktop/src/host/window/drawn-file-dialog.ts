@@ -107,12 +107,12 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   function keys(event: KeyboardEvent): void {
     if (event.isComposing) return;
     if (take || !isForNext(event)) {
-      if (useKey(event)) event.preventDefault();
+      if (pressKey(event)) event.preventDefault();
       return;
     }
     event.preventDefault();
     early.push(() => {
-      if (!useKey(event) && event.key.length === 1) document.execCommand('insertText', false, event.key);
+      if (!pressKey(event) && event.key.length === 1) document.execCommand('insertText', false, event.key);
     });
   }
 
@@ -125,7 +125,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     return /^(Enter|Arrow(Up|Down))$/.test(key) || (!typing && /^(.|Backspace|Page.+|Home|End)$/u.test(key));
   }
 
-  function useKey(event: KeyboardEvent): boolean {
+  function pressKey(event: KeyboardEvent): boolean {
     const field = [name, path].find((input) => input.matches(':focus'));
     return field === name ? nameKey(event.key) : field === path ? pathKey(event) : listKey(event);
   }
