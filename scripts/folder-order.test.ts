@@ -11,6 +11,7 @@ import { root } from './set-up.js';
 const ORDERS: Readonly<Record<string, string>> = {
   'apps/canvas-core/src': 'document markup storage fonts-and-icons audit design engine render tools mcp',
   'apps/code-cli/src': 'files sessions host tools agent extensions workspace requests .',
+  'apps/desktop/src/host': 'chromium system views window',
   'apps/service/src': 'http preview files account results products',
   'ui/shell':
     'files lib menu activity dictation sign-in kit appshots composer errors models thread viewers settings layout sidebar',

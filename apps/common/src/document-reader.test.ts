@@ -13,8 +13,10 @@ async function builtPrograms(): Promise<string> {
   const program = `import { parentPort } from 'node:worker_threads';
     parentPort.on('message', ({ kind, bytes }) => {
       while (kind === 'xlsx');
-      parentPort.postMessage({ text: kind + bytes.length });
-      if (kind === 'html') throw new Error('Late');
+      const answer = () => parentPort.postMessage({ text: kind + bytes.length });
+      if (kind === 'pdf') return setTimeout(answer, 200);
+      answer();
+      if (kind === 'html') setTimeout(() => { throw new Error('Late'); }, 100);
     });`;
   await writeFile(join(programs, 'document-reader.js'), program);
   return programs;
@@ -37,5 +39,8 @@ test('a thread that fails after its answer is replaced', async () => {
   const [thread] = await begun;
   await new Promise((ended) => thread.once('exit', ended));
   expect(await reader.read('docx', bytes)).toEqual({ text: 'docx3' });
+  // The next document may have begun in it.
+  expect(await reader.read('html', bytes)).toEqual({ text: 'html3' });
+  expect(await reader.read('pdf', bytes)).toEqual({ text: 'pdf3' });
   reader.close();
 });

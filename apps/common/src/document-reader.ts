@@ -46,7 +46,8 @@ export function createDocumentReader(programs: string, limitMs = LIMIT_MS): Docu
   function next(): void {
     while (queue.length > 0 && busy.size < MOST_THREADS) {
       const task = queue.shift();
-      if (task) work(resting.pop() ?? start(), task);
+      const rested = resting.pop();
+      if (task) work(rested ?? start(), task, rested !== undefined);
     }
     if (busy.size === 0) idle = setTimeout(endResting, IDLE_MS).unref();
   }
@@ -62,23 +63,32 @@ export function createDocumentReader(programs: string, limitMs = LIMIT_MS): Docu
     return thread;
   }
 
-  function work(thread: Worker, task: Waiting): void {
-    const done = (answer: ReaderAnswer, reusable: boolean) => {
+  function work(thread: Worker, task: Waiting, hasReadOthers: boolean): void {
+    let hasFailed = false;
+    const leave = () => {
       clearTimeout(limit);
       thread.off('message', answered).off('error', failed);
       busy.delete(thread);
+    };
+    const done = (answer: ReaderAnswer, reusable: boolean) => {
+      leave();
       if (reusable) resting.push(thread);
       else void thread.terminate();
       task.settle(answer);
       next();
     };
     const giveUp = (reason: string) => done({ error: reason }, false);
-    let reusable = true;
-    const answered = (answer: ReaderAnswer) => done(answer, reusable);
+    const answered = (answer: ReaderAnswer) => done(answer, !hasFailed);
     const failed = (error: Error) => {
-      reusable = false;
+      hasFailed = true;
       // What it had answered before may come after the error, but not after its end.
-      thread.once('exit', () => busy.get(thread) === giveUp && giveUp(error.message));
+      thread.once('exit', () => {
+        if (busy.get(thread) !== giveUp) return;
+        if (!hasReadOthers) return giveUp(error.message);
+        // The failure may be left over from another document.
+        leave();
+        work(start(), task, false);
+      });
     };
     const limit = setTimeout(() => giveUp('The document takes too long to read.'), limitMs);
     busy.set(thread, giveUp);

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { sandboxFlags } from './sandbox-flags';
 
+const OPENER = process.platform === 'darwin' ? 'open' : 'xdg-open';
 /** Some openers stay as long as the application they started; by then it has been handed over. */
 const HANDED_OVER_MS = 2000;
 /** Until then a failure means that nothing was shown; later, that somebody ended the application. */
@@ -22,38 +24,34 @@ export async function openAddress(url: string, chromium: string | undefined, use
     await mkdir(profile, { recursive: true, mode: 0o700 });
     await runOpener(chromium, [...sandboxFlags(), '--no-first-run', `--user-data-dir=${profile}`, url]);
   };
-  // On a slow computer "xdg-open" tries its browsers for longer than we wait.
-  const latest = Date.now() + LATE_MS;
-  const failedLate = (error: Error) => void (Date.now() < latest && openOurs(error).catch(() => {}));
-  await openPath(url, failedLate).catch(openOurs);
+  const begun = Date.now();
+  const ended = start(OPENER, [url]);
+  try {
+    await handedOver(ended);
+  } catch (error) {
+    return await openOurs(error as Error);
+  }
+  // On a slow computer "xdg-open" tries its browsers for longer than anyone waits here.
+  ended.catch((error: Error) => (Date.now() - begun < LATE_MS ? openOurs(error) : undefined)).catch(() => {});
 }
 
 /** The default application of a file or an address, or the file manager for a folder. */
-export function openPath(target: string, failedLate?: (error: Error) => void): Promise<void> {
-  return runOpener(process.platform === 'darwin' ? 'open' : 'xdg-open', [target], failedLate);
-}
+export const openPath = (target: string): Promise<void> => runOpener(OPENER, [target]);
 
-/** Starts a program that opens something, and waits until it has handed it over; `failedLate` hears of failures after that. */
-export function runOpener(
-  program: string,
-  args: readonly string[],
-  failedLate?: (error: Error) => void,
-): Promise<void> {
+/** Starts a program that opens something, and waits until it has handed it over. */
+export const runOpener = (program: string, args: readonly string[]): Promise<void> => handedOver(start(program, args));
+
+const handedOver = (ended: Promise<void>) => Promise.race([ended, delay(HANDED_OVER_MS)]);
+
+/** Completes when the program has ended. */
+function start(program: string, args: readonly string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { stdio: 'ignore', detached: true });
-    let isHandedOver = false;
-    const timer = setTimeout(() => {
-      isHandedOver = true;
-      resolve();
-    }, HANDED_OVER_MS);
     child.unref();
     child.on('error', () => reject(new Error(`The program ${program} is missing or does not start`)));
     child.on('exit', (code) => {
-      clearTimeout(timer);
-      if (code === 0) return resolve();
-      const error = new Error(REASONS[code ?? 0] ?? 'It could not be opened');
-      if (isHandedOver) failedLate?.(error);
-      else reject(error);
+      if (code === 0) resolve();
+      else reject(new Error(REASONS[code ?? 0] ?? 'It could not be opened'));
     });
   });
 }

@@ -242,7 +242,7 @@ test('answers that make no sense fail the action, silence and broken lines the t
   await fault({ action: 'windows', kind: 'silence' });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const silent = said('list_apps');
-  await vi.waitFor(() => expect(last()).toMatchObject({ action: 'Finding apps' }), 5000);
+  await expect.poll(last).toMatchObject({ action: 'Finding apps' });
   await vi.advanceTimersByTimeAsync(6000);
   expect(await silent).toBe('The selected app did not respond in time.');
   expect(last()).toBeNull();

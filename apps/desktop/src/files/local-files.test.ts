@@ -71,6 +71,14 @@ test('saves of one file follow each other, and it stays a program', async () => 
   await expect(files.writeText(join(project, 'gone/a.txt'), '')).rejects.toThrow('ENOENT');
 });
 
+test('a write-protected file stays as it is', async () => {
+  const { files, write } = await setUp();
+  const file = await write('a.txt', 'old');
+  await chmod(file, 0o444);
+  await expect(files.writeText(file, 'new')).rejects.toThrow('This file is write-protected');
+  expect(await readFile(file, 'utf8')).toBe('old');
+});
+
 test('a text replaces only the file that its editor has seen', async () => {
   const { files, write, project } = await setUp();
   const file = await write('a.txt', 'one');

@@ -1,10 +1,10 @@
 import { lstatSync, realpathSync } from 'node:fs';
-import { access, constants, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, resolve } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
-import { errorCode } from '@varnok/common/error-code';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { isWriteProtected } from '@varnok/common/write-protected';
 import { folderKey } from '../code/folders';
 import { notFound } from '../pages/interface-files';
 import type { FileInfo } from '../shared/desktop-records';
@@ -94,10 +94,7 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
       return writes.run(keyOf(target), async () => {
         const other = await otherThanSeen(target, seen);
         if (other) return other;
-        // A new file takes the old one's place, which would get past its protection.
-        await access(target, constants.W_OK).catch((error: unknown) => {
-          if (errorCode(error) !== 'ENOENT') throw error;
-        });
+        if (await isWriteProtected(target)) throw new Error('This file is write-protected');
         // A file may be new, but not the folder: that one was deleted or has moved.
         await stat(dirname(target));
         let answer: number | 'changed' | 'deleted' = 0;

@@ -120,10 +120,10 @@ test('a browser left over from a crash does not hold up the next start', async (
   await ended;
 });
 
-test('thirty megabytes go there and back while small requests are answered', async () => {
+test('a hundred megabytes go there and back while small requests are answered', async () => {
   // The page itself measures: a driver of the browser would copy every byte as well.
   const work = async () => {
-    const bytes = new Uint8Array(30 * 1024 * 1024);
+    const bytes = new Uint8Array(100 * 1024 * 1024);
     for (let index = 0; index < bytes.length; index += 4096) bytes[index] = index >> 12;
     let waiting = true;
     const large = window.bridge.request('echo', bytes).finally(() => {

@@ -6,7 +6,7 @@ import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { freePort } from '../../../../tests/support/application';
-import { appears, press, questionText } from '../../../../tests/support/interface-page';
+import { press, questionText } from '../../../../tests/support/interface-page';
 import { serverPort } from '../../../../tests/support/running-programs';
 import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
 import { openTestWindow, type TestWindow } from './test-window';
@@ -260,14 +260,18 @@ test('folders are chosen by keys, by a typed path, and made on the way', async (
   await mkdir(join(work, 'project one/source'), { recursive: true });
   await mkdir(join(work, 'project two'));
   await writeFile(join(work, 'notes.txt'), '');
-  const chosen = host.dialogs.choose(main, { kind: 'folder', title: 'Open folder' });
-  await press(page, 'Parent folder');
-  await page.keyboard.type(`${work}/project t`);
-  await appears(page, 'option', 'project two');
-  await page.keyboard.press('Enter');
-  await appears(page, 'StaticText', 'No folders here');
-  await page.keyboard.press('Enter');
-  expect(await chosen).toBe(join(work, 'project two'));
+  const choose = async (...keys: string[]) => {
+    const chosen = host.dialogs.choose(main, { kind: 'folder', title: 'Open folder' });
+    await press(page, 'Parent folder');
+    // Nobody waits until a folder has been read.
+    for (const key of keys) {
+      if (key.startsWith('/')) await page.keyboard.type(key);
+      else await page.keyboard.press(key);
+    }
+    return await chosen;
+  };
+  expect(await choose(`${work}/project t`, 'Enter', 'Enter')).toBe(join(work, 'project two'));
+  expect(await choose(`${work}/project o`, 'Enter', 's', 'Enter', 'Enter')).toBe(join(work, 'project one/source'));
 });
 
 test('the chosen theme reaches page and shell, and unsaved changes are known', async () => {

@@ -31,14 +31,15 @@ const info = (running: number, clients: number) => JSON.stringify({ running, cli
 
 test('an idle service is stopped, and gone when the update begins', async () => {
   const asked: string[] = [];
-  const { service, tell, server } = await setUp((request, response) => {
+  const { service, log, tell, server } = await setUp((request, response) => {
     asked.push(`${request.method} ${request.url} ${request.headers.authorization}`);
     response.end(info(0, 0));
     if (request.method === 'POST') server.close(() => {});
     response.on('finish', () => request.method === 'POST' && setTimeout(() => server.closeAllConnections(), 50));
   });
-  // A computer under load may need several tries.
+  // On a computer under load it may be too slow to answer, and is asked again.
   await expect.poll(() => service.releaseCodeService(tell)).toBe(true);
+  expect(log.filter((line) => !/does not answer|did not stop/.test(line))).toEqual([]);
   expect([...new Set(asked)]).toEqual(['GET /v1/info Bearer p', 'POST /v1/stop Bearer p']);
   expect(await service.codeServiceBusy(0)).toBe(false);
 });

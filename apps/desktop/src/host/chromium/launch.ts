@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { sandboxFlags } from '@varnok/common/sandbox-flags';
 import { DevToolsPipe } from './devtools-pipe';
 
@@ -61,7 +62,7 @@ export async function launchChromium(
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const lock = lockOf(profile);
   if (lock) await endLeftOver(profile, lock);
-  await offerNoPasswords(join(profile, 'Default'));
+  await offerNoPasswords(profile);
   const off = `--disable-features=${[...FEATURES_OFF, ...featuresOff].join()}`;
   const child = spawn(program, [...FLAGS, off, ...sandboxFlags(), `--user-data-dir=${profile}`, ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -112,14 +113,13 @@ async function endLeftOver(profile: string, lock: string): Promise<void> {
 }
 
 /** Chromium would offer to save the account's password, in a bubble of its own over the interface. No flag keeps it from that. */
-async function offerNoPasswords(folder: string): Promise<void> {
-  const file = join(folder, 'Preferences');
+async function offerNoPasswords(profile: string): Promise<void> {
+  const file = join(profile, 'Default/Preferences');
   const text = await readFile(file, 'utf8').catch(() => '{}');
   try {
     const preferences = JSON.parse(text);
     if (preferences.credentials_enable_service === false) return;
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    await writeFile(file, JSON.stringify({ ...preferences, credentials_enable_service: false }), { mode: 0o600 });
+    await writeFileAtomically(file, JSON.stringify({ ...preferences, credentials_enable_service: false }));
   } catch {
     // Chromium replaces what it can't read; the next start sees to it.
   }

@@ -1,5 +1,5 @@
-import { afterPage } from '../window/browser-defaults';
-import { describeMenu } from '../window/describe-menu';
+import { afterPage } from '../after-page';
+import { describeMenu } from '../describe-menu';
 import { caretBox } from './caret-box';
 import {
   describeControl,

@@ -159,6 +159,69 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
   expect(await field.inputValue()).toBe('newer');
 });
 
+test('buttons copy when the user presses them, and what an agent copies is not for the user', async () => {
+  const pasted = async () => {
+    await page.locator('#field').fill('');
+    await page.locator('#field').press('Control+v');
+    return await page.locator('#field').inputValue();
+  };
+  const copying = (script: string) =>
+    inSite(`document.querySelector('#ask').onclick = () => (${script}).then(() => (document.title = 'copied'))`);
+  const scripts = {
+    text: `navigator.clipboard.writeText('text')`,
+    item: `navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item', 'text/html': '<b>item</b>' })])`,
+    fetched: `fetch('/').then(() => navigator.clipboard.writeText('fetched'))`,
+  };
+  for (const [word, script] of Object.entries(scripts)) {
+    await copying(script);
+    await click(AT.ask);
+    await expect.poll(pasted).toBe(word);
+  }
+  await inSite(`addEventListener('copy', (event) => {
+    event.preventDefault();
+    navigator.clipboard.writeText('by keys');
+  })`);
+  await click(AT.name);
+  await page.keyboard.press('Control+c');
+  await expect.poll(pasted).toBe('by keys');
+
+  await opened.host.desktop.copyText('mine');
+  const agent = await view.devTools();
+  const at = { x: AT.ask[0] - 100, y: AT.ask[1] - 50, button: 'left', clickCount: 1 };
+  const agentsWays = [
+    async () => {
+      for (const type of ['mousePressed', 'mouseReleased'])
+        await agent.send('Input.dispatchMouseEvent', { type, ...at });
+    },
+    () => agent.send('Runtime.evaluate', { expression: `document.querySelector('#ask').click()`, userGesture: true }),
+  ];
+  for (const press of agentsWays) {
+    await inSite(`document.title = document.querySelector('#name').value = ''`);
+    await click(AT.name);
+    await page.keyboard.type('x');
+    await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('x');
+    await press();
+    await expect.poll(() => view.title).toBe('copied');
+    await pause(500);
+    expect(await pasted()).toBe('mine');
+  }
+});
+
+test('a page that may not copy is told as everywhere', async () => {
+  const outcome = `(async () => {
+    const asked = (await navigator.permissions.query({ name: 'clipboard-write' })).state;
+    return asked + await navigator.clipboard.writeText('x').catch(({ name, message }) => ' ' + name + ': ' + message);
+  })()`;
+  const answer = async () => {
+    const session = await view.devTools();
+    const { result } = (await session.send('Runtime.evaluate', { expression: outcome, awaitPromise: true })) as {
+      result: { value: unknown };
+    };
+    return result.value;
+  };
+  expect(await answer()).toMatch(/^granted NotAllowedError: .*permission denied/);
+});
+
 test('a frame of another site copies as quickly, and tells of links for other programs', async () => {
   await view.load(`${site}/framed`);
   await expect.poll(() => view.loading).toBe(false);
@@ -248,6 +311,8 @@ test('a page’s dialog holds only that page, and user or agent may answer', asy
   await asked;
   await session.send('Page.handleJavaScriptDialog', { accept: false });
   await expect.poll(() => inSite('document.querySelector("#ask").textContent')).toBe('false');
+  // Until the dialog is gone from the interface, a press is for the dialog.
+  await expect.poll(() => page.evaluate(`document.querySelector('[data-view=tab]').childElementCount`)).toBe(0);
 
   await inSite(
     'document.querySelector("#ask").onclick = ({ target }) => (target.textContent = prompt("Name?", "Ada"))',

@@ -357,6 +357,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     stop: () => running?.page.stop(),
     focus: () => tell({ kind: 'focus' }),
     edit(command) {
+      presses.byUser();
       if (command === 'paste') around.askForPaste();
       else running?.page.edit(command);
     },
@@ -381,7 +382,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       return {
         onEvent,
         async send(method, params) {
-          if (params && 'type' in params && PRESSES.has(params.type)) presses.byAgent();
+          if (params && isPress(params)) presses.byAgent();
           return await send(method, params);
         },
       };
@@ -417,8 +418,10 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   return view;
 }
 
-/** Agents also move the pointer and scroll, which leads to nothing by itself. */
 const PRESSES = new Set<unknown>(['mousePressed', 'keyDown', 'rawKeyDown']);
+/** Agents also move the pointer and scroll, which leads to nothing by itself; their scripts may count as a press. */
+const isPress = (params: object) =>
+  ('type' in params && PRESSES.has(params.type)) || ('userGesture' in params && params.userGesture === true);
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;

@@ -1,7 +1,8 @@
+import { afterPage } from '../after-page';
 import type { BridgeClient, ContextMenu, Rect } from '../application-host';
+import { describeMenu } from '../describe-menu';
 import { type BridgeMessage, receiver, send } from './bridge-frames';
-import { afterPage, keepBrowserDefaults, takeDefault } from './browser-defaults';
-import { describeMenu } from './describe-menu';
+import { keepBrowserDefaults, takeDefault } from './browser-defaults';
 import { keepViews, type ViewInput } from './view-client';
 
 /*

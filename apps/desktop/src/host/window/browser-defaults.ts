@@ -1,3 +1,5 @@
+import { afterPage } from '../after-page';
+
 /*
  * What a browser does with keys, wheel and drops by itself, kept away from a page that
  * is an application: no new windows, no printing, no page zoom. The page sees every
@@ -54,14 +56,6 @@ export function takeDefault(event: Event, unlessTaken?: () => void): void {
     },
   });
   if (unlessTaken) setTimeout(() => taken || unlessTaken());
-}
-
-/** Runs as the event's last listener, unless the page has cancelled it; call it while capturing. */
-export function afterPage(event: Event, act: () => void): void {
-  const last = () => event.defaultPrevented || act();
-  window.addEventListener(event.type, last, { once: true });
-  // The page may have kept the event from getting here.
-  setTimeout(() => window.removeEventListener(event.type, last));
 }
 
 export function keepBrowserDefaults(unusedKey: (chord: string) => void): void {

@@ -39,19 +39,22 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   let marked = -1;
   /** Rows that are chosen together with the marked one. */
   const also = new Set<number>();
-  let take = (_step: FileStep): void => undefined;
+  /** Tells the host the next step; absent while it reads a folder. */
+  let take: ((step: FileStep) => void) | undefined;
+  /** What the user did meanwhile, which is meant for the folder that comes. */
+  const early: (() => void)[] = [];
 
-  const dialog = drawDialog('file-dialog', () => take({ kind: 'cancel' }), keys);
+  const dialog = drawDialog('file-dialog', cancel, keys);
   const path = draw('input', { class: 'field', 'aria-label': 'Path', spellcheck: 'false', autocomplete: 'off' });
   const up = draw('button', { type: 'button', class: 'icon-button', 'aria-label': 'Parent folder' }, drawIcon('up'));
   const list = draw('div', { role: 'listbox', tabindex: '0', 'aria-label': 'Files and folders' });
   const note = draw('span', { class: 'cut', role: 'status' });
   const name = draw('input', { class: 'field', 'aria-label': 'Name of the new folder', placeholder: 'Folder name' });
   const newFolder = drawButton('New folder', 'quiet', () => nameFolder(true));
-  const go = drawButton('Open', 'primary', () => (name.hidden ? accept() : makeFolder()));
+  const go = drawButton('Open', 'primary', () => whenRead(() => (name.hidden ? accept() : makeFolder())));
   const placeRows = places.map((place) => {
     const row = draw('button', { type: 'button', class: 'row' }, draw('span', { class: 'cut' }, place.name));
-    row.addEventListener('click', () => take({ kind: 'open', path: place.path }));
+    row.addEventListener('click', () => whenRead(() => tell({ kind: 'open', path: place.path })));
     return row;
   });
   name.hidden = true;
@@ -59,18 +62,10 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   dialog.element.append(
     draw('header', {}, draw('h2', {}, title), up, path),
     draw('div', { class: 'columns' }, draw('nav', { 'aria-label': 'Places' }, ...placeRows), list),
-    draw(
-      'footer',
-      {},
-      kind === 'folder' && newFolder,
-      name,
-      note,
-      drawButton('Cancel', '', () => take({ kind: 'cancel' })),
-      go,
-    ),
+    draw('footer', {}, kind === 'folder' && newFolder, name, note, drawButton('Cancel', '', cancel), go),
   );
 
-  up.addEventListener('click', goUp);
+  up.addEventListener('click', () => whenRead(goUp));
   path.addEventListener('input', followTyping);
   if (multiple) list.setAttribute('aria-multiselectable', 'true');
   list.addEventListener('click', (event) => {
@@ -79,8 +74,30 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     else if (multiple && row >= 0 && (event.ctrlKey || event.metaKey)) toggle(row);
     else mark(row);
   });
-  list.addEventListener('dblclick', (event) => openEntry(shown[rowOf(event)]));
+  list.addEventListener('dblclick', (event) => {
+    const entry = shown[rowOf(event)];
+    whenRead(() => openEntry(entry));
+  });
   list.focus();
+
+  function whenRead(act: () => void): void {
+    if (take) act();
+    else early.push(act);
+  }
+
+  function catchUp(): void {
+    while (take && early.length > 0) early.shift()?.();
+  }
+
+  function tell(step: FileStep): void {
+    take?.(step);
+    take = undefined;
+  }
+
+  function cancel(): void {
+    early.length = 0;
+    whenRead(() => tell({ kind: 'cancel' }));
+  }
 
   function rowOf(event: Event): number {
     const row = event.target instanceof Element ? event.target.closest('[role="option"]') : null;
@@ -89,9 +106,28 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
 
   function keys(event: KeyboardEvent): void {
     if (event.isComposing) return;
+    if (take || !isForNext(event)) {
+      if (pressKey(event)) event.preventDefault();
+      return;
+    }
+    event.preventDefault();
+    early.push(() => {
+      if (!pressKey(event) && event.key.length === 1) document.execCommand('insertText', false, event.key);
+    });
+  }
+
+  function isForNext({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    if (ctrlKey || metaKey || altKey || name.matches(':focus')) return false;
+    const inPath = path.matches(':focus');
+    if (/^(Enter| )$/.test(key) && !inPath && !list.matches(':focus')) return false;
+    // While the list follows what is typed, the path takes letters at once.
+    const typing = inPath && asked !== undefined && early.length === 0;
+    return /^(Enter|Arrow(Up|Down))$/.test(key) || (!typing && /^(.|Backspace|Page.+|Home|End)$/u.test(key));
+  }
+
+  function pressKey(event: KeyboardEvent): boolean {
     const field = [name, path].find((input) => input.matches(':focus'));
-    const used = field === name ? nameKey(event.key) : field === path ? pathKey(event) : listKey(event);
-    if (used) event.preventDefault();
+    return field === name ? nameKey(event.key) : field === path ? pathKey(event) : listKey(event);
   }
 
   function nameKey(key: string): boolean {
@@ -179,7 +215,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   }
 
   function openEntry(entry: Entry | undefined): void {
-    if (entry) take({ kind: entry.folder ? 'open' : 'choose', path: entry.path });
+    if (entry) tell({ kind: entry.folder ? 'open' : 'choose', path: entry.path });
   }
 
   /** Takes what is marked; a typed path that names no entry counts by itself, a bare folder as the choice. */
@@ -187,14 +223,14 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     const entry = shown[marked];
     const rows = [marked, ...also].sort((a, b) => a - b);
     const [first, ...others] = rows.flatMap((row) => (shown[row]?.folder === false ? [shown[row].path] : []));
-    if (first && others.length > 0) take({ kind: 'choose', path: first, also: others });
+    if (first && others.length > 0) tell({ kind: 'choose', path: first, also: others });
     else if (entry && path.matches(':focus')) openEntry(entry);
-    else if (entry) take({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
-    else take({ kind: path.value === listed ? 'choose' : 'open', path: path.value.trimEnd() });
+    else if (entry) tell({ kind: entry.folder && kind === 'file' ? 'open' : 'choose', path: entry.path });
+    else tell({ kind: path.value === listed ? 'choose' : 'open', path: path.value.trimEnd() });
   }
 
   function goUp(): void {
-    if (view.parent) take({ kind: 'open', path: view.parent });
+    if (view.parent) tell({ kind: 'open', path: view.parent });
   }
 
   function nameFolder(asked: boolean): void {
@@ -206,15 +242,16 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   }
 
   function makeFolder(): void {
-    take({ kind: 'make-folder', name: name.value });
+    tell({ kind: 'make-folder', name: name.value });
   }
 
   /** The list shows what the typed path could mean. */
   function followTyping(): void {
+    if (!take) return;
     const folder = folderPart(path.value);
     if (folder === listed) return showEntries(path.value.slice(folder.length));
-    asked ??= folder;
-    take({ kind: 'open', path: folder });
+    asked = folder;
+    tell({ kind: 'open', path: folder });
   }
 
   function showEntries(beginning: string): void {
@@ -269,6 +306,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
       return new Promise((resolve) => {
         take = resolve;
         if (typedOn) followTyping();
+        catchUp();
       });
     },
     close: () => dialog.close(),

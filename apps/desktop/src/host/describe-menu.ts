@@ -1,4 +1,4 @@
-import type { ContextMenu } from '../application-host';
+import type { ContextMenu } from './application-host';
 
 /** What a context menu at this place is about. */
 export function describeMenu(event: MouseEvent): ContextMenu {
