@@ -1,7 +1,8 @@
 import { isUtf8 } from 'node:buffer';
-import { access, chmod, constants, rm, symlink } from 'node:fs/promises';
+import { chmod, rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { isWriteProtected } from '@varnok/common/write-protected';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../files/folder-memory';
@@ -197,7 +198,7 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
         if (before?.mode === LINK && rewrite !== remove) throw new ToolError(`${shown} is a link that leads nowhere.`);
-        if (before && (await isProtected(target, before))) {
+        if (before && before.mode !== LINK && (await isWriteProtected(target))) {
           throw new ToolError(`${shown} is write-protected. Leave it as it is, or ask the user.`);
         }
         if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
@@ -215,16 +216,6 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
       }
     }),
   );
-}
-
-/** A new file takes the old one's place, which would get past its protection. Nothing but its mode stops an administrator. */
-async function isProtected(target: string, { mode }: FileContent): Promise<boolean> {
-  if (mode === LINK) return false;
-  const mayWrite = access(target, constants.W_OK).then(
-    () => true,
-    () => false,
-  );
-  return (mode & 0o222) === 0 || !(await mayWrite);
 }
 
 /**
