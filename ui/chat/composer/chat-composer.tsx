@@ -185,7 +185,6 @@ export function ChatComposer(props: ChatComposerProps) {
             onSend={sendByEnter}
             placeholder={props.placeholder}
             readOnly={isLocked}
-            isBrief={(busy || loading) && !isDictating}
             resetKey={resetKey}
             initial={parts}
             inputRef={props.composer}

@@ -27,15 +27,7 @@ import {
   PASTE_TAG,
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
-import {
-  type KeyboardEvent as ReactKeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { lastSelection, readComposerParts, writeComposerParts } from './editor-parts';
 import { ImageActionNode } from './part-nodes';
 import '@varnok/shell/composer/composer-editor.css';
@@ -52,8 +44,6 @@ interface ChatEditorProps extends Callbacks {
   onReady: (editor: LexicalEditor) => void;
   placeholder: string;
   readOnly: boolean;
-  /** Read-only for a moment alone: what is typed meanwhile comes after it. */
-  isBrief: boolean;
   /** A new value: the content is taken from `initial` again, and nothing leads back. */
   resetKey: string;
   initial: readonly ChatPart[];
@@ -85,29 +75,14 @@ export function ChatEditor(props: ChatEditorProps) {
 }
 
 function EditorField(props: ChatEditorProps) {
-  const { onReady, placeholder, readOnly, isBrief, resetKey, initial, inputRef, overlay } = props;
+  const { onReady, placeholder, readOnly, resetKey, initial, inputRef, overlay } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
   const callbacks = useNewest<Callbacks>(props);
 
   useEffect(() => onReady(editor), [editor, onReady]);
   useEffect(() => listen(editor, callbacks), [editor, callbacks]);
-  const ahead = useRef('');
-  useEffect(() => {
-    editor.setEditable(!readOnly);
-    const text = ahead.current;
-    ahead.current = '';
-    if (!readOnly && text) editor.update(() => $getRoot().selectEnd().insertRawText(text));
-  }, [editor, readOnly]);
-  const typeAhead = (event: ReactKeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, shiftKey, nativeEvent } = event;
-    if (!readOnly || !isBrief || ctrlKey || metaKey || altKey || nativeEvent.isComposing) return;
-    if (key === 'Backspace') ahead.current = ahead.current.slice(0, -1);
-    else if (key === 'Enter' && shiftKey) ahead.current += '\n';
-    else if ([...key].length === 1) ahead.current += key;
-    else return;
-    event.preventDefault();
-  };
+  useEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
   useEffect(() => editor.registerRootListener((root) => void (inputRef.current = root)), [editor, inputRef]);
 
   useLayoutEffect(() => {
@@ -128,14 +103,7 @@ function EditorField(props: ChatEditorProps) {
   }, [editor, history, resetKey]);
 
   return (
-    <div
-      className="composer-field-wrap"
-      data-covered={overlay ? '' : undefined}
-      onKeyDown={typeAhead}
-      onBlur={() => {
-        ahead.current = '';
-      }}
-    >
+    <div className="composer-field-wrap" data-covered={overlay ? '' : undefined}>
       <RichTextPlugin
         contentEditable={
           <ContentEditable
