@@ -30,6 +30,7 @@ import {
 import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { lastSelection, readComposerParts, writeComposerParts } from './editor-parts';
 import { ImageActionNode } from './part-nodes';
+import { WrittenAhead } from './written-ahead';
 import '@varnok/shell/composer/composer-editor.css';
 
 interface Callbacks {
@@ -44,6 +45,10 @@ interface ChatEditorProps extends Callbacks {
   onReady: (editor: LexicalEditor) => void;
   placeholder: string;
   readOnly: boolean;
+  /** Read-only until a message has arrived. */
+  isSending: boolean;
+  /** Begins to watch whether the user stays in this conversation. */
+  stay: () => () => boolean;
   /** A new value: the content is taken from `initial` again, and nothing leads back. */
   resetKey: string;
   initial: readonly ChatPart[];
@@ -75,7 +80,7 @@ export function ChatEditor(props: ChatEditorProps) {
 }
 
 function EditorField(props: ChatEditorProps) {
-  const { onReady, placeholder, readOnly, resetKey, initial, inputRef, overlay } = props;
+  const { onReady, placeholder, readOnly, isSending, stay, resetKey, initial, inputRef, overlay } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
   const callbacks = useNewest<Callbacks>(props);
@@ -116,6 +121,7 @@ function EditorField(props: ChatEditorProps) {
         ErrorBoundary={LexicalErrorBoundary}
       />
       <HistoryPlugin externalHistoryState={history} />
+      <WrittenAhead editor={editor} isSending={isSending} stay={stay} />
       {overlay && <div className="composer-overlay">{overlay}</div>}
     </div>
   );
