@@ -1,4 +1,5 @@
-import type { ChatSendRequest } from '@varnok/desktop/shared/service-records';
+import { type ChatSendRequest, longestMessage } from '@varnok/desktop/shared/service-records';
+import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import type { Chat } from './chat';
 import { isRefused, postMessage, readConversation, requestFailure } from './chat-requests';
 import { type ChatState, isRunning } from './chat-state';
@@ -42,6 +43,8 @@ export function createSending(chat: Chat) {
     if (busy || uploading || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
     const request = composer.pending ?? newRequest(state, retry);
     if (!request) return;
+    // Drawn, stored and locked, such a text would hold the window up for seconds, and then be refused.
+    if (!composer.pending && request.text.length > longestMessage) return chat.showError(chatErrorMessages.size);
     chat.temporary.touchTemporaryChat();
     let conversation = state.id;
     store.setState({ busy: true, error: '' });

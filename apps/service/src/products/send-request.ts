@@ -1,6 +1,7 @@
 import {
   clipResolutions,
   inputModes,
+  longestMessage,
   pictureModels,
   pictureResolutions,
   qualities,
@@ -8,15 +9,13 @@ import {
 import * as v from 'valibot';
 import { Refusal } from '../http/answer';
 
-/** Also for scripts that take no space; a message that fills a book is better attached. */
-const LONGEST_TEXT = 200_000;
 const MOST_FILES = 4;
 /** The page knows this sentence. */
 export const TOO_LARGE = 'This message is too large. Shorten it or remove some attachments.';
 
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
 const ids = v.pipe(v.array(id), v.maxLength(MOST_FILES));
-const text = v.pipe(v.string(), v.maxLength(LONGEST_TEXT));
+const text = v.pipe(v.string(), v.maxLength(longestMessage));
 const shortText = v.pipe(v.string(), v.maxLength(200));
 
 export const imageSettings = v.object({
@@ -61,6 +60,6 @@ export type SendRequest = v.InferOutput<typeof sendRequest>;
 export function readSendRequest(body: unknown): SendRequest {
   const { success, output, issues } = v.safeParse(sendRequest, body);
   if (success) return output;
-  if (issues.some(({ requirement }) => requirement === LONGEST_TEXT)) throw new Refusal(413, TOO_LARGE, 'TOO_LARGE');
+  if (issues.some(({ requirement }) => requirement === longestMessage)) throw new Refusal(413, TOO_LARGE, 'TOO_LARGE');
   throw new Refusal(400, 'The request couldn’t be processed. Try again.', 'BAD_REQUEST');
 }
