@@ -77,7 +77,8 @@ export function createSending(chat: Chat) {
 
   const finish = (error = '') => {
     store.setState(({ error: before }) => ({ busy: false, error: error || before }));
-    chat.focusComposer();
+    // Whoever has opened a menu meanwhile, or writes elsewhere, stays there.
+    if (document.activeElement === document.body) chat.focusComposer();
   };
 
   return { sendChatMessage };
