@@ -81,7 +81,9 @@ test('whoever opens a chat goes on writing behind what stands there', async () =
 
 test('what is sent while the service is away arrives once, and a broken answer keeps its words', async () => {
   const page = await open();
-  model.answers.push(say('Hello.'), say('Greetings'));
+  // The title may be asked for before or after the service is away.
+  model.about('<message>', [say('Greetings')]);
+  model.answers.push(say('Hello.'));
   await ask(page, 'Hi');
   await see(page, 'Hello.');
   await service.goAway();

@@ -1,4 +1,4 @@
-import { type ChatSendRequest, longestMessage } from '@varnok/desktop/shared/service-records';
+import { type ChatSendRequest, type ChatSnapshot, longestMessage } from '@varnok/desktop/shared/service-records';
 import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import type { Chat } from './chat';
 import { isRefused, postMessage, readConversation, requestFailure } from './chat-requests';
@@ -24,8 +24,9 @@ export function createSending(chat: Chat) {
     else drafts.changeRecord(conversation, (record) => withoutPending(record, request.key));
   };
 
-  /** The service has it: nothing of it stays in any draft. */
+  /** The service has it: nothing of it stays in any draft. Told again, it leaves alone what was written since. */
   const settle = (conversation: string, request: ChatSendRequest) => {
+    if (!isShown(request) && drafts.readRecord(conversation).send?.key !== request.key) return;
     chat.begun.remove(conversation);
     if (request.retry !== undefined) return dropPending(conversation, request);
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
@@ -34,6 +35,12 @@ export function createSending(chat: Chat) {
     // Beside the conversation it is in nobody's way, and the next question is about it too.
     if (file && chat.surroundings?.docked) chat.files.keepFileContext(file.reference);
     else conversations.showMainDraft();
+  };
+
+  /** The open conversation may have the message before its request was answered, or when that answer got lost. */
+  const settleSeen = ({ conversation, messages }: ChatSnapshot) => {
+    const { pending } = store.getState().composer;
+    if (pending && messages.some(({ send_key }) => send_key === pending.key)) settle(conversation.id, pending);
   };
 
   /** `retry`: the message that gets another answer, in place of sending what the composer holds. */
@@ -70,7 +77,7 @@ export function createSending(chat: Chat) {
       finish();
     } catch (error) {
       // It has arrived, but can't be shown: sent again, the service knows its key.
-      finish(store.getState().id === conversation ? requestFailure(error) : '');
+      finish(isShown(request) ? requestFailure(error) : '');
     }
     void chat.history.reloadConversations();
   };
@@ -81,7 +88,7 @@ export function createSending(chat: Chat) {
     if (document.activeElement === document.body) chat.focusComposer();
   };
 
-  return { sendChatMessage };
+  return { sendChatMessage, settleSeen };
 }
 
 /** Nothing when there is nothing to send, or nobody could answer it. */
