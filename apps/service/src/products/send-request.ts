@@ -1,4 +1,6 @@
 import {
+  type ChatSendRequest,
+  type CreateImageSettings,
   clipResolutions,
   inputModes,
   longestMessage,
@@ -24,7 +26,7 @@ export const imageSettings = v.object({
   resolution: v.fallback(v.picklist(pictureResolutions), '1K'),
   quality: v.fallback(v.picklist(qualities), 'medium'),
   transparent: v.fallback(v.boolean(), false),
-});
+} satisfies Record<keyof CreateImageSettings, unknown>);
 export const videoSettings = v.object({
   duration: v.fallback(v.pipe(v.number(), v.minValue(2), v.maxValue(15)), 5),
   resolution: v.fallback(v.picklist(clipResolutions), '768p'),
@@ -52,7 +54,7 @@ const sendRequest = v.object({
   fileContext: v.optional(v.object({ id, kind: id })),
   parts: v.optional(v.pipe(v.array(part), v.maxLength(1000)), []),
   retry: v.optional(id),
-});
+} satisfies Record<keyof ChatSendRequest, unknown>);
 
 export type SendRequest = v.InferOutput<typeof sendRequest>;
 
