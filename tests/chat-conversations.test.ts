@@ -81,11 +81,10 @@ test('whoever opens a chat goes on writing behind what stands there', async () =
 
 test('what is sent while the service is away arrives once, and a broken answer keeps its words', async () => {
   const page = await open();
-  // The title may be asked for before or after the service is away.
-  model.about('<message>', [say('Greetings')]);
-  model.answers.push(say('Hello.'));
+  model.answers.push(say('Hello.'), say('Greetings'));
   await ask(page, 'Hi');
-  await see(page, 'Hello.');
+  // Until it has its title the conversation is followed, and would tell what arrived.
+  await page.getByRole('button', { name: 'Greetings', exact: true }).waitFor();
   await service.goAway();
   await ask(page, 'Are you there?');
   await see(page, 'Delivery not confirmed. Reconnect or retry this same send.');

@@ -23,19 +23,20 @@ export function WrittenAhead({ editor, isSending, stay }: WrittenAheadProps) {
   );
   // A word that is being put together is not torn apart.
   const [isComposing, setComposing] = useState(false);
-  // Until the editor takes the next key, and none falls between them.
   const [isOpen, setOpen] = useState(false);
   const isNeeded = isSending || (isOpen && (isComposing || !isEditable));
-  if (isNeeded !== isOpen) setOpen(isNeeded);
+  if (isNeeded && !isOpen) setOpen(true);
 
   useEffect(() => {
     const element = field.current;
-    if (!element) return;
-    if (isOpen) {
+    if (!element || !isOpen) return;
+    if (isNeeded) {
       isHere.current = stay();
       if (element.form?.contains(document.activeElement)) element.focus({ preventScroll: true });
       return;
     }
+    // Not before the editor has the keyboard: no key falls between them.
+    setOpen(false);
     const text = isHere.current?.() ? element.value : '';
     const hadFocus = document.activeElement === element;
     element.value = '';
@@ -50,8 +51,12 @@ export function WrittenAhead({ editor, isSending, stay }: WrittenAheadProps) {
       },
       { discrete: true },
     );
-    if (hadFocus) editor.getRootElement()?.focus({ preventScroll: true });
-  }, [editor, isOpen, stay]);
+    const root = editor.getRootElement();
+    if (!hadFocus || !root) return;
+    // The page may be about to say so only now, and until then nothing could have the focus.
+    root.contentEditable = 'true';
+    root.focus({ preventScroll: true });
+  }, [editor, isOpen, isNeeded, stay]);
 
   const keys = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) event.preventDefault();
