@@ -110,6 +110,7 @@ test('a file beside the chat stays with every question, and its next version tak
   await write('How many dishes?');
   await editor().press('Enter');
   await page.getByText('One.', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Send' }).waitFor();
   let go = () => {};
   const isWritten = new Promise<void>((resolve) => (go = resolve));
   model.answers.push(async (...asked) => {

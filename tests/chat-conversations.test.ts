@@ -83,7 +83,8 @@ test('what is sent while the service is away arrives once, and a broken answer k
   const page = await open();
   model.answers.push(say('Hello.'), say('Greetings'));
   await ask(page, 'Hi');
-  await see(page, 'Hello.');
+  // Until it has its title the conversation is followed, and would tell what arrived.
+  await page.getByRole('button', { name: 'Greetings', exact: true }).waitFor();
   await service.goAway();
   await ask(page, 'Are you there?');
   await see(page, 'Delivery not confirmed. Reconnect or retry this same send.');

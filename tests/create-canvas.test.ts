@@ -97,6 +97,13 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   asked[1]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
 
+  // Deleted by mistake: it is back at once, though nothing is saved yet.
+  await bubbles().nth(3).click({ button: 'right' });
+  await choose('Delete bubble');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.getByRole('button', { name: /^Connection to/ }).count()).toBe(3);
+  await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
+
   // A look at it, and the keyboard is where it was.
   await bubbles().nth(1).click({ button: 'right' });
   await choose('Preview');
@@ -128,6 +135,26 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await choose('New session');
   await page.getByText('Right-click anywhere').waitFor();
   expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
+});
+
+test('what still waited for its turn when Create was left is told of', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await page.keyboard.press('Escape');
+  await connect(1, { x: 1000, y: 520 });
+  await page.getByRole('group', { name: 'Creation actions' }).getByRole('button', { name: 'Image' }).click();
+  await page.keyboard.press('Escape');
+  await connect(0, await middleOf(2));
+  await bubbles().nth(2).getByRole('button').click();
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(1);
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  asked[0]?.finish();
+  await page.evaluate(() => history.back());
+  await page.getByText('Not everything was made').waitFor();
+  await expect.poll(states).toEqual(['instruction', 'photo', 'draft']);
 });
 
 test('the old picture gives way to the mist, and that to the new picture, with nothing in between', async () => {

@@ -120,6 +120,7 @@ function Composer({ docked }: { docked: boolean }) {
       resetKey={`${id ?? 'new'}:${composer.resets}`}
       files={composer.attachments}
       pending={composer.pending !== null}
+      stay={chat.conversations.stay}
       send={() => void chat.sending.sendChatMessage()}
       stop={() => void chat.conversations.stopResponse()}
       upload={chat.files.uploadChatFiles}

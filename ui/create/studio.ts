@@ -77,6 +77,12 @@ export const EMPTY_STUDIO: StudioState = {
   leaving: undefined,
 };
 
+export interface Loss {
+  session: string;
+  /** The graph with what it lost; the same one when nothing of that is missing. */
+  restore: (graph: CreateGraph) => CreateGraph;
+}
+
 /** One Create screen, as long as it is shown. */
 export interface Studio {
   readonly userId: string;
@@ -91,7 +97,7 @@ export interface Studio {
     /** Saves wait for each other. This ends when the last one has ended, well or not. */
     saves: Promise<unknown>;
     /** What was deleted or replaced since the screen opened, newest last. */
-    lost: { session: string; before: CreateGraph; after: CreateGraph }[];
+    lost: Loss[];
   };
   /** Aborted when the screen has gone. */
   readonly gone: AbortSignal;

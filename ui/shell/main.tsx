@@ -14,7 +14,7 @@ import { MenuHost } from './menu/menu-host';
 import { TooltipHost } from './menu/tooltip-host';
 import { loadProduct } from './products';
 import { SignInGate } from './sign-in-gate';
-import { onThemeChange, storedTheme } from './theme';
+import { onThemeChange, skipFadesBetweenThemes, storedTheme } from './theme';
 import { followTitleBar, titleBarArea } from './title-bar';
 
 // The router wraps the page's history before anything chooses a route.
@@ -28,6 +28,7 @@ if (location.pathname === '/code') desktop.code.call('conversations.views').catc
 const sendTheme = () => void desktop.setTheme(storedTheme());
 if (!dataset.varnokTheme) sendTheme();
 onThemeChange(sendTheme);
+skipFadesBetweenThemes();
 
 desktop.onNavigate((route) => {
   if (route !== currentRoute()) clientRouter.push(route);

@@ -20,6 +20,19 @@ export function onThemeChange(listener: () => void) {
   };
 }
 
+/** Controls fade between their colours. At a change of theme, also the device's, they would be unreadable meanwhile. */
+export function skipFadesBetweenThemes(): void {
+  const fades = () => document.getAnimations().filter((animation) => animation instanceof CSSTransition);
+  const skip = () =>
+    // Before the new theme is first painted.
+    requestAnimationFrame(() => {
+      // The end of one begins that of what lies in it and inherits the colour.
+      for (let running = fades(); running.length > 0; running = fades()) for (const fade of running) fade.finish();
+    });
+  onThemeChange(skip);
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', skip);
+}
+
 /** The chosen theme and its setter. The root element carries the choice, so that styles follow. */
 export function useTheme(): [Theme, (theme: Theme) => void] {
   const [theme, show] = useState<Theme>(storedTheme);

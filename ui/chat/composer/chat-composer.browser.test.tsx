@@ -2,11 +2,12 @@ import type { ChatPart, ChatSelection, ChatUpload } from '@varnok/desktop/shared
 import { settled, show } from '@varnok/shell/testing/show';
 import { useRef, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { imageReferenceLimitText } from '../conversation/creation-options';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
 
 const calls = { send: vi.fn(), stop: vi.fn(), onError: vi.fn(), preview: vi.fn() };
+const stay = () => () => true;
 const settings: ChatSelection = { model: 'auto', effort: 'default', profile: 'balanced', search: true };
 const dictation = { phase: 'idle', detached: false, seconds: 0, error: '', available: true } as const;
 const picture = (id: string): ChatUpload => ({ id, name: `${id}.png`, kind: 'image' });
@@ -35,7 +36,7 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
   const flags = { busy: false, uploading: false, loading: false, active: false, pending: false, temporary: false };
   return (
     <ChatComposer
-      {...{ settings, ...calls, ...flags }}
+      {...{ settings, stay, ...calls, ...flags }}
       placeholder="Message Varnok…"
       dictation={dictation as unknown as ChatComposerProps['dictation']}
       startDictation={() => {}}
@@ -91,6 +92,24 @@ test('Enter sends what is there, and a line break is part of it', async () => {
   expect(told()).toEqual(['a\nb']);
   await userEvent.keyboard('{Enter}');
   expect(calls.send).toHaveBeenCalledOnce();
+});
+
+test('what is written while a message is on its way follows it, and what was refused is still there', async () => {
+  let answer = () => {};
+  function Sending() {
+    const [isPending, setPending] = useState(false);
+    answer = () => setPending(false);
+    return <Frame pending={isPending} send={() => setPending(true)} />;
+  }
+  await show(<Sending />);
+  await editor().click();
+  await userEvent.keyboard('hi{Enter}a{Enter}b');
+  // As an input method or an emoji picker writes.
+  await cdp().send('Input.insertText', { text: '日本' });
+  expect(told()).toEqual(['hi']);
+  await settled(answer);
+  await userEvent.keyboard('c');
+  await expect.poll(told).toEqual(['hi\nab日本c']);
 });
 
 test('undo ends at the draft that was there', async () => {

@@ -52,6 +52,8 @@ export interface ChatComposerProps {
   active: boolean;
   /** A message was sent, and nobody knows whether it arrived. */
   pending: boolean;
+  /** Begins to watch whether the user stays in this conversation. */
+  stay: () => () => boolean;
   /** Nothing written here will be kept. */
   temporary: boolean;
   send: () => void;
@@ -185,7 +187,8 @@ export function ChatComposer(props: ChatComposerProps) {
             onSend={sendByEnter}
             placeholder={props.placeholder}
             readOnly={isLocked}
-            isBrief={(busy || loading) && !isDictating}
+            isSending={pending && !isDictating}
+            stay={props.stay}
             resetKey={resetKey}
             initial={parts}
             inputRef={props.composer}

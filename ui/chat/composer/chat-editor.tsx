@@ -27,17 +27,10 @@ import {
   PASTE_TAG,
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
-import {
-  type KeyboardEvent as ReactKeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { lastSelection, readComposerParts, writeComposerParts } from './editor-parts';
 import { ImageActionNode } from './part-nodes';
+import { WrittenAhead } from './written-ahead';
 import '@varnok/shell/composer/composer-editor.css';
 
 interface Callbacks {
@@ -52,8 +45,10 @@ interface ChatEditorProps extends Callbacks {
   onReady: (editor: LexicalEditor) => void;
   placeholder: string;
   readOnly: boolean;
-  /** Read-only for a moment alone: what is typed meanwhile comes after it. */
-  isBrief: boolean;
+  /** Read-only until a message has arrived. */
+  isSending: boolean;
+  /** Begins to watch whether the user stays in this conversation. */
+  stay: () => () => boolean;
   /** A new value: the content is taken from `initial` again, and nothing leads back. */
   resetKey: string;
   initial: readonly ChatPart[];
@@ -85,29 +80,14 @@ export function ChatEditor(props: ChatEditorProps) {
 }
 
 function EditorField(props: ChatEditorProps) {
-  const { onReady, placeholder, readOnly, isBrief, resetKey, initial, inputRef, overlay } = props;
+  const { onReady, placeholder, readOnly, isSending, stay, resetKey, initial, inputRef, overlay } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
   const callbacks = useNewest<Callbacks>(props);
 
   useEffect(() => onReady(editor), [editor, onReady]);
   useEffect(() => listen(editor, callbacks), [editor, callbacks]);
-  const ahead = useRef('');
-  useEffect(() => {
-    editor.setEditable(!readOnly);
-    const text = ahead.current;
-    ahead.current = '';
-    if (!readOnly && text) editor.update(() => $getRoot().selectEnd().insertRawText(text));
-  }, [editor, readOnly]);
-  const typeAhead = (event: ReactKeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, shiftKey, nativeEvent } = event;
-    if (!readOnly || !isBrief || ctrlKey || metaKey || altKey || nativeEvent.isComposing) return;
-    if (key === 'Backspace') ahead.current = ahead.current.slice(0, -1);
-    else if (key === 'Enter' && shiftKey) ahead.current += '\n';
-    else if ([...key].length === 1) ahead.current += key;
-    else return;
-    event.preventDefault();
-  };
+  useEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
   useEffect(() => editor.registerRootListener((root) => void (inputRef.current = root)), [editor, inputRef]);
 
   useLayoutEffect(() => {
@@ -128,14 +108,7 @@ function EditorField(props: ChatEditorProps) {
   }, [editor, history, resetKey]);
 
   return (
-    <div
-      className="composer-field-wrap"
-      data-covered={overlay ? '' : undefined}
-      onKeyDown={typeAhead}
-      onBlur={() => {
-        ahead.current = '';
-      }}
-    >
+    <div className="composer-field-wrap" data-covered={overlay ? '' : undefined}>
       <RichTextPlugin
         contentEditable={
           <ContentEditable
@@ -148,6 +121,7 @@ function EditorField(props: ChatEditorProps) {
         ErrorBoundary={LexicalErrorBoundary}
       />
       <HistoryPlugin externalHistoryState={history} />
+      <WrittenAhead editor={editor} isSending={isSending} stay={stay} />
       {overlay && <div className="composer-overlay">{overlay}</div>}
     </div>
   );

@@ -1,4 +1,10 @@
-import type { ChatConversation, ChatMessage, ChatSendRequest } from '@varnok/desktop/shared/service-records';
+import {
+  type ChatConversation,
+  type ChatMessage,
+  type ChatSendRequest,
+  longestMessage,
+} from '@varnok/desktop/shared/service-records';
+import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import { readTemporaryChat } from '@varnok/shell/lib/chat-session';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -146,6 +152,32 @@ test('a first message that was refused or not confirmed waits under "New chat", 
     expect([typed(), chat.store.getState().id]).toEqual(['', null]);
   }
   expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
+});
+
+test('a message that the conversation shows has arrived, also when nobody confirms it', async () => {
+  const conversation = add('a');
+  await open('a');
+  write('Hello');
+  service.refusals.push(503);
+  await chat.sending.sendChatMessage();
+  const key = chat.store.getState().composer.pending?.key ?? '';
+  const sent = { id: 'm', send_key: key, text: 'Hello', role: 'user', parent_id: null, state: 'completed' } as const;
+  const show = () =>
+    chat.conversations.showSnapshot({ conversation, messages: [{ ...sent, attachments: [], sources: [] }] });
+  show();
+  expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
+  write('Next');
+  show();
+  expect(typed()).toBe('Next');
+});
+
+test('a text that no service would take is refused before it is locked, stored or sent', async () => {
+  await open(null);
+  write('x'.repeat(longestMessage + 1));
+  service.asked = [];
+  await chat.sending.sendChatMessage();
+  const { composer, error } = chat.store.getState();
+  expect([composer.pending, error, service.asked]).toEqual([null, chatErrorMessages.size, []]);
 });
 
 test('of two quick choices the last one is shown, whichever answer comes first', async () => {

@@ -64,7 +64,8 @@ export class Chat {
     // The editor may just be given back to the user.
     requestAnimationFrame(() => {
       const editor = this.isActive() && this.surroundings?.editor();
-      if (!editor) return;
+      // What is being written for the next message moves there by itself.
+      if (!editor || document.activeElement?.matches('.written-ahead:not([hidden])')) return;
       const selection = getSelection();
       const hadCaret = editor.contains(selection?.anchorNode ?? null);
       editor.focus({ preventScroll: true });

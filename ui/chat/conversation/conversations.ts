@@ -17,7 +17,7 @@ import {
   requestFailure,
 } from './chat-requests';
 import { isRunning } from './chat-state';
-import { draftOf, withoutSent } from './drafts';
+import { draftOf } from './drafts';
 
 /**
  * How a conversation comes to be open: "push" by the user's choice, "replace" after the open one
@@ -54,7 +54,9 @@ export function createConversations(chat: Chat) {
   /** Unchanged messages stay the same objects, so that they are not drawn again. */
   const showSnapshot = (next: ChatSnapshot) => {
     const snapshot = shareEqual(store.getState().snapshot, next);
-    if (isSnapshot(snapshot)) store.setState({ snapshot });
+    if (!isSnapshot(snapshot)) return;
+    store.setState({ snapshot });
+    chat.sending.settleSeen(snapshot);
   };
 
   const writeAddress = (id: string | null, mode: OpenMode) => {
@@ -130,11 +132,6 @@ export function createConversations(chat: Chat) {
       loading: false,
       selection: { ...defaultChatSelection, ...conversation.selection, search: true },
     });
-    const { pending } = store.getState().composer;
-    if (pending && messages.some(({ send_key }) => send_key === pending.key)) {
-      drafts.changeRecord(conversation.id, (record) => withoutSent(record, pending));
-      showMainDraft();
-    }
   };
 
   /** The composer goes back to the conversation itself, the viewer closes. */

@@ -1,7 +1,10 @@
 import {
+  type ChatImageOptions,
   type ChatPart,
+  type ChatSelection,
   type ChatSendRequest,
   type ChatUpload,
+  type ChatVideoOptions,
   clipResolutions,
   type FileReference,
   inputModes,
@@ -34,6 +37,9 @@ export const textOf = (parts: readonly ChatPart[]) =>
 /** Plain text as the parts of a draft. */
 export const partsOfText = (text: string): ChatPart[] => (text ? [{ type: 'text', text }] : []);
 
+/** What is stored loses every member that isn't named here: the compiler asks for all of them. */
+type Members<T> = Record<keyof T, v.GenericSchema>;
+
 const fileReference = v.object({ id: v.string(), kind: v.string() });
 const imageOptions = v.object({
   model: v.picklist(pictureModels),
@@ -42,29 +48,30 @@ const imageOptions = v.object({
   quality: v.picklist(qualities),
   transparent: v.boolean(),
   references: v.array(v.string()),
-});
+} satisfies Members<ChatImageOptions>);
 const videoOptions = v.object({
   duration: v.number(),
   resolution: v.picklist(clipResolutions),
   aspect_ratio: v.string(),
   mode: v.picklist(inputModes),
   reference_ids: v.array(v.string()),
-});
+} satisfies Members<ChatVideoOptions>);
 /** Whether something stored or handed through names a file. */
 export const isFileReference = (value: unknown): value is FileReference => v.is(fileReference, value);
 
-const part = v.variant('type', [
-  v.object({ type: v.literal('text'), text: v.string() }),
-  v.object({ type: v.literal('file'), id: v.string() }),
-  v.object({ type: v.literal('image'), options: imageOptions }),
-  v.object({ type: v.literal('video'), options: videoOptions }),
-]);
+const parts = {
+  text: v.object({ type: v.literal('text'), text: v.string() }),
+  file: v.object({ type: v.literal('file'), id: v.string() }),
+  image: v.object({ type: v.literal('image'), options: imageOptions }),
+  video: v.object({ type: v.literal('video'), options: videoOptions }),
+} satisfies Record<ChatPart['type'], v.GenericSchema>;
+const part = v.variant('type', Object.values(parts));
 const upload = v.object({
   id: v.string(),
   name: v.string(),
   kind: v.optional(v.picklist(['image', 'pdf', 'docx', 'xlsx', 'pptx'])),
   warning: v.optional(v.string()),
-});
+} satisfies Members<ChatUpload>);
 const sendRequest = v.object({
   key: v.string(),
   text: v.string(),
@@ -74,11 +81,11 @@ const sendRequest = v.object({
     effort: v.string(),
     profile: v.picklist(['savings', 'balanced', 'power']),
     search: v.boolean(),
-  }),
+  } satisfies Members<ChatSelection>),
   fileContext: v.optional(fileReference),
   parts: v.optional(v.array(part)),
   retry: v.optional(v.string()),
-});
+} satisfies Members<ChatSendRequest>);
 /** Whatever is missing or broken counts as empty. */
 const draftMembers = {
   text: v.fallback(v.optional(v.string(), ''), ''),
@@ -86,7 +93,7 @@ const draftMembers = {
   attachments: v.fallback(v.optional(v.array(upload), []), []),
   send: v.fallback(v.nullish(sendRequest, null), null),
   dictation: v.fallback(v.optional(v.string()), undefined),
-};
+} satisfies Members<ChatDraft>;
 const storedDraft = v.object(draftMembers);
 const draftRecord = v.object({
   ...draftMembers,

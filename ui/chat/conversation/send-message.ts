@@ -1,4 +1,5 @@
-import type { ChatSendRequest } from '@varnok/desktop/shared/service-records';
+import { type ChatSendRequest, type ChatSnapshot, longestMessage } from '@varnok/desktop/shared/service-records';
+import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import type { Chat } from './chat';
 import { isRefused, postMessage, readConversation, requestFailure } from './chat-requests';
 import { type ChatState, isRunning } from './chat-state';
@@ -23,8 +24,9 @@ export function createSending(chat: Chat) {
     else drafts.changeRecord(conversation, (record) => withoutPending(record, request.key));
   };
 
-  /** The service has it: nothing of it stays in any draft. */
+  /** The service has it: nothing of it stays in any draft. Told again, it leaves alone what was written since. */
   const settle = (conversation: string, request: ChatSendRequest) => {
+    if (!isShown(request) && drafts.readRecord(conversation).send?.key !== request.key) return;
     chat.begun.remove(conversation);
     if (request.retry !== undefined) return dropPending(conversation, request);
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
@@ -35,6 +37,12 @@ export function createSending(chat: Chat) {
     else conversations.showMainDraft();
   };
 
+  /** The open conversation may have the message before its request was answered, or when that answer got lost. */
+  const settleSeen = ({ conversation, messages }: ChatSnapshot) => {
+    const { pending } = store.getState().composer;
+    if (pending && messages.some(({ send_key }) => send_key === pending.key)) settle(conversation.id, pending);
+  };
+
   /** `retry`: the message that gets another answer, in place of sending what the composer holds. */
   const sendChatMessage = async (retry?: string): Promise<void> => {
     const state = store.getState();
@@ -42,6 +50,8 @@ export function createSending(chat: Chat) {
     if (busy || uploading || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
     const request = composer.pending ?? newRequest(state, retry);
     if (!request) return;
+    // Drawn, stored and locked, such a text would hold the window up for seconds, and then be refused.
+    if (!composer.pending && request.text.length > longestMessage) return chat.showError(chatErrorMessages.size);
     chat.temporary.touchTemporaryChat();
     let conversation = state.id;
     store.setState({ busy: true, error: '' });
@@ -67,17 +77,18 @@ export function createSending(chat: Chat) {
       finish();
     } catch (error) {
       // It has arrived, but can't be shown: sent again, the service knows its key.
-      finish(store.getState().id === conversation ? requestFailure(error) : '');
+      finish(isShown(request) ? requestFailure(error) : '');
     }
     void chat.history.reloadConversations();
   };
 
   const finish = (error = '') => {
     store.setState(({ error: before }) => ({ busy: false, error: error || before }));
-    chat.focusComposer();
+    // Whoever has opened a menu meanwhile, or writes elsewhere, stays there.
+    if (document.activeElement === document.body) chat.focusComposer();
   };
 
-  return { sendChatMessage };
+  return { sendChatMessage, settleSeen };
 }
 
 /** Nothing when there is nothing to send, or nobody could answer it. */

@@ -11,6 +11,7 @@ import { useChat, useChatState } from '../conversation/chat';
 import { AnswerMarkdown } from './answer-markdown';
 import { InlineVideo } from './inline-video';
 import { ResponseActions, useRetry, type Versions } from './response-actions';
+import { showsSomething } from './turns';
 
 interface AnswerProps {
   message: ChatMessage;
@@ -22,7 +23,7 @@ interface AnswerProps {
 /** One answer: words, sources, pictures, videos and files, or why there are none. */
 export const Answer = memo(function Answer({ message, versions, introduces }: AnswerProps) {
   const { store } = useChat();
-  const { id, text, state, sources, files, generated, image, video, error } = message;
+  const { id, model = '', text, state, sources, files, generated, image, video, error } = message;
   const addresses = useMemo(() => sources.map(({ url }) => url), [sources]);
   const showSource = useCallback(
     (selected: number) => store.setState({ sources: { list: sources, selected } }),
@@ -32,7 +33,7 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
   const ratio = (image?.aspectRatio ?? video?.aspect_ratio ?? '16:9').replace(':', ' / ');
   return (
     <article data-role="assistant" style={{ '--ratio': ratio } as CSSProperties}>
-      {introduces && <ModelName message={message} />}
+      {introduces && <ModelName id={model} />}
       {text && (
         <AnswerMarkdown
           key={id}
@@ -46,18 +47,19 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
       {generated && <GeneratedImage message={message} />}
       {video?.result && <AnswerVideo file={video.result} />}
       <GenerationStatus {...message} />
+      {state === 'cancelled' && !error && !showsSomething(message) && <p className="answer-stopped">Stopped</p>}
       {error && <AnswerFailure message={message} text={error} />}
       <ResponseActions message={message} failed={Boolean(error)} versions={versions} />
     </article>
   );
 });
 
-function ModelName({ message: { model = '', effort = '' } }: { message: ChatMessage }) {
-  const name = useChatState(({ models }) => modelName(model, models));
+function ModelName({ id }: { id: string }) {
+  const name = useChatState(({ models }) => modelName(id, models));
   return (
     <p className="turn-model">
-      <ModelFamilyIcon model={model} />
-      {`${name} ${effort === 'default' ? 'Default' : effort}`.trim()}
+      <ModelFamilyIcon model={id} />
+      {name}
     </p>
   );
 }

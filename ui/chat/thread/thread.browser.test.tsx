@@ -85,6 +85,18 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
   expect(send.mock.calls).toEqual(expected.includes('Retry response') ? [['m0']] : []);
 });
 
+test('an answer names its model alone, and one without a word says that it was stopped', async () => {
+  const by = { model: 'tide-1', effort: 'default' };
+  const { place } = await showThread([
+    message(0, 'One'),
+    message(1, 'Well', { ...by, state: 'cancelled' }),
+    message(2, 'Two'),
+    message(3, '', { ...by, state: 'cancelled' }),
+  ]);
+  const answers = [...place.querySelectorAll('[data-role=assistant]')];
+  expect(answers.map(({ textContent }) => textContent)).toEqual(['tide-1Well', 'Stopped']);
+});
+
 test('a message on its way stands at the end until the conversation has it', async () => {
   const { chat, place } = await showThread([message(0, 'One'), message(1, 'Two')]);
   const { composer, selection } = chat.store.getState();

@@ -5,32 +5,31 @@ import { isAnyRunPending, mediumOf, resultOf, runOf } from '../graph/graph-recor
 import type { CreatePayload } from '../graph/payloads';
 import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph } from '../graph/plan-run';
 import { runSequence } from '../graph/run-sequence';
-import { noteCutOff } from '../session/cut-off';
+import { forgetAsked, noteAsked } from '../session/cut-off';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
 import { generateNode, wantedOf } from './generate-node';
-import { nodeOf } from './node-actions';
 
 /** Makes a node's picture or video out of all that flows into it, and shows whatever goes wrong. */
-export async function generateFromNode(studio: Studio, { id, kind }: CreateNode): Promise<void> {
+export async function generateFromNode(studio: Studio, target: CreateNode): Promise<void> {
   const { store, work, packets } = studio;
+  const { session } = store.getState();
   const isPending = () => isAnyRunPending(store.getState().session ?? { runs: [] });
-  if (!kind || !store.getState().session || isPending() || !isIdle(studio)) return;
+  if (!target.kind || !session || isPending() || !isIdle(studio)) return;
 
-  const keyOf = () => nodeOf(store.getState(), id)?.key;
-  const keyBefore = keyOf();
   const controller = new AbortController();
   const { signal } = controller;
   work.sequence = controller;
   // From here on, though saves may take a while: no other bubble offers to begin.
   store.setState({ ...NOTHING_OPEN, isRunning: true, error: '' });
+  noteAsked(studio, session, target);
   try {
     if (!(await flushInstructionDrafts(studio)) || isPending()) return;
     throwIfCancelled(signal);
     const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
     const kept: KeptResult = (node, payload) =>
       unchangedResult(store.getState().session ?? { runs: [] }, node, wantedOf(node, payload));
-    const walk = checkedWalk(studio, id, asset, kept);
+    const walk = checkedWalk(studio, target.id, asset, kept);
     store.setState({ locked: new Set(walk.nodes.map((node) => node.id)) });
     await runSequence(walk, {
       asset,
@@ -46,11 +45,9 @@ export async function generateFromNode(studio: Studio, { id, kind }: CreateNode)
     });
   } catch (failure) {
     if (!signal.aborted) controller.abort(failure);
-    const { session } = store.getState();
     if (!studio.gone.aborted) showFailure(studio, cancelReason(signal));
-    // What has begun is made by the service; what waited for it is not.
-    else if (session && keyOf() === keyBefore) noteCutOff(session.id);
   } finally {
+    if (!studio.gone.aborted) forgetAsked(studio, session);
     packets.clear();
     work.sequence = undefined;
     store.setState({ isRunning: false, locked: new Set() });

@@ -11,7 +11,7 @@ import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
 import { toWorld } from '../scene/scene';
 import { withTexts } from '../session/flush-texts';
 import { saveGraph, saveSession } from '../session/save-session';
-import type { Studio, StudioState } from '../studio';
+import type { Loss, Studio, StudioState } from '../studio';
 
 type Locks = Pick<StudioState, 'session' | 'locked'>;
 
@@ -166,29 +166,34 @@ export function removeEdge(studio: Studio, edge: CreateEdge): Promise<boolean> {
 export async function saveUndoable(studio: Studio, change: (graph: CreateGraph) => CreateGraph): Promise<boolean> {
   const { store, work } = studio;
   const { session, texts } = store.getState();
-  const lost: Studio['work']['lost'] = [];
-  const isGone = await saveGraph(studio, (graph) => {
+  let loss: Loss | undefined;
+  const isSaved = await saveGraph(studio, (graph) => {
     const after = change(graph);
     const before = { ...graph, nodes: withTexts(graph.nodes, texts) };
-    if (session && after !== graph) lost.push({ session: session.id, before, after });
-    // At once: who takes it back may be quicker than the service.
-    work.lost.push(...lost);
+    const restore = (later: CreateGraph) => putBack(later, before, after);
+    if (session && restore(after) !== after) {
+      loss = { session: session.id, restore };
+      // At once: who takes it back may be quicker than the service.
+      work.lost.push(loss);
+    }
     return after;
   });
-  if (!isGone) work.lost = work.lost.filter((each) => !lost.includes(each));
-  return isGone;
+  if (!isSaved) work.lost = work.lost.filter((each) => each !== loss);
+  return isSaved;
 }
 
-/** Puts back what was deleted or replaced last on the open canvas. Answers whether there was anything. */
-export function undoLoss(studio: Studio): boolean {
+/** Puts back what was deleted or replaced last on the open canvas, and is still missing. */
+export function undoLoss(studio: Studio): void {
   const { store, work } = studio;
-  const last = work.lost.findLast(({ session }) => session === store.getState().session?.id);
-  if (!last) return false;
-  work.lost = work.lost.filter((each) => each !== last);
-  void saveGraph(studio, (graph) => putBack(graph, last.before, last.after)).then((isBack) => {
+  const { session } = store.getState();
+  const last = work.lost.findLast(
+    (loss) => loss.session === session?.id && loss.restore(session.graph) !== session.graph,
+  );
+  if (!last) return;
+  work.lost = work.lost.filter((loss) => loss !== last);
+  void saveGraph(studio, last.restore).then((isBack) => {
     if (!isBack) work.lost.push(last);
   });
-  return true;
 }
 
 /** Stores another way for a connection; without one it takes its own again. */

@@ -90,7 +90,9 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
   const { id, kind } = node;
   const { session } = store.getState();
   if (option === 'delete') {
-    void deleteNode(studio, id).then((isGone) => isGone && focusStage());
+    void deleteNode(studio, id);
+    // At once: Ctrl+Z there brings it back.
+    document.querySelector<HTMLElement>('.create-stage')?.focus({ preventScroll: true });
   } else if (option === 'generate') {
     store.setState({ orbit: undefined });
     // As it is now: the ring may show an older one.
@@ -108,5 +110,3 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
     void chooseNodeKind(studio, id, option);
   }
 }
-
-const focusStage = () => document.querySelector<HTMLElement>('.create-stage')?.focus({ preventScroll: true });

@@ -24,25 +24,32 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
 }
 
 /**
- * Puts back what a change took out or replaced, as long as nothing new has come of the replacement. Connections return
- * to their old places: their order is that of what flows in.
+ * Puts back what a change took out or replaced; the same graph when nothing of it is missing. What has been made in
+ * place of a picture since stays, and the picture returns beside it.
  */
 export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
-  const nodeIn = ({ nodes }: CreateGraph, { id }: CreateNode) => nodes.find((node) => node.id === id);
-  const earlier = (node: CreateNode): CreateNode => {
-    const old = nodeIn(before, node);
-    const isReplaced = old && old.attachment !== nodeIn(after, node)?.attachment && node.key === undefined;
-    return isReplaced && (old.key ?? old.attachment) ? { ...old, x: node.x, y: node.y } : node;
-  };
-  const returning = before.nodes.filter((node) => !nodeIn(after, node) && !nodeIn(graph, node));
-  const nodes = [...graph.nodes.map(earlier), ...returning];
+  const back = before.nodes.flatMap((old): CreateNode[] => {
+    const next = after.nodes.find(({ id }) => id === old.id);
+    const now = graph.nodes.find(({ id }) => id === old.id);
+    if (!next) return now || !old.kind ? [] : [old];
+    if (next.attachment === old.attachment || !(old.key ?? old.attachment)) return [];
+    const { x, y } = now ?? old;
+    const isFree = !now || (now.key === undefined && now.attachment === next.attachment);
+    return [isFree ? { ...old, x, y } : { ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }];
+  });
+  const { nodes } = putNodes(graph, back);
   const isThere = (id: string) => nodes.some((node) => node.id === id);
-  const { edges } = before.edges
-    .filter((edge) => !after.edges.includes(edge) && isThere(edge.from) && isThere(edge.to))
-    .reduce(connect, graph);
-  const places = new Map(before.edges.map((edge, at) => [edgeKey(edge), at]));
-  const placeOf = (edge: CreateEdge) => places.get(edgeKey(edge)) ?? before.edges.length;
-  return { nodes, edges: edges.toSorted((one, other) => placeOf(one) - placeOf(other)) };
+
+  // Each at its old place: their order is that of what flows in.
+  const edges = [...graph.edges];
+  const placeOf = (edge: CreateEdge) => before.edges.findIndex((each) => edgeKey(each) === edgeKey(edge));
+  for (const [at, edge] of before.edges.entries()) {
+    const isLost = !after.edges.includes(edge) && !edges.some((each) => edgeKey(each) === edgeKey(edge));
+    if (!isLost || !isThere(edge.from) || !isThere(edge.to)) continue;
+    const next = edges.findIndex((each) => placeOf(each) > at);
+    edges.splice(next === -1 ? edges.length : next, 0, edge);
+  }
+  return back.length > 0 || edges.length > graph.edges.length ? { nodes, edges } : graph;
 }
 
 /** Two nodes have one connection in each direction at most. */

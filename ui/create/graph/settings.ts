@@ -33,7 +33,7 @@ export function imageSettingsOf({ settings }: Pick<CreateNode, 'settings'>): Cre
     resolution: oneOf(pictureResolutions, chosen.resolution) ?? '1K',
     quality: oneOf(qualities, chosen.quality) ?? 'medium',
     transparent: booleanOr(chosen.transparent, false),
-  };
+  } satisfies Record<keyof CreateImageSettings, unknown>;
 }
 
 /** The same for a clip. */

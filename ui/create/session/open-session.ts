@@ -98,7 +98,7 @@ function show(studio: Studio, stored: OpenSession): void {
   const nodes = stored.graph.nodes.map((node) => takeBackLost(stored, node));
   const session = { ...stored, graph: { ...stored.graph, nodes } };
   store.setState({ session, texts: unsavedTexts(userId, session) });
-  if (takeCutOff(session.id)) store.setState({ error: CUT_OFF });
+  if (takeCutOff(studio, session)) store.setState({ error: CUT_OFF });
   scene.setView(rememberedView(session.id) ?? fitCreateView(nodes, scene.size));
   if (session.temporary) {
     showRoute(studio, 'draft=1');

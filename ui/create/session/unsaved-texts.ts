@@ -6,7 +6,7 @@ type Texts = Readonly<Record<string, string>>;
 
 const textsKey = (user: string, session: string) => `varnok-create-texts:${user}:${session}`;
 /** Nothing of a temporary canvas outlives the window. */
-const areaOf = ({ temporary }: OpenSession) => (temporary ? perWindow : persistent);
+export const areaOf = ({ temporary }: OpenSession) => (temporary ? perWindow : persistent);
 
 /** Instructions that the service didn't get before the session was left. */
 export function unsavedTexts(user: string, session: OpenSession): Texts {

@@ -16,9 +16,14 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Escape') return putAway(event);
     if (event.target instanceof HTMLTextAreaElement) beginWriting(event.target);
-    const isUndo =
-      (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
-    if (isUndo && !(event.target instanceof HTMLTextAreaElement) && undoLoss(studio)) return event.preventDefault();
+    const isCommand = event.ctrlKey || event.metaKey;
+    const isUndo = isCommand && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
+    // A text takes back its own words.
+    if (isUndo && !(event.target instanceof HTMLTextAreaElement)) {
+      undoLoss(studio);
+      event.preventDefault();
+      return;
+    }
     const opensMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
     const bubble = bubbleAround(event.target)?.dataset.bubble;
     if (opensMenu && bubble !== undefined) {
@@ -26,7 +31,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
       event.preventDefault();
       return;
     }
-    if (event.target !== stage || event.ctrlKey || event.metaKey) return;
+    if (event.target !== stage || isCommand) return;
     const { width, height } = scene.size;
     if (opensMenu) void addNodeAt(studio, { x: width / 2, y: height / 2 });
     else if (event.key === '+') zoomStage(studio, 1.25);

@@ -50,10 +50,6 @@ export function ApplicationLayout(props: ApplicationLayoutProps) {
   const visible = path === '/chat';
   const section = sectionOf(path);
   const [theme] = useTheme();
-  useLayoutEffect(() => {
-    // Controls fade between their colours. The old theme's would be unreadable on the new one's ground.
-    if (theme) for (const fade of document.getAnimations()) if (fade instanceof CSSTransition) fade.finish();
-  }, [theme]);
   const [mounted, setMounted] = useState(visible);
   if (visible && !mounted) setMounted(true);
   const [lastProduct, setLastProduct] = useState('/chat');

@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../kit/icon';
 import { stepFocus } from '../lib/step-focus';
 import { useOutsidePress } from '../lib/use-outside-press';
@@ -72,7 +72,6 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
   const [open, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
-  const isTabbing = useRef(false);
 
   useLayoutEffect(() => {
     if (open) box.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
@@ -80,26 +79,33 @@ function ProductMenu({ product, switchProduct }: Pick<SideControlsProps, 'produc
 
   useOutsidePress(box, open, () => setOpen(false));
 
-  const close = () => {
+  const close = useCallback(() => {
     setOpen(false);
     button.current?.focus();
-  };
-  const keys = (event: KeyboardEvent) => {
-    isTabbing.current = event.key === 'Tab';
-    if (!open) return;
-    const rows = [...(box.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])];
-    if (event.key === 'Escape') close();
-    else if (!stepFocus(rows, event.key)) return;
-    event.preventDefault();
-  };
-  /** A composer that takes the focus, as after a message was sent, doesn't close the menu under the pointer. */
-  const left = (event: FocusEvent) => {
-    if (isTabbing.current && event.relatedTarget instanceof Node && !box.current?.contains(event.relatedTarget))
-      setOpen(false);
-  };
+  }, []);
+  // Wherever the focus is: once a message was sent, a composer may take it from under the pointer.
+  useEffect(() => {
+    if (!open) return undefined;
+    const press = (event: KeyboardEvent) => {
+      const rows = [...(box.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])];
+      if (event.key === 'Escape') close();
+      else if (!stepFocus(rows, event.key)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const release = ({ key }: KeyboardEvent) => {
+      if (key === 'Tab' && !box.current?.contains(document.activeElement)) setOpen(false);
+    };
+    window.addEventListener('keydown', press, true);
+    window.addEventListener('keyup', release, true);
+    return () => {
+      window.removeEventListener('keydown', press, true);
+      window.removeEventListener('keyup', release, true);
+    };
+  }, [open, close]);
 
   return (
-    <div ref={box} className="product-menu" onKeyDown={keys} onBlur={left}>
+    <div ref={box} className="product-menu">
       <button
         ref={button}
         type="button"

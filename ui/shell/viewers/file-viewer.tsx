@@ -68,7 +68,7 @@ export function FileViewer(props: FileViewerProps) {
       data-docked={docked ? '' : undefined}
     >
       <header>
-        <Icon name={record?.kind === 'image' ? 'image' : record?.kind === 'video' ? 'video' : 'file'} />
+        <Icon name={iconOf(record?.kind)} />
         <h2 className="cut" data-tooltip={record?.name} data-tooltip-overflow="">
           {record?.name || 'File'}
         </h2>
@@ -87,7 +87,7 @@ export function FileViewer(props: FileViewerProps) {
                 {version.kind === 'image' ? (
                   <img src={`${urlOf(version.reference)}&small=1`} alt="" />
                 ) : (
-                  <Icon name="file" size={14} />
+                  <Icon name={iconOf(version.kind)} size={14} />
                 )}
                 {at + 1}
               </button>
@@ -140,6 +140,8 @@ export function FileViewer(props: FileViewerProps) {
     </section>
   );
 }
+
+const iconOf = (kind: string | undefined) => (kind === 'image' || kind === 'video' ? kind : 'file');
 
 /** Tab goes round the panel and the composer before it, never into what they cover. */
 function keepFocus(event: KeyboardEvent, elements: readonly HTMLElement[]) {

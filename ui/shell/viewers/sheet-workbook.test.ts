@@ -31,6 +31,18 @@ test.each(['xlsx', 'ods', 'biff8'] as const)('a workbook as %s counts its cells 
   expect(find(0, 'sOU')).toEqual({ row: 5, column: 2 });
 });
 
+test.each(['xlsx', 'biff8'] as const)('dates and times in %s read as they were written', async (type) => {
+  const book = utils.book_new();
+  const formats = ['dd.mm.yyyy', 'd.m.yy hh:mm "Uhr m."', 'yyyy-mm-dd', 'mm:ss.0'];
+  const sheet = utils.aoa_to_sheet([formats.map(() => 46_034.5)]);
+  for (const [column, z] of formats.entries()) Object.assign(sheet[`${columnLetters(column)}1`], { z });
+  utils.book_append_sheet(book, sheet, 'Days');
+  const { cells } = await readSheetBook(bytesOf(book, type), type === 'biff8' ? 'a.xls' : 'a.xlsx');
+  expect(cells(0, { from: { row: 0, column: 0 }, to: { row: 1, column: 4 } })).toEqual([
+    ['12.01.2026', '12.1.26 12:00 Uhr m.', '2026-01-12', '00:00.0'],
+  ]);
+});
+
 test('hidden sheets, merged cells, and formulas without a value', async () => {
   const book = utils.book_new();
   const sheet = utils.aoa_to_sheet([['a', 'b']]);

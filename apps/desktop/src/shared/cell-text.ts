@@ -15,9 +15,12 @@ export function cellText(cell: CellObject | undefined): string {
   return cell.v instanceof Date ? String(Number(((cell.v.getTime() - FIRST_DAY) / DAY_MS).toFixed(6))) : '';
 }
 
-/** The library takes each dot of a date for tenths of seconds, fails at "dd.mm.yyyy", and leaves such cells without text. */
+/**
+ * The library takes each dot of a date for tenths of seconds, fails at "dd.mm.yyyy", and leaves such cells without text.
+ * Words in quotes keep theirs.
+ */
 const plainDots = (format: string) =>
-  format.replace(/"[^"]*"|(?<=[dmyhs])\.(?!0)/gi, (part) => (part === '.' ? '\\.' : part));
+  format.replace(/"[^"]*"|\\.|(?<=[dmyhs])\.(?!0)/gi, (part) => (part === '.' ? '\\.' : part));
 
 /** The reader gives a cell without a value the kind "z", and sometimes a 0. */
 export const hasCellValue = ({ t: kind, v: value }: CellObject): boolean => kind !== 'z' && value !== undefined;

@@ -151,6 +151,9 @@ export interface ChatSnapshot {
   messages: ChatMessage[];
 }
 
+/** Characters of one message, also for scripts that take no space; what fills a book is better attached. */
+export const longestMessage = 200_000;
+
 export interface ChatSendRequest {
   /** A UUID: sent again with the same one, a message still arrives once. */
   key: string;

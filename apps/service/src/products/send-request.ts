@@ -1,6 +1,9 @@
 import {
+  type ChatSendRequest,
+  type CreateImageSettings,
   clipResolutions,
   inputModes,
+  longestMessage,
   pictureModels,
   pictureResolutions,
   qualities,
@@ -8,15 +11,13 @@ import {
 import * as v from 'valibot';
 import { Refusal } from '../http/answer';
 
-/** Also for scripts that take no space; a message that fills a book is better attached. */
-const LONGEST_TEXT = 200_000;
 const MOST_FILES = 4;
 /** The page knows this sentence. */
 export const TOO_LARGE = 'This message is too large. Shorten it or remove some attachments.';
 
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
 const ids = v.pipe(v.array(id), v.maxLength(MOST_FILES));
-const text = v.pipe(v.string(), v.maxLength(LONGEST_TEXT));
+const text = v.pipe(v.string(), v.maxLength(longestMessage));
 const shortText = v.pipe(v.string(), v.maxLength(200));
 
 export const imageSettings = v.object({
@@ -25,7 +26,7 @@ export const imageSettings = v.object({
   resolution: v.fallback(v.picklist(pictureResolutions), '1K'),
   quality: v.fallback(v.picklist(qualities), 'medium'),
   transparent: v.fallback(v.boolean(), false),
-});
+} satisfies Record<keyof CreateImageSettings, unknown>);
 export const videoSettings = v.object({
   duration: v.fallback(v.pipe(v.number(), v.minValue(2), v.maxValue(15)), 5),
   resolution: v.fallback(v.picklist(clipResolutions), '768p'),
@@ -53,7 +54,7 @@ const sendRequest = v.object({
   fileContext: v.optional(v.object({ id, kind: id })),
   parts: v.optional(v.pipe(v.array(part), v.maxLength(1000)), []),
   retry: v.optional(id),
-});
+} satisfies Record<keyof ChatSendRequest, unknown>);
 
 export type SendRequest = v.InferOutput<typeof sendRequest>;
 
@@ -61,6 +62,6 @@ export type SendRequest = v.InferOutput<typeof sendRequest>;
 export function readSendRequest(body: unknown): SendRequest {
   const { success, output, issues } = v.safeParse(sendRequest, body);
   if (success) return output;
-  if (issues.some(({ requirement }) => requirement === LONGEST_TEXT)) throw new Refusal(413, TOO_LARGE, 'TOO_LARGE');
+  if (issues.some(({ requirement }) => requirement === longestMessage)) throw new Refusal(413, TOO_LARGE, 'TOO_LARGE');
   throw new Refusal(400, 'The request couldn’t be processed. Try again.', 'BAD_REQUEST');
 }

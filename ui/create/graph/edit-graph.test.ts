@@ -1,0 +1,67 @@
+import type { CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
+import { expect, test } from 'vitest';
+import { changeNode, connect, disconnect, putBack, putNodes, removeNodes } from './edit-graph';
+
+const node = (id: string, more: Partial<CreateNode> = {}): CreateNode => ({ id, x: 0, y: 0, kind: 'image', ...more });
+const made = node('made', { key: 'paid' });
+const ownPicture = (id: string) => node('made', { attachment: { kind: 'attachment', id } });
+const before: CreateGraph = {
+  nodes: [node('first'), made, node('last')],
+  edges: [
+    { from: 'made', to: 'last' },
+    { from: 'first', to: 'last' },
+  ],
+};
+const remove = (graph: CreateGraph) => removeNodes(graph, new Set(['made']));
+const attach = (graph: CreateGraph) => putNodes(graph, [ownPicture('own')]);
+/** As "id:picture", then the connections in their order. */
+const told = ({ nodes, edges }: CreateGraph) => [
+  nodes.map(({ id, key, attachment }) => `${id}:${key ?? attachment?.id ?? ''}`).join(' '),
+  edges.map(({ from, to }) => `${from}>${to}`).join(' '),
+];
+
+test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => CreateGraph, string[]]>([
+  [
+    'a deleted picture with its connections, at their old places',
+    remove,
+    (graph) => connect({ ...graph, nodes: [...graph.nodes, node('new')] }, { from: 'new', to: 'last' }),
+    ['first: last: new: made:paid', 'made>last first>last new>last'],
+  ],
+  [
+    'no connection to what is gone by now',
+    remove,
+    (graph) => removeNodes(graph, new Set(['last'])),
+    ['first: made:paid', ''],
+  ],
+  [
+    'a connection',
+    (graph) => disconnect(graph, { from: 'made', to: 'last' }),
+    (graph) => graph,
+    ['first: made:paid last:', 'made>last first>last'],
+  ],
+  [
+    'a picture for which another one was attached, where its bubble is by now',
+    attach,
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, x: 70 })),
+    ['first: made:paid last:', 'made>last first>last'],
+  ],
+])('undo puts back %s', (_, lose, goOn, expected) => {
+  const after = lose(before);
+  expect(told(putBack(goOn(after), before, after))).toEqual(expected);
+});
+
+test('what was made of an attached picture stays, and the one before returns beside it', () => {
+  const after = attach(before);
+  const later = changeNode(after, 'made', (each) => ({ ...each, key: 'newer' }));
+  const { nodes } = putBack(later, before, after);
+  expect(nodes.map(({ key }) => key)).toEqual([undefined, 'newer', undefined, 'paid']);
+  expect(nodes[3]).not.toMatchObject({ x: 0, y: 0 });
+});
+
+test.each<[string, CreateGraph]>([
+  ['an empty bubble', { nodes: [node('made')], edges: [] }],
+  ['one of which nothing was made', { nodes: [{ id: 'made', x: 0, y: 0 }], edges: [] }],
+])('there is nothing to put back of %s', (_, empty) => {
+  const after = empty.nodes[0]?.kind ? attach(empty) : remove(empty);
+  expect(putBack(after, empty, after)).toBe(after);
+});
