@@ -86,9 +86,10 @@ test('a deleted file can be saved again', async () => {
 });
 
 test('what is typed without a pause outlives a sudden end', async () => {
-  const { page, path, application, onDisk } = await openFile('one\n');
+  const { page, path, lines, application, onDisk } = await openFile('one\n');
   const typing = page.keyboard.type('and so on '.repeat(30), { delay: 25 }).catch(() => undefined);
-  await page.waitForTimeout(2500);
+  // The first of it was typed more than a second ago, however slow the computer is.
+  await expect.poll(async () => (await lines())[0]).toMatch(/^(and so on ){10}/);
   application.process.kill('SIGKILL');
   await Promise.all([typing, application.ended]);
   expect(await onDisk()).toBe('one\n');
