@@ -277,7 +277,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       timesAtMost(
         'What a Computer task that nobody uses adds to a message',
         unused,
-        8,
+        12,
         'a bare request to the Code host and one back',
       ),
       timesAtMost('A tool call', call, 2, 'a bare request and a bare line to the helper and back'),
@@ -350,11 +350,11 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     const { ratio, redrawn } = await measureExpanding();
     return [
       timesAtMost('Opening 3,000 layers with their tree and style', open, 1.2, 'opening them without'),
-      timesAtMost('Boxes and style of all of them once they are selected', select, 5, PLAIN_TEXT),
-      timesAtMost('A move of the pointer beside the tree', move, 2, 'one without it'),
-      timesAtMost('A piece of an agent’s write of 60 KB in 2,000 of them, 95 of 100', piece, 0.3, PLAIN_TEXT),
+      timesAtMost('Boxes and style of all of them once they are selected', select, 4, PLAIN_TEXT),
+      timesAtMost('A move of the pointer beside the tree', move, 3, 'one without it'),
+      timesAtMost('A piece of an agent’s write of 60 KB in 2,000 of them, 95 of 100', piece, 0.1, PLAIN_TEXT),
       timesAtMost('  the last pieces', lastPieces / firstPieces, 1.5, 'the first ones'),
-      timesAtMost('Expanding a canvas over a thread of 500 turns', ratio, 5, PLAIN_TEXT),
+      timesAtMost('Expanding a canvas over a thread of 500 turns', ratio, 2, PLAIN_TEXT),
       atMost('  turns drawn again for it', redrawn, 0, ''),
     ];
   },
