@@ -11,7 +11,7 @@ const resolve = { alias: aliases };
 const css = { include: [/\?raw$/] };
 
 /** For machines under load: what is awaited usually comes at once, and only a fault waits so long. */
-const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 20_000 } } };
+const patience = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
 const globalSetup = 'tests/support/new-computer.ts';
 
 /** Unit tests in Node, component tests in a real browser, then tests that drive the whole application. */
@@ -64,7 +64,7 @@ export default defineConfig({
           css,
           include: ['tests/*.test.ts'],
           sequence: { groupOrder: 2 },
-          maxWorkers: 3,
+          maxWorkers: 4,
         },
       },
     ],

@@ -76,9 +76,8 @@ export interface BrowserTabFigures {
   differing: number;
   /** Processor time of all processes while a film plays, by that without a screencast. */
   film: number;
-  /** A key press beside the tab while it plays, and beside a page at rest, in milliseconds. */
+  /** A key press beside the tab while it plays, by one beside a page at rest. */
   typing: number;
-  typingAtRest: number;
 }
 
 /** Browser tabs as they are seen in the window, beside what their browser can do by itself. */
@@ -126,8 +125,7 @@ async function measure(): Promise<BrowserTabFigures> {
       rate: median(rates),
       differing,
       film: median(film),
-      typing,
-      typingAtRest,
+      typing: typing / typingAtRest,
     };
   } finally {
     await Promise.all([bare.end(), tab.end()]);

@@ -1,17 +1,18 @@
 import { processorTime, withBenchPage } from './bench-page';
 import { median, medianRatio, percentile } from './measure';
 import type { CanvasPanelsBench } from './pages/canvas-panels';
+import { computePlainText, measurePlainText } from './plain-text';
 
 interface CanvasPanelsFigures {
   /** Opening a canvas of 3,000 layers with layers and style beside it, by opening it without. */
   open: number;
-  /** Milliseconds of computing until boxes and style show that all of them are selected. */
+  /** Computing until boxes and style show that all of them are selected, by that for plain text. */
   select: number;
-  /** Milliseconds that a move of the pointer takes longer beside the layers. */
+  /** A move of the pointer beside the layers, by one without them. */
   move: number;
   /**
-   * Work of the page for a piece of an agent's write in milliseconds, beyond what a frame
-   * takes anyway, 95 of 100; then the whole for the first and last pieces.
+   * Work of the page for a piece of an agent's write, beyond what a frame takes anyway, 95 of 100, by
+   * that for plain text; then the milliseconds for the first and last pieces.
    */
   piece: number;
   firstPieces: number;
@@ -23,6 +24,7 @@ export async function measureCanvasPanels(rounds = 9, moves = 200): Promise<Canv
   return withBenchPage('canvas-panels', async (page) => {
     await page.setViewportSize({ width: 1280, height: 800 });
     await page.waitForFunction(() => 'bench' in window);
+    const [plain, computed] = [await measurePlainText(page), await computePlainText(page)];
     const bench = await page.evaluateHandle(() => Reflect.get(window, 'bench') as CanvasPanelsBench);
     const open = async (hasDock: boolean) => {
       await bench.evaluate((canvas) => canvas.close());
@@ -44,9 +46,9 @@ export async function measureCanvasPanels(rounds = 9, moves = 200): Promise<Canv
     const { pieces, idle } = await bench.evaluate((canvas) => canvas.streamWrite(60_000, 2000));
     return {
       open: medianRatio(withDock, without),
-      select: median(select),
-      move: Math.max(0, median(beside) - median(alone)),
-      piece: Math.max(0, percentile(pieces, 0.95) - percentile(idle, 0.95)),
+      select: median(select) / computed,
+      move: median(beside) / median(alone),
+      piece: Math.max(0, percentile(pieces, 0.95) - percentile(idle, 0.95)) / plain.work,
       firstPieces: median(pieces.slice(50, 250)),
       lastPieces: median(pieces.slice(-200)),
     };

@@ -151,9 +151,9 @@ interface RenderFigures {
   compile: number;
   /** From no browser to a picture, by a start of the same program through Playwright. */
   firstPicture: number;
-  /** Milliseconds that 20 MB of fonts take more. */
+  /** A screen with 20 MB of fonts, by the time in which a bare page shows it. */
   largeFonts: number;
-  /** Milliseconds that the shell's event loop stands still for them, at most. */
+  /** The longest time that the shell's event loop stands still for them, by writing them as text at once. */
   standstill: number;
   /** Processes of the browser two minutes after the last job. */
   left: number;
@@ -173,7 +173,7 @@ export async function measureCanvasRender(): Promise<RenderFigures> {
     const firstPicture = await firstPictures(work);
     const differences = await largestDifferences(browser, runtime);
     const compiling = await compileByNavigation(browser, runtime);
-    const fonts = await compileWithLargeFonts(runtime, work);
+    const fonts = await compileWithLargeFonts(browser, runtime, work);
     await wait(120_000);
     const left = await processesOf(profile);
     return { firstPicture, ...differences, compile: compiling, ...fonts, left };
@@ -275,6 +275,7 @@ async function firstPictures(work: string): Promise<number> {
 }
 
 async function compileWithLargeFonts(
+  browser: HeadlessBrowser,
   runtime: CanvasRuntime,
   work: string,
 ): Promise<{ largeFonts: number; standstill: number }> {
@@ -289,7 +290,6 @@ async function compileWithLargeFonts(
     return { name: 'Fonts', width: 400, height: 300, html: lines.join('') };
   };
   await compile(runtime, screen('Manrope'));
-  const plain = await timeOf(() => compile(runtime, screen('Manrope')));
   let standstill = 0;
   let last = performance.now();
   const watch = setInterval(() => {
@@ -298,7 +298,17 @@ async function compileWithLargeFonts(
   }, 1);
   const large = await timeOf(() => compile(runtime, screen('Large'), work));
   clearInterval(watch);
-  return { largeFonts: large - plain, standstill };
+
+  const { rules } = await loadFonts(['Large'], { repoRoot, projectDir: work });
+  const document = renderDocument(rules.join(''), screen('Large').html);
+  const page = renderPage(await openHiddenPage(browser));
+  const bare = await timeOf(async () => {
+    await page.setContent(document);
+    await allDrawn(page);
+  });
+  page.close();
+  const atOnce = await timeOf(async () => JSON.stringify(document));
+  return { largeFonts: large / bare, standstill: standstill / atOnce };
 }
 
 /** The font with as much private data behind it, which the format allows. */

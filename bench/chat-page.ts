@@ -32,11 +32,11 @@ export async function measureHistory(rows: number): Promise<HistoryFigures> {
 type Measured = Omit<HistoryFigures, 'width'> & { widths: number[] };
 
 interface ComposerFigures {
-  /** Milliseconds of a key press with 30,000 characters, beyond one in a plain field. */
+  /** Work for a key press with 30,000 characters, by that for one in a plain field at the same time. */
   longDraft: number;
   /** The same in an empty draft while an answer streams. */
   streaming: number;
-  /** The longest time the page stands still until the first page of a large PDF is on its card. */
+  /** Until the first page of a large PDF is on its card: the longest time that the page stands still, of all. */
   standstill: number;
 }
 
@@ -56,28 +56,36 @@ export async function measureChatComposer(): Promise<ComposerFigures> {
     const { id } = await chatsOf(service).upload(await scannedPdf(8), { 'x-document-kind': 'pdf' });
     await page.evaluate(dropDocument, id);
     await page.locator('.attached-page canvas').waitFor();
-    const standstill = await page.evaluate(() => Number(Reflect.get(window, 'longestPause')));
+    const standstill = await page.evaluate(() => {
+      const { longest, from } = Reflect.get(window, 'pause') as Pause;
+      return longest / (performance.now() - from);
+    });
 
     await editor.click();
     await page.keyboard.insertText('A sentence of the contract that somebody has pasted here.\n'.repeat(517));
-    const typed = await measureTyping(page, 60);
-    const longDraft = typed - (await measurePlainField(page));
+    const longDraft = (await measureTyping(page, 60)) / (await measurePlainField(page));
 
     await editor.click();
     await page.keyboard.press('Control+a');
     await page.keyboard.insertText('Tell me everything');
-    const words = Array.from({ length: 2000 }, (_, at) => ({ content: at % 30 ? 'One more word. ' : '\n\n' }));
+    // More than a slow machine gets to see.
+    const words = Array.from({ length: 20_000 }, (_, at) => ({ content: at % 30 ? 'One more word. ' : '\n\n' }));
     model.answers.push(stream(words, 'stop', { pieceMs: 15 }), say('Everything'));
     await editor.press('Enter');
     await page.getByText('One more word.').first().waitFor();
     await editor.click();
-    const whileStreaming = await measureTyping(page, 60);
-    return { longDraft, standstill, streaming: whileStreaming - (await measurePlainField(page)) };
+    const streaming = (await measureTyping(page, 60)) / (await measurePlainField(page));
+    return { longDraft, standstill, streaming };
   } finally {
     await application.close();
     await service.close();
     model.close();
   }
+}
+
+interface Pause {
+  longest: number;
+  from: number;
 }
 
 /** In the page: drops the document on the composer and notes how long nothing else is done from then on. */
@@ -86,12 +94,14 @@ async function dropDocument(id: string) {
   const dataTransfer = new DataTransfer();
   dataTransfer.items.add(new File([content], 'scan.pdf'));
   await new Promise((resolve) => setTimeout(resolve, 1000));
-  document.querySelector('form')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
   let last = performance.now();
+  const pause: Pause = { longest: 0, from: last };
+  Object.assign(window, { pause });
+  document.querySelector('form')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
   const channel = new MessageChannel();
   channel.port1.onmessage = () => {
     const now = performance.now();
-    Reflect.set(window, 'longestPause', Math.max(Number(Reflect.get(window, 'longestPause') ?? 0), now - last));
+    pause.longest = Math.max(pause.longest, now - last);
     last = now;
     setTimeout(() => channel.port2.postMessage(null), 4);
   };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,11 +9,12 @@ import { fileURLToPath } from 'node:url';
 import { createDocumentReader } from '@varnok/common/document-reader';
 import type { ChatMessage } from '@varnok/desktop/shared/service-records';
 import { type Database, openDatabase } from '@varnok/service/database';
+import { pdfText } from '@varnok/service/files/pdf-text';
 import { openService } from '@varnok/service/service';
 import { APP_ORIGIN, startApplication } from '../tests/support/application';
 import { chatsOf } from '../tests/support/chats';
 import { startService } from '../tests/support/service';
-import { median, percentile } from './measure';
+import { medianRatio, percentile } from './measure';
 
 const programs = fileURLToPath(new URL('../dist/programs', import.meta.url));
 const ROUNDS = 9;
@@ -40,7 +41,7 @@ function addChat(database: Database, account: string, messages: number, text: st
   return id;
 }
 
-/** How much longer the service takes to open with 10,000 chats, in milliseconds. */
+/** How many times longer the service takes to open with 10,000 chats than with none. */
 export async function measureChatStart(): Promise<number> {
   const base = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
   const folders = [join(base, 'new'), join(base, 'used')];
@@ -63,7 +64,7 @@ export async function measureChatStart(): Promise<number> {
     for (const place of [0, 1] as const) times[place].push(await open(folders[place] ?? ''));
   }
   await rm(base, { recursive: true, force: true });
-  return median(times[1]) - median(times[0]);
+  return medianRatio(times[1], times[0]);
 }
 
 const WORDS = 150;
@@ -72,23 +73,17 @@ const now = () => performance.timeOrigin + performance.now();
 const WORD_MS = 25;
 
 /**
- * From a word leaving the model server until the application shows it, in a chat of 300
- * messages, and until the event of a bare event source is there. Milliseconds, 95 of 100.
+ * From a word leaving the model server until the application shows it, in a chat of 300 messages, and how
+ * long a plain request of its page takes to read that whole chat and show a word of it. Milliseconds, 95 of 100.
  */
-export async function measureChatWords(): Promise<{ chat: number; bare: number }> {
+export async function measureChatWords(): Promise<{ chat: number; plain: number }> {
   const sentAt: number[] = [];
-  const sources = new Set<ServerResponse>();
   const server = createServer(async (request, response) => {
     if (request.url === '/v1/models') return response.end('{"data":[{"id":"m","context_length":1000000}]}');
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    if (request.method === 'GET') {
-      response.flushHeaders();
-      return void sources.add(response.on('close', () => sources.delete(response)));
-    }
     for (let count = 0; count < WORDS; count++) {
       sentAt[count] = now();
       response.write(`data: {"choices":[{"delta":{"content":"w${count} "}}]}\n\n`);
-      for (const source of sources) source.write(`data: w${count} \n\n`);
       await wait(WORD_MS);
     }
     response.end('data: [DONE]\n\n');
@@ -100,16 +95,6 @@ export async function measureChatWords(): Promise<{ chat: number; bare: number }
   const service = await startService();
   const application = await startApplication({ service });
   const { create, read } = chatsOf(service);
-  /** When each word of the bare events was there, after it was sent. */
-  const arrivals = async (response: Response) => {
-    const times: number[] = [];
-    for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
-      const last = Number(piece.match(/w\d+/g)?.at(-1)?.slice(1) ?? -1);
-      for (let word = times.length; word <= last; word++) times.push(now() - (sentAt[word] ?? 0));
-      if (times.length === WORDS) break;
-    }
-    return times;
-  };
   try {
     // The first chat shows the account's id, under which the long one is put.
     await create();
@@ -122,15 +107,15 @@ export async function measureChatWords(): Promise<{ chat: number; bare: number }
     await page.locator('.turn .answer').last().waitFor();
     await page.getByRole('textbox', { name: 'Message', exact: true }).click();
     await page.keyboard.type('Go');
+    const plain = await page.evaluate(readAndShow, `/api/chat/conversations/${chat}`);
     await page.evaluate(sendAndWatch, WORDS);
-    const bare = arrivals(await fetch(`${origin}/bare`));
     // Whoever drives the page is told each event too, which would take longer than to show it.
     await page.context().browser()?.close();
-    await bare;
+    while (sentAt.length < WORDS) await wait(100);
     const watched = await application.connectAgain();
     const shown = await watched.evaluate(() => Reflect.get(window, 'wordsShown') as Promise<number[]>);
     const own = shown.map((time, word) => time - (sentAt[word] ?? 0));
-    return { chat: percentile(own, 0.95), bare: percentile(await bare, 0.95) };
+    return { chat: percentile(own, 0.95), plain: percentile(plain, 0.95) };
   } finally {
     delete process.env.VARNOK_MODEL_URL;
     await application.close();
@@ -157,12 +142,32 @@ function sendAndWatch(count: number): void {
   setTimeout(() => document.querySelector<HTMLElement>('[aria-label="Send"]')?.click(), 1000);
 }
 
+/** Runs in the page: milliseconds of each plain request for a chat, until one of its words is there to be painted. */
+async function readAndShow(address: string): Promise<number[]> {
+  const line = document.body.appendChild(document.createElement('p'));
+  const times: number[] = [];
+  for (let round = 0; round < 40; round++) {
+    const from = performance.now();
+    const { messages } = await (await fetch(address)).json();
+    line.textContent = `${round} ${messages.at(-1).text.slice(0, 20)}`;
+    await new Promise(requestAnimationFrame);
+    times.push(performance.now() - from);
+  }
+  line.remove();
+  return times;
+}
+
 const PAGES = 300;
 
-/** Time until the words of a long PDF are there, and the longest that nothing else went on meanwhile. */
-export async function measureDocument(): Promise<{ time: number; standstill: number }> {
+/**
+ * The words of a long PDF: how many times longer they take than the library alone, and the longest time
+ * that nothing else goes on meanwhile, of all.
+ */
+export async function measureDocument(): Promise<{ ratio: number; standstill: number }> {
   const reader = createDocumentReader(programs);
   const file = longPdf();
+  // The first time starts the thread. Here it loads the library, with what that lacks in Node.js 20.
+  await Promise.all([reader.read('pdf', file), pdfText(new Uint8Array(file))]);
   let standstill = 0;
   let last = performance.now();
   const timer = setInterval(() => {
@@ -174,7 +179,17 @@ export async function measureDocument(): Promise<{ time: number; standstill: num
   const time = performance.now() - begun;
   clearInterval(timer);
   reader.close();
-  return { time, standstill };
+  const alone = performance.now();
+  await readAlone(file);
+  return { ratio: time / (performance.now() - alone), standstill: standstill / time };
+}
+
+async function readAlone(file: Buffer): Promise<void> {
+  const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const task = getDocument({ data: new Uint8Array(file), verbosity: VerbosityLevel.ERRORS });
+  const pages = await task.promise;
+  for (let number = 1; number <= pages.numPages; number++) await (await pages.getPage(number)).getTextContent();
+  await task.destroy();
 }
 
 function longPdf(): Buffer {

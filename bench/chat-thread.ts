@@ -1,6 +1,7 @@
 import { withBenchPage } from './bench-page';
 import { median, percentile } from './measure';
 import type { ChatThreadBench } from './pages/chat-thread';
+import { computePlainText } from './plain-text';
 
 interface ChatThreadFigures {
   /** Characters of the conversation. */
@@ -12,6 +13,8 @@ interface ChatThreadFigures {
   p95: number;
   /** Settled answers that were drawn again meanwhile. */
   redrawn: number;
+  /** A thousand lines of plain text in the same page, in milliseconds. */
+  plain: number;
 }
 
 /**
@@ -20,6 +23,7 @@ interface ChatThreadFigures {
  */
 export async function measureChatThread(messages = 300, events = 200): Promise<ChatThreadFigures> {
   return withBenchPage('chat-thread', async (page) => {
+    const plain = await computePlainText(page);
     const devTools = await page.context().newCDPSession(page);
     await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
     const worked = async () => {
@@ -47,6 +51,7 @@ export async function measureChatThread(messages = 300, events = 200): Promise<C
       median: median(times),
       p95: percentile(times, 0.95),
       redrawn,
+      plain,
     };
   });
 }

@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -131,8 +132,11 @@ export async function streamText(seconds = 4): Promise<{ viewsPerSecond: number;
   );
 }
 
-/** Sessions at work at once, each interrupted by itself: the longest time until one has stopped. Milliseconds. */
-export async function interruptSessions(count = 20): Promise<{ slowest: number }> {
+/**
+ * Sessions at work at once, each interrupted by itself: the time until all have stopped, by that in which
+ * as many plain commands end when they are killed, and the longest of a single one in milliseconds.
+ */
+export async function interruptSessions(count = 20): Promise<{ slowest: number; ratio: number }> {
   const steps = [{ calls: [{ tool: 'shell', input: { command: 'while true; do echo working; sleep 0.01; done' } }] }];
   const talk = { steps: [{ text: 'Going on and on. '.repeat(20_000), pace: 2 }], again: true };
   const script = { turns: [...Array.from({ length: count / 2 }, () => ({ steps })), talk] };
@@ -142,18 +146,25 @@ export async function interruptSessions(count = 20): Promise<{ slowest: number }
       await host.call('settings.write', { permissions: { mode: 'yolo', custom } });
       const sessions = await Promise.all(Array.from({ length: count }, () => host.send(folder, 'Work')));
       await wait(1500);
-      const times: number[] = [];
-      for (const session of sessions) {
+      const commands = sessions.map(() => spawn('sleep', ['600']));
+      const [times, plain]: [number[], number[]] = [[], []];
+      for (const [at, session] of sessions.entries()) {
         const from = performance.now();
         await host.call('session.interrupt', { directory: folder, session });
         await host.rest(session);
-        times.push(performance.now() - from);
+        const between = performance.now();
+        commands[at]?.kill();
+        await once(commands[at] ?? host.process, 'close');
+        times.push(between - from);
+        plain.push(performance.now() - between);
       }
-      return { slowest: Math.max(...times) };
+      return { slowest: Math.max(...times), ratio: sum(times) / sum(plain) };
     },
     { script },
   );
 }
+
+const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0);
 
 async function cpuSeconds(host: CodeHostProcess): Promise<number> {
   // Fields 14 and 15, counted after the name, which may hold blanks.

@@ -20,16 +20,16 @@ import { type TestWindows, testWindows } from '../tests/support/windows-only';
 import { median, medianRatio } from './measure';
 
 export interface ComputerFigures {
-  /** What a task that nobody uses adds to a message, in milliseconds. */
+  /** What a task that nobody uses adds to a message, by a bare request to the Code host and one back. */
   unused: number;
   /** A tool call, by a bare request and a bare line to the helper and back. */
   call: number;
-  /** From the helper's news of the picture to the first frame of the flash, in milliseconds. */
+  /** From the helper's news of the picture to the first frame of the flash, by the next frame of a bare page. */
   flash: number;
   /** Frames a second of the flight of a picture of 8 megapixels, and of an empty page beside it. */
   flight: number;
   possible: number;
-  /** Between the displays, in milliseconds. */
+  /** Between the displays, in frames of the empty page. */
   apart: number;
 }
 
@@ -64,7 +64,8 @@ export async function measureComputerUse(): Promise<ComputerFigures> {
 /** With the real Code host, which asks the endpoint for its tools. */
 async function measureUnused(computer: Computer, directory: string): Promise<number> {
   const host = await startCodeHost();
-  const times: number[] = [];
+  const bare = await bareServer('{}');
+  const [times, plain]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
     const start = performance.now();
     const task = { directory, message: `msg_${round}`, automatic: true };
@@ -72,9 +73,24 @@ async function measureUnused(computer: Computer, directory: string): Promise<num
     times.push(performance.now() - start);
     computer.stop();
     await computer.settled();
+    const between = performance.now();
+    await host.call('host.info');
+    await (await fetch(bare.address)).text();
+    plain.push(performance.now() - between);
   }
   await host.end();
-  return median(times);
+  bare.close();
+  return medianRatio(times, plain);
+}
+
+/** Answers every request with the same words. */
+async function bareServer(words: string): Promise<{ address: string; close: () => void }> {
+  const server = createServer((request, response) => {
+    request.resume().on('end', () => response.end(words));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return { address: `http://127.0.0.1:${port}`, close: () => void server.close() };
 }
 
 async function measureCall(computer: Computer, helper: ReturnType<typeof windowsHelper>): Promise<number> {
@@ -100,17 +116,13 @@ async function measureCall(computer: Computer, helper: ReturnType<typeof windows
     onMessage: () => answered(),
     onEnd: () => undefined,
   });
-  const bare = createServer((request, response) => {
-    request.resume().on('end', () => response.end(body));
-  });
-  await new Promise<void>((resolve) => bare.listen(0, '127.0.0.1', resolve));
-  const address = `http://127.0.0.1:${(bare.address() as AddressInfo).port}`;
+  const bare = await bareServer(body);
   const [own, others]: [number[], number[]] = [[], []];
   for (let round = 0; round < 2 * ROUNDS; round++) {
     const start = performance.now();
     await ask(endpoint.url);
     const between = performance.now();
-    await ask(address);
+    await ask(bare.address);
     await new Promise<void>((resolve) => {
       answered = resolve;
       bareHelper.send({ id: round, action: 'windows' });
@@ -129,7 +141,7 @@ async function measureFlash(windows: TestWindows, helper: ReturnType<typeof wind
   const flight = createAppshotFlight(windows);
   flight.prepare();
   const [overlay] = await loaded(windows);
-  const times: number[] = [];
+  const [times, plain]: [number[], number[]] = [[], []];
   let shot = 0;
   let captured = (): void => undefined;
   const appshots = createAppshots({
@@ -158,11 +170,16 @@ async function measureFlash(windows: TestWindows, helper: ReturnType<typeof wind
     appshots.capture(CASHBOOK.hwnd);
     await done;
     times.push(((await lit) ?? Number.NaN) - shot);
+    const told = Date.now();
+    const frame = overlay?.page.evaluate<number>(
+      'new Promise((resolve) => requestAnimationFrame(() => resolve(Date.now())))',
+    );
+    plain.push(((await frame) ?? Number.NaN) - told);
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   appshots.close();
   flight.close();
-  return median(times);
+  return median(times) / median(plain);
 }
 
 async function loaded(windows: TestWindows) {
@@ -223,5 +240,5 @@ async function measureFlight(windows: TestWindows): Promise<Pick<ComputerFigures
     apart.push(Math.max(...starts) - Math.min(...starts));
   }
   flight.close();
-  return { flight: median(rates), possible: median(possible), apart: median(apart) };
+  return { flight: median(rates), possible: median(possible), apart: (median(apart) * median(possible)) / 1000 };
 }

@@ -2,10 +2,17 @@ import type { MakePicture } from '@varnok/service/results/picture';
 import sharp from 'sharp';
 import { APP_ORIGIN, startApplication } from '../tests/support/application';
 import { startService } from '../tests/support/service';
+import { percentile } from './measure';
 
 const PICTURES = 12;
 
-/** Milliseconds from a picture's leaving the model server until it is in its bubble, of 20 pictures 19. */
+/** What the page waits at most before it asks whether a picture is there, in milliseconds. */
+const PAUSE = 700;
+
+/**
+ * From a picture's leaving the model server until it is in its bubble, of 20 pictures 19, by that pause
+ * and a plain request that loads and draws the same picture.
+ */
 export async function measureCreateRun(): Promise<number> {
   const size = { width: 1024, height: 1024 };
   const drawn = sharp({ create: { ...size, channels: 3, background: 'teal' } }).png();
@@ -37,17 +44,36 @@ export async function measureCreateRun(): Promise<number> {
     await page.mouse.up();
     await choose('Image');
     const times: number[] = [];
+    const plain: number[] = [];
+    let address = '';
+    page.on('response', (response) => {
+      if (response.url().includes('/api/chat/files/')) address = response.url();
+    });
     for (let at = 0; at < PICTURES; at += 1) {
       const before = left;
       await choose('Generate');
       while (left === before) await page.waitForTimeout(5);
       await page.locator('.create-photo-preview canvas[style]').waitFor();
       times.push(Date.now() - left);
+      plain.push(PAUSE + (await page.evaluate(loadAndDraw, address)));
       await choose('Image actions');
     }
-    return times.toSorted((a, b) => a - b)[Math.floor(0.95 * PICTURES)] ?? Number.NaN;
+    return percentile(times, 0.95) / percentile(plain, 0.95);
   } finally {
     await application.close();
     await service.close();
   }
+}
+
+/** Runs in the page; answers the milliseconds. */
+async function loadAndDraw(address: string): Promise<number> {
+  const from = performance.now();
+  const picture = await createImageBitmap(await (await fetch(address, { cache: 'no-store' })).blob());
+  const canvas = document.body.appendChild(document.createElement('canvas'));
+  Object.assign(canvas, { width: picture.width, height: picture.height });
+  canvas.getContext('2d')?.drawImage(picture, 0, 0);
+  await new Promise(requestAnimationFrame);
+  const time = performance.now() - from;
+  canvas.remove();
+  return time;
 }

@@ -1,21 +1,22 @@
 import type { Page } from 'playwright';
 import { withBenchPage } from './bench-page';
 import { busyShare } from './busy-share';
-import { median, medianRatio } from './measure';
+import { median, medianRatio, percentile } from './measure';
 import type { CreateBench } from './pages/create';
+import { measurePlainText } from './plain-text';
 
 interface CreateFigures {
-  /** Milliseconds from a session's data until the first of its 60 bubbles are on screen, and all. */
+  /** From a session's data until the first of its 60 bubbles are on screen, and all, by a bare page with WebGL. */
   first: number;
   shown: number;
-  /** Milliseconds for which the page stands still at most until all pictures are there. */
+  /** The longest time that the page stands still until all pictures are there, by the same. */
   longest: number;
   /** Changes of the page, and draws of the glass, while ten answers bring nothing new. */
   commits: number;
   glassDraws: number;
   /** Percent of the page's main thread, with nothing moving but the arrow heads. */
   busy: number;
-  /** Milliseconds of script in a frame while a bubble with ten threads is dragged, 95 of 100. */
+  /** Script in a frame while a bubble with ten threads is dragged, 95 of 100, by work for plain text. */
   drag: number;
   dragCommits: number;
   /** How many times longer a frame of glass takes than one of dots alone. */
@@ -44,19 +45,23 @@ export async function measureCreate(): Promise<CreateFigures> {
     await page.setViewportSize({ width: 1280, height: 800 });
     await page.reload();
     await page.waitForFunction(() => 'createBench' in window);
+    const plain = await measurePlainText(page);
+    const opened: number[] = [];
+    for (let round = 0; round < 5; round += 1) opened.push(await page.evaluate(() => window.createBench.openBare()));
+    const bare = median(opened);
     const { first, shown, longest } = await page.evaluate(() => window.createBench.open());
     const busy = await busyShare(page, REST_SECONDS);
     const { commits, glassDraws } = await page.evaluate(() => window.createBench.rest());
     const { times, commits: dragCommits } = await drag(page);
     const { glass, dots } = await page.evaluate(() => window.createBench.measureGlass(25));
     return {
-      first,
-      shown,
-      longest,
+      first: first / bare,
+      shown: shown / bare,
+      longest: longest / bare,
       commits,
       glassDraws,
       busy,
-      drag: times.toSorted((a, b) => a - b)[Math.floor(0.95 * times.length)] ?? Number.NaN,
+      drag: percentile(times, 0.95) / plain.work,
       dragCommits,
       glass: medianRatio(glass, dots),
       glassTime: median(glass),

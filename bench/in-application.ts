@@ -30,15 +30,12 @@ export async function measureMenusOfChat(): Promise<MenuFigures> {
   return await measureMenus(page);
 }
 
-/** Milliseconds of work for one key press. */
+/** Work for one key press, by that for one in an empty text field of the same page at the same time. */
 interface ComposerFigures {
   /** In a draft of 20,000 characters with 50 tokens. */
   longDraft: number;
   /** While an answer streams above. */
   streaming: number;
-  /** In an empty text field of the same page, without and with that answer. */
-  plain: number;
-  plainStreaming: number;
 }
 
 export async function measureComposer(): Promise<ComposerFigures> {
@@ -55,8 +52,7 @@ export async function measureComposer(): Promise<ComposerFigures> {
   await page.reload();
   await composer.click();
   await page.keyboard.press('Control+End');
-  const inLongDraft = await measureTyping(page);
-  const plain = await measurePlainField(page);
+  const inLongDraft = (await measureTyping(page)) / (await measurePlainField(page));
 
   await composer.click();
   await page.keyboard.press('Control+a');
@@ -64,6 +60,6 @@ export async function measureComposer(): Promise<ComposerFigures> {
   await say('Tell me everything');
   await page.getByText('One more sentence').first().waitFor();
   await composer.click();
-  const streaming = await measureTyping(page);
-  return { longDraft: inLongDraft, plain, streaming, plainStreaming: await measurePlainField(page) };
+  const streaming = (await measureTyping(page)) / (await measurePlainField(page));
+  return { longDraft: inLongDraft, streaming };
 }

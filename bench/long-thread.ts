@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { withBenchPage } from './bench-page';
-import { median } from './measure';
+import { median, medianRatio } from './measure';
+import { measurePlainText } from './plain-text';
 
 interface LongThreadFigures {
   /** From a session's data to the newest turn on screen. */
@@ -11,21 +12,27 @@ interface LongThreadFigures {
   p95: number;
   /** Settled turns that were drawn again meanwhile. */
   redrawn: number;
+  /** Work for a thousand lines of plain text on the same page, in milliseconds. */
+  plain: number;
 }
 
 /** Opens a session of this size in a page of its own and lets an answer stream in. */
 export async function measureLongThread(turns = 500, steps = 3000, updates = 300): Promise<LongThreadFigures> {
-  return withBenchPage('long-thread', (page) =>
-    page.evaluate(
-      ([t, s, u]) => (Reflect.get(window, 'measure') as (...values: number[]) => Promise<LongThreadFigures>)(t, s, u),
+  return withBenchPage('long-thread', async (page) => {
+    const plain = await measurePlainText(page);
+    const figures = await page.evaluate(
+      ([t, s, u]) => (Reflect.get(window, 'measure') as (...values: number[]) => Promise<Measured>)(t, s, u),
       [turns, steps, updates] as const,
-    ),
-  );
+    );
+    return { ...figures, plain: plain.work };
+  });
 }
 
+type Measured = Omit<LongThreadFigures, 'plain'>;
+
 interface GrowthFigures {
-  /** Milliseconds of work for the 500th turn, beyond those for the 50th. */
-  more: number;
+  /** Work for the 500th turn, by that for the 50th. */
+  ratio: number;
   /** Megabytes that the page grows by with each turn. */
   memory: number;
 }
@@ -55,7 +62,7 @@ export async function measureGrowth(): Promise<GrowthFigures> {
     }
     const [short = 0, long = 0] = sizes;
     return {
-      more: Math.max(0, median(works[1] ?? []) - median(works[0] ?? [])),
+      ratio: medianRatio(works[1] ?? [], works[0] ?? []),
       memory: Math.max(0, long - short) / 100,
     };
   });

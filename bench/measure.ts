@@ -4,24 +4,33 @@ import { availableParallelism, loadavg } from 'node:os';
 export interface Figure {
   name: string;
   value: string;
+  /** Stands on a line of its own. */
+  comparedWith?: string;
   /** Absent for what only explains another figure. */
   target?: string;
   isMet?: boolean;
 }
 
-type Unit = '×' | 'ms' | 'MB' | 'KB' | '%' | 'frames' | '';
+/** What is the same on every machine. Times are not: they only explain, and what should be fast is a ratio. */
+type Unit = 'MB' | 'KB' | '%' | 'frames' | '';
 
-export function atMost(name: string, value: number, limit: number, unit: Unit): Figure {
+export function atMost(name: string, value: number, limit: number, unit: Unit = ''): Figure {
   return { name, value: written(value, unit), target: `at most ${written(limit, unit)}`, isMet: value <= limit };
 }
 
-export function atLeast(name: string, value: number, limit: number, unit: Unit): Figure {
+export function atLeast(name: string, value: number, limit: number, unit: Unit = ''): Figure {
   return { name, value: written(value, unit), target: `at least ${written(limit, unit)}`, isMet: value >= limit };
 }
 
-export const note = (name: string, value: number, unit: Unit): Figure => ({ name, value: written(value, unit) });
+/** How many times as long something takes as what a bare program or page does in the same run. */
+export function timesAtMost(name: string, ratio: number, limit: number, comparedWith: string): Figure {
+  const target = `at most ${written(limit, '×')}`;
+  return { name, value: written(ratio, '×'), comparedWith, target, isMet: ratio <= limit };
+}
 
-function written(value: number, unit: Unit): string {
+export const note = (name: string, value: number, unit: Unit | 'ms'): Figure => ({ name, value: written(value, unit) });
+
+function written(value: number, unit: Unit | 'ms' | '×'): string {
   const digits = unit === '×' ? 2 : value < 10 && !Number.isInteger(value) ? 1 : 0;
   return `${Number(value.toFixed(digits)).toLocaleString('en')} ${unit}`.trim();
 }
@@ -49,7 +58,8 @@ export function printHead(): void {
   console.log(`${' '.repeat(NAME)}${'figure'.padStart(VALUE)}   ${'target'.padEnd(TARGET)}met`);
 }
 
-export function printFigure({ name, value, target = '', isMet }: Figure): void {
+export function printFigure({ name, value, comparedWith, target = '', isMet }: Figure): void {
   const met = isMet === undefined ? '' : isMet ? 'yes' : 'no';
   console.log(`${name.padEnd(NAME)}${value.padStart(VALUE)}   ${target.padEnd(TARGET)}${met}`.trimEnd());
+  if (comparedWith) console.log(`  compared with ${comparedWith}`);
 }

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { withBenchPage } from './bench-page';
+import { measurePlainText } from './plain-text';
 
 interface PictureMarksFigures {
   /** Share of the moves that were on screen in the next frame. */
@@ -9,7 +10,7 @@ interface PictureMarksFigures {
   pen: number;
   /** How many times longer a fill takes than copying the picture's pixels. */
   fill: number;
-  /** Milliseconds for which the page stands still, at most, while the parts of a message are made. */
+  /** The longest time that the page stands still while the parts of a message are made, by work for plain text. */
   standstill: number;
 }
 
@@ -27,15 +28,17 @@ export async function measurePictureMarks(samples = 1000): Promise<PictureMarksF
     await page.waitForSelector('.lightbox-picture > img');
     await page.keyboard.press('3');
     await page.waitForSelector('.drawing-surface');
+    const plain = await measurePlainText(page);
     return {
       mouse: await measureStroke(page, 'mouse', samples),
       pen: await measureStroke(page, 'pen', samples),
       fill: await call('measureFill', photo),
-      standstill: Math.max(
-        await call('measureParts', photo, 8, 'none'),
-        await call('measureParts', photo, 4, 'drawing'),
-        await call('measureParts', photo, 2, 'zones'),
-      ),
+      standstill:
+        Math.max(
+          await call('measureParts', photo, 8, 'none'),
+          await call('measureParts', photo, 4, 'drawing'),
+          await call('measureParts', photo, 2, 'zones'),
+        ) / plain.work,
     };
   });
 }

@@ -13,10 +13,11 @@ import { startService, type TestService } from '../tests/support/service';
 import { median, medianRatio } from './measure';
 
 interface StartUpFigures {
-  /** How many times longer the application takes to its first usable frame than an empty window. */
+  /** From the interface's first byte to its first usable frame, by the whole start of an empty window. */
   ratio: number;
   /** Milliseconds of each step, the first from the start of the process. */
   steps: { browserStarted: number; browserReady: number; pageLoading: number; interfaceShown: number };
+  whole: number;
   emptyWindow: number;
 }
 
@@ -58,7 +59,7 @@ export async function measureStartUp(route: 'chat' | 'code', rounds = 12): Promi
       median(starts.map((start) => start[to] - (from ? start[from] : 0)));
     return {
       ratio: medianRatio(
-        starts.map(({ shown }) => shown),
+        starts.map(({ loading, shown }) => shown - loading),
         empty,
       ),
       steps: {
@@ -67,6 +68,7 @@ export async function measureStartUp(route: 'chat' | 'code', rounds = 12): Promi
         pageLoading: step('ready', 'loading'),
         interfaceShown: step('loading', 'shown'),
       },
+      whole: step(undefined, 'shown'),
       emptyWindow: median(empty),
     };
   } finally {

@@ -1,8 +1,8 @@
 import { withBenchPage } from './bench-page';
 
 export interface TerminalFigures {
-  /** Milliseconds between two frames of the page while the terminal is flooded, 99 of 100. */
-  p99: number;
+  /** Between two frames of the page while the terminal is flooded, by the same with a plain element, 99 of 100. */
+  ratio: number;
   /** From the last output to the last line on screen, in milliseconds. */
   behind: number;
 }

@@ -16,9 +16,9 @@ export interface FileFigures {
   firstPage: number;
   /** Milliseconds for the latter. */
   singlePage: number;
-  /** Milliseconds of a key press in a log of 20 MB, beyond one in an empty file. */
+  /** A key press in a log of 20 MB, by one in an empty file. */
   longText: number;
-  /** Milliseconds until the files of an archive of 500 MB are listed. */
+  /** Until the 20,000 files of an archive of 500 MB are listed, by that of an archive with one. */
   archive: number;
   /** Megabytes that its list takes in the page. */
   archiveMemory: number;
@@ -55,10 +55,12 @@ export async function measureFiles(): Promise<FileFigures> {
     const inLog = await typing('log.txt');
 
     await writeLargeArchive(join(folder, 'photos.zip'), 20_000);
+    await writeLargeArchive(join(folder, 'photo.zip'), 1);
     await timeToShow(workspace, 'photos.zip', page.getByText('20000 files'));
     const before = await heapOf(page);
-    const archive: number[] = [];
+    const [archive, single]: [number[], number[]] = [[], []];
     for (let round = 0; round < ROUNDS; round += 1) {
+      single.push(await timeToShow(workspace, 'photo.zip', page.getByText(/^1 files? /)));
       archive.push(await timeToShow(workspace, 'photos.zip', page.getByText('20000 files')));
     }
     await show(page, join(folder, 'photos.zip'));
@@ -67,8 +69,8 @@ export async function measureFiles(): Promise<FileFigures> {
     return {
       firstPage: medianRatio(many, one),
       singlePage: median(one),
-      longText: Math.max(0, inLog - inEmpty),
-      archive: median(archive),
+      longText: inLog / inEmpty,
+      archive: medianRatio(archive, single),
       archiveMemory,
     };
   } finally {
@@ -140,7 +142,7 @@ async function writeLargeArchive(path: string, count: number): Promise<void> {
 }
 
 export interface SheetFigures {
-  /** Longest time that the page stands still meanwhile, in milliseconds. */
+  /** The longest time that the page stands still until rows can be shown, of all. */
   standstill: number;
   /** Until rows can be shown, by what the reader alone needs. */
   ratio: number;

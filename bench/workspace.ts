@@ -2,16 +2,20 @@ import type { Page } from 'playwright';
 import { processorTime, withBenchPage } from './bench-page';
 import { median } from './measure';
 import type { WorkspaceBench } from './pages/workspace';
-import { measureTyping } from './typing';
+import { computePlainText, measurePlainText } from './plain-text';
+import { measurePlainField, measureTyping } from './typing';
+
+const SECONDS = 4;
 
 interface WorkspaceFigures {
-  /** From the data of another conversation to its thread on screen, in milliseconds. */
+  /** From the data of another conversation to its thread on screen, by a thousand lines of plain text. */
   change: number;
   /** Whole renders of the sidebar while ten sessions answer for a while; must be 0. */
   sidebarRenders: number;
-  /** Milliseconds of work for a key press in the composer, first in peace, then while ten sessions answer. */
+  /** What the page computes in a second for ten sessions that answer, by the same. */
+  streaming: number;
+  /** Work for a key press in the composer meanwhile, by that for one in a plain field. */
   typing: number;
-  typingWhileStreaming: number;
 }
 
 async function startWorkspace(page: Page, conversations: number, projects: number) {
@@ -30,36 +34,35 @@ export async function measureWorkspace(
   keys = 120,
 ): Promise<WorkspaceFigures> {
   return withBenchPage('workspace', async (page) => {
+    const [plain, computed] = [await measurePlainText(page), await computePlainText(page)];
     const bench = await startWorkspace(page, conversations, projects);
     // The application already runs when a conversation is changed.
     await bench.evaluate((workspace) => workspace.open(4));
     const times = await bench.evaluate((workspace) => workspace.open(12));
     await bench.evaluate((workspace) => workspace.openFirst());
-    const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
-    await composer.click();
-    const typing = await measureTyping(page, keys);
-
     const stop = await bench.evaluateHandle((workspace, count) => workspace.stream(count), streaming);
     await page.waitForTimeout(500);
     await bench.evaluate((workspace) => workspace.sidebarRenders());
-    await composer.click();
-    const typingWhileStreaming = await measureTyping(page, keys);
+    const work = await processorTime(page, () => page.waitForTimeout(SECONDS * 1000));
     const sidebarRenders = await bench.evaluate((workspace) => workspace.sidebarRenders());
+    await page.getByRole('textbox', { name: 'Message Varnok Code' }).click();
+    const typing = (await measureTyping(page, keys)) / (await measurePlainField(page));
     await stop.evaluate((end) => end());
 
     return {
-      change: median(times),
+      change: median(times) / plain.shown,
       sidebarRenders,
+      streaming: work / SECONDS / computed,
       typing,
-      typingWhileStreaming,
     };
   });
 }
 
-/** Expands a canvas over a conversation of 500 turns: milliseconds of computing, and turns drawn again for it. */
-export async function measureExpanding(rounds = 7): Promise<{ time: number; redrawn: number }> {
+/** Expands a canvas over a conversation of 500 turns: its computing, by that for plain text, and turns drawn again. */
+export async function measureExpanding(rounds = 7): Promise<{ ratio: number; redrawn: number }> {
   return withBenchPage('workspace', async (page) => {
     await page.setViewportSize({ width: 1440, height: 900 });
+    const plain = await computePlainText(page);
     const bench = await startWorkspace(page, 20, 4);
     await bench.evaluate((workspace) => workspace.openCanvas());
     const toggle = () => bench.evaluate((workspace) => workspace.toggleCanvas());
@@ -68,6 +71,6 @@ export async function measureExpanding(rounds = 7): Promise<{ time: number; redr
       times.push(await processorTime(page, toggle));
       await toggle();
     }
-    return { time: median(times), redrawn: await bench.evaluate((workspace) => workspace.turnsDrawn()) };
+    return { ratio: median(times) / plain, redrawn: await bench.evaluate((workspace) => workspace.turnsDrawn()) };
   });
 }

@@ -48,9 +48,7 @@ const pageOf = (page: Page) => page.getByRole('tab', { name: 'Orders' });
 const browsers = ({ application }: CodeWorkspace) =>
   runningPrograms().filter(({ command }) => command.join(' ').includes(application.folder)).length;
 
-test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', {
-  timeout: 300_000,
-}, async () => {
+test('a page from a link takes a comment, lives on out of sight, and knows its user tomorrow', async () => {
   code = await openCodeWorkspace(service, [{ steps: [{ text: `It runs at ${site} now.` }] }]);
   const { page, say: write } = code;
   await write('Where?');
@@ -90,9 +88,7 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   expect(browsers(left)).toBe(0);
 });
 
-test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', {
-  timeout: 300_000,
-}, async () => {
+test('an agent fills in a form, meets a dialog, takes a picture, and can be stopped', async () => {
   const execute = (...actions: [string, object][]) => ({
     description: 'Try the page',
     actions: actions.map(([tool, input]) => ({ tool: `browser.${tool}`, input })),

@@ -1,22 +1,35 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { open, restart } from './support/test-workspace';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
+import { startService, type TestService } from './support/service';
 
-/** A workspace with a text file open in the side panel. */
-async function openFile(text: string, name = 'menu.txt') {
-  const code = await open();
+let service: TestService;
+let code: CodeWorkspace;
+beforeAll(async () => {
+  service = await startService();
+  code = await openCodeWorkspace(service, []);
+});
+afterAll(async () => {
+  await code.close();
+  await service.close();
+});
+
+let files = 0;
+/** Opens a text file of its own for each test in the side panel. */
+async function openFile(text: string) {
   const { page, folder } = code;
+  const name = `menu-${++files}.txt`;
   const path = join(folder, name);
   await writeFile(path, text);
   const show = () =>
-    page.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
+    code.page.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
   await show();
   const editor = page.getByRole('textbox', { name });
   await editor.waitFor();
   const lines = () => editor.locator('.cm-line').allTextContents();
   const button = (label: string) => page.getByRole('button', { name: label });
-  return { ...code, page, path, show, editor, lines, button, onDisk: () => readFile(path, 'utf8') };
+  return { page, name, path, show, editor, lines, button, onDisk: () => readFile(path, 'utf8') };
 }
 
 test('what is typed is saved by itself, and the rest of the file stays as it was', async () => {
@@ -47,7 +60,7 @@ test('changes of both sides stay when they are on different lines', async () => 
 });
 
 test('nobody writes over the text of somebody else without being asked', async () => {
-  const { page, path, lines, button, onDisk, show } = await openFile('one\n');
+  const { page, name, path, editor, lines, button, onDisk, show } = await openFile('one\n');
   // The file changes while the user has not paused yet.
   const meanwhile = async (theirs: string) => {
     await page.keyboard.type('my ');
@@ -59,14 +72,14 @@ test('nobody writes over the text of somebody else without being asked', async (
   await meanwhile('theirs\n');
   await button('Load new text').click();
   await expect.poll(lines).toEqual(['theirs', '']);
-  await page.locator('.cm-content').focus();
+  await editor.focus();
   await page.keyboard.press('Control+z');
   await expect.poll(onDisk).toBe('my one\n');
 
   await meanwhile('theirs again\n');
   // Closed with the question open, the text waits under the file's name.
-  await button('Close menu.txt').click();
-  await page.getByText('menu.txt could not be saved.').waitFor();
+  await button(`Close ${name}`).click();
+  await page.getByText(`${name} could not be saved.`).waitFor();
   expect(await onDisk()).toBe('theirs again\n');
   await show();
   await button('Keep mine').click();
@@ -74,10 +87,10 @@ test('nobody writes over the text of somebody else without being asked', async (
 });
 
 test('a deleted file can be saved again', async () => {
-  const { page, path, button, onDisk } = await openFile('one\n');
+  const { page, path, editor, button, onDisk } = await openFile('one\n');
   await rm(path);
   await page.getByText('This file was deleted. Your text is still here.').waitFor();
-  await page.locator('.cm-content').focus();
+  await editor.focus();
   await page.keyboard.type('more than ');
   await page.waitForTimeout(700);
   await expect(onDisk()).rejects.toThrow('ENOENT');
@@ -86,15 +99,17 @@ test('a deleted file can be saved again', async () => {
 });
 
 test('what is typed without a pause outlives a sudden end', async () => {
-  const { page, path, application, onDisk } = await openFile('one\n');
+  const { page, show, lines, onDisk } = await openFile('one\n');
+  const { application } = code;
   const typing = page.keyboard.type('and so on '.repeat(30), { delay: 25 }).catch(() => undefined);
-  await page.waitForTimeout(2500);
+  // The first of it was typed more than a second ago, however slow the computer is.
+  await expect.poll(async () => (await lines())[0]).toMatch(/^(and so on ){10}/);
   application.process.kill('SIGKILL');
   await Promise.all([typing, application.ended]);
   expect(await onDisk()).toBe('one\n');
-  const { page: next, composer } = await restart();
-  await composer.waitFor();
-  await next.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
+  code = await code.restart();
+  await code.composer.waitFor();
+  await show();
   // Opened again, it is saved at once.
   await expect.poll(onDisk).toMatch(/^(and so on ){4}.*one\n$/);
 });
@@ -102,6 +117,6 @@ test('what is typed without a pause outlives a sudden end', async () => {
 test('words typed right before the end are in the file', async () => {
   const { page, onDisk } = await openFile('one\n');
   await page.keyboard.type('last words, ');
-  await restart();
+  code = await code.restart();
   expect(await onDisk()).toBe('last words, one\n');
 });

@@ -41,7 +41,7 @@ const use =
 const idOf = (results: unknown[], app: string) =>
   new RegExp(`"id":"([^"]+)","app":"${app}"`).exec(JSON.stringify(results).replaceAll('\\', ''))?.[1];
 
-test('an agent enters what it was asked to into a window that the user has allowed', { timeout: 300_000 }, async () => {
+test('an agent enters what it was asked to into a window that the user has allowed', async () => {
   model.about('Enter 12.50', [
     use('list_apps', {}),
     use('switch_app', (results) => ({ window: idOf(results, 'Cashbook') })),
@@ -62,9 +62,7 @@ test('an agent enters what it was asked to into a window that the user has allow
   expect(windows.press('Escape')).toBe(false);
 });
 
-test('a picture of the window in front comes into the next message by hotkey, with what stands in it', {
-  timeout: 300_000,
-}, async () => {
+test('a picture of the window in front comes into the next message by hotkey, with what stands in it', async () => {
   model.about('How much is left', [say('120.50')]);
   opened = await openCode();
   const { page, desktop } = opened;

@@ -138,13 +138,12 @@ void main() {
   gl_FragColor = vec4(vec3(mix(.106, .267, 1. - smoothstep(.85, 1.3, length(cell)))), 1.);
 }`;
 
-/** Milliseconds of a frame of all the glass, and of one that only draws the dots of the same stage. */
-function measureGlass(count: number) {
-  const canvases = [0, 1].map(() => Object.assign(document.createElement('canvas'), STAGE));
-  const [glass, plain] = canvases;
-  const renderer = glass && createGlassRenderer(glass);
-  const gl = plain?.getContext('webgl', { antialias: false });
-  if (!renderer || !gl) throw new Error('No WebGL');
+const makeCanvas = () => Object.assign(document.createElement('canvas'), STAGE);
+
+/** Answers what draws the dots. */
+function prepareDots(canvas: HTMLCanvasElement): () => void {
+  const gl = canvas.getContext('webgl', { antialias: false });
+  if (!gl) throw new Error('No WebGL');
   const program = gl.createProgram();
   for (const [kind, source] of [
     [gl.VERTEX_SHADER, 'attribute vec2 p; void main() { gl_Position = vec4(p, 0., 1.); }'],
@@ -163,7 +162,32 @@ function measureGlass(count: number) {
   gl.enableVertexAttribArray(0);
   gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0);
   gl.uniform2f(gl.getUniformLocation(program, 'size'), STAGE.width, STAGE.height);
+  return () => gl.drawArrays(gl.TRIANGLES, 0, 3);
+}
 
+/** Milliseconds until a bare page has set up WebGL and shows a ground of dots with as many plain texts on it. */
+async function openBare(): Promise<number> {
+  const from = performance.now();
+  const canvas = makeCanvas();
+  const sheet = document.createElement('div');
+  sheet.style.cssText = 'position: fixed; inset: 0; z-index: 9999';
+  sheet.append(canvas, ...nodes.map(({ id }) => Object.assign(document.createElement('p'), { textContent: id })));
+  document.body.append(sheet);
+  prepareDots(canvas)();
+  await frames(1);
+  await soon();
+  const time = performance.now() - from;
+  sheet.remove();
+  canvas.getContext('webgl')?.getExtension('WEBGL_lose_context')?.loseContext();
+  return time;
+}
+
+/** Milliseconds of a frame of all the glass, and of one that only draws the dots of the same stage. */
+function measureGlass(count: number) {
+  const [glass, plain] = [makeCanvas(), makeCanvas()];
+  const renderer = createGlassRenderer(glass);
+  if (!renderer) throw new Error('No WebGL');
+  const drawDots = prepareDots(plain);
   const centres = new Map(nodes.map((node) => [node.id, centreOf(node)]));
   const view = { x: STAGE.width / 2, y: STAGE.height / 2, scale: 0.48 };
   const shapes = {
@@ -175,10 +199,10 @@ function measureGlass(count: number) {
     controls: [],
   };
   /** Reading a pixel waits until everything is drawn. */
-  const timed = (canvas: HTMLCanvasElement | undefined, work: () => void) => {
+  const timed = (canvas: HTMLCanvasElement, work: () => void) => {
     const from = performance.now();
     work();
-    canvas?.getContext('webgl')?.readPixels(0, 0, 1, 1, 6408, 5121, new Uint8Array(4));
+    canvas.getContext('webgl')?.readPixels(0, 0, 1, 1, 6408, 5121, new Uint8Array(4));
     return performance.now() - from;
   };
   const times = { glass: [] as number[], dots: [] as number[] };
@@ -188,13 +212,14 @@ function measureGlass(count: number) {
         renderer.draw({ size: STAGE, view, grid: view, light: false, isCoarse: false, frost: 0, shapes }),
       ),
     );
-    times.dots.push(timed(plain, () => gl.drawArrays(gl.TRIANGLES, 0, 3)));
+    times.dots.push(timed(plain, drawDots));
   }
   return times;
 }
 
 const createBench = {
   open,
+  openBare,
   rest,
   watchMoves,
   measureGlass,

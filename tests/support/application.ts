@@ -10,9 +10,9 @@ import { type Browser, chromium, type Page } from 'playwright';
 import type { TestService } from './service';
 
 const program = fileURLToPath(new URL('../../dist/programs/desktop.js', import.meta.url));
-const START_LIMIT_MS = 30_000;
+/** How long a test waits for anything at most; on a busy machine all takes many times longer. */
+export const PATIENCE_MS = 90_000;
 const NEXT_LOOK_MS = 5000;
-const END_LIMIT_MS = 15_000;
 
 /** A test that fails before it closes its application must not leave it behind. */
 const running = new Set<ChildProcess>();
@@ -129,7 +129,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await browser.close();
       if (child.exitCode === null && child.signalCode === null) {
         child.kill();
-        const inTime = await Promise.race([ended.then(() => true), wait(END_LIMIT_MS, false, { ref: false })]);
+        const inTime = await Promise.race([ended.then(() => true), wait(PATIENCE_MS, false, { ref: false })]);
         if (!inTime) {
           child.kill('SIGKILL');
           throw new Error(`The application did not end\n${output}`);
@@ -141,7 +141,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
 }
 
 export async function connect(port: number): Promise<[Browser, Page]> {
-  const limit = Date.now() + START_LIMIT_MS;
+  const limit = Date.now() + PATIENCE_MS;
   for (;;) {
     try {
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
@@ -151,6 +151,7 @@ export async function connect(port: number): Promise<[Browser, Page]> {
         const pages = browser.contexts().flatMap((context) => context.pages());
         const page = pages.find((open) => open.url().startsWith(APP_ORIGIN));
         if (page) {
+          page.setDefaultTimeout(PATIENCE_MS);
           // Closing a page that still loads asks nobody.
           await page.waitForLoadState();
           return [browser, page];

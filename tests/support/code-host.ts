@@ -9,9 +9,9 @@ import { createLineReader } from '@varnok/common/line-reader';
 import type { CodeEvent } from '@varnok/desktop/shared/code-protocol';
 import type { SendReply } from '@varnok/desktop/shared/code-records';
 import { applyViewPart, type CodeViewEvent } from '@varnok/desktop/shared/session-records';
+import { PATIENCE_MS } from './application';
 
 const program = fileURLToPath(new URL('../../dist/programs/code.js', import.meta.url));
-const LIMIT_MS = 30_000;
 
 export interface HostOptions {
   /** The Code home of an earlier run. */
@@ -106,7 +106,7 @@ export async function startCodeHost({ home, script, env }: HostOptions = {}): Pr
         reject(
           new Error(`Waited in vain. ${errors}\n${JSON.stringify([...views.values()].at(-1), null, 1).slice(0, 6000)}`),
         );
-      }, LIMIT_MS);
+      }, PATIENCE_MS);
       const check = () => {
         const found = look();
         if (found === undefined && !ended) return;

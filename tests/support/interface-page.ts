@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CDPSession, Page } from 'playwright';
-
-const LIMIT_MS = 30_000;
+import { PATIENCE_MS } from './application';
 
 /*
  * The application draws its own questions over the page, out of reach of the page's
@@ -61,7 +60,7 @@ async function readNodes(session: CDPSession): Promise<Node[]> {
 /** Tries until there is an answer; what is looked for may not be drawn yet, or be redrawn meanwhile. */
 async function withSession<T>(page: Page, look: (session: CDPSession) => Promise<T | undefined>): Promise<T> {
   const session = await page.context().newCDPSession(page);
-  const limit = Date.now() + LIMIT_MS;
+  const limit = Date.now() + PATIENCE_MS;
   let reason: unknown = 'nothing is there';
   try {
     while (Date.now() < limit) {

@@ -44,7 +44,7 @@ export async function startMcpServer({ signIn, json = false }: Options = {}): Pr
       return reply({ resource: `${origin}/mcp`, authorization_servers: [origin], scopes_supported: ['tides'] });
     }
     if (url.pathname === '/.well-known/oauth-authorization-server') {
-      // As from far away.
+      // As from far away: what is shown of the server meanwhile must be true as well.
       await wait(200);
       return reply({
         issuer: origin,

@@ -10,6 +10,7 @@ export default function setUp(): () => void {
   const home = mkdtempSync(join(tmpdir(), 'varnok-home-'));
   for (const name of Object.keys(process.env)) if (PERSONAL.test(name)) delete process.env[name];
   process.env.HOME = home;
+  process.env.GIT_CONFIG_NOSYSTEM = '1';
   process.umask(0o022);
   return () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }

@@ -1,6 +1,7 @@
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { writeFileAtomically } from '@varnok/common/atomic-file';
 import sharp from 'sharp';
 
 const helper = fileURLToPath(new URL('windows-helper.js', import.meta.url));
@@ -77,7 +78,7 @@ export async function testDesktop(folder: string): Promise<TestDesktop> {
   const file = join(folder, 'desktop.json');
   const picture = sharp({ create: { width: 1200, height: 900, channels: 3, background: '#2f6f5f' } }).png();
   const read = async () => JSON.parse(await readFile(file, 'utf8')) as Desktop;
-  const write = (desktop: Desktop) => writeFile(file, JSON.stringify(desktop));
+  const write = (desktop: Desktop) => writeFileAtomically(file, JSON.stringify(desktop));
   await write({
     windows: [OWN, CASHBOOK, NOTES],
     presses: 0,

@@ -1,24 +1,19 @@
 #!/usr/bin/env node
 // Stands in for the Windows helper, in both of its modes. It has a small desktop of its own, kept in the
 // file named by HELPER_DESKTOP, which a test changes as a user would, and notes there what was done to it.
-import { readFileSync, watch, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, watch, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { createInterface } from 'node:readline';
 
 const file = process.env.HELPER_DESKTOP;
-/** Again when the test was just writing it. */
-function read() {
-  for (;;) {
-    try {
-      return JSON.parse(readFileSync(file, 'utf8'));
-    } catch (error) {
-      if (!(error instanceof SyntaxError)) throw error;
-    }
-  }
-}
+const read = () => JSON.parse(readFileSync(file, 'utf8'));
 const change = (edit) => {
   const desktop = read();
   edit(desktop);
-  writeFileSync(file, JSON.stringify(desktop));
+  // The test must never find half of it.
+  const next = `${file}.${process.pid}`;
+  writeFileSync(next, JSON.stringify(desktop));
+  renameSync(next, file);
 };
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const forComputer = process.argv.includes('--computer');
@@ -125,13 +120,10 @@ createInterface({ input: process.stdin })
 if (!forComputer) {
   // Both Alt keys.
   let presses = read().presses;
-  watch(file, () => {
-    try {
-      const now = read().presses;
-      if (now > presses) say({ event: 'hotkey', hwnd: 0 });
-      presses = Math.max(presses, now);
-    } catch {
-      // Half written; another event follows.
-    }
+  // The file itself is another one after each change.
+  watch(dirname(file), () => {
+    const now = read().presses;
+    if (now > presses) say({ event: 'hotkey', hwnd: 0 });
+    presses = Math.max(presses, now);
   });
 }
