@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import {
   appendFile,
   lstat,
@@ -38,6 +39,8 @@ export const LINK = 0o120000;
 export interface ChangedFile {
   path: string;
   before: FileContent | null;
+  /** When what lies there now was written, in milliseconds since 1970. */
+  written?: number;
 }
 
 /** How a folder was, for `changesSince`. */
@@ -93,22 +96,14 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
   return Object.assign(() => changesIn(store, memory, mark), { mark });
 }
 
-/**
- * Compares a folder with how it was before the host was killed. Fails when that isn't known any more.
- * Files written after `until` are left out: they are the user's own work, perhaps of days.
- */
-export async function changesSince(
-  cache: string,
-  given: string,
-  mark: FolderMark,
-  until: number,
-): Promise<ChangedFile[] | undefined> {
+/** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
+export async function changesSince(cache: string, given: string, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const { store, memory } = await memoryOf(cache, given);
   // The index may be torn, and is made anew; the old contents lie beside it.
   await queue.run(store, () =>
     Promise.all(['index', 'index.lock'].map((name) => rm(join(store, name), { force: true }))),
   );
-  return changesIn(store, memory, mark, until);
+  return changesIn(store, memory, mark);
 }
 
 /** How one kind of folder is remembered, and compared with how it was. */
@@ -129,17 +124,13 @@ async function memoryOf(cache: string, given: string): Promise<{ store: string; 
   return { store, memory: repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory) };
 }
 
-async function changesIn(
-  store: string,
-  memory: Memory,
-  mark: FolderMark,
-  until = Number.POSITIVE_INFINITY,
-): Promise<ChangedFile[] | undefined> {
+async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
   if (!changed) return undefined;
-  const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) =>
-    (await isKept(file, mark.from, until, changed)) ? [file] : [],
-  );
+  const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) => {
+    const stats = await lstat(file.path).catch(() => undefined);
+    return (await isKept(file, stats, mark.from, changed)) ? [{ ...file, written: stats?.ctimeMs }] : [];
+  });
   return kept.flat();
 }
 
@@ -148,13 +139,12 @@ const CLOCK_MS = 50;
 
 async function isKept(
   { path, before }: ChangedFile,
+  stats: Stats | undefined,
   from: number,
-  until: number,
   changed: readonly ChangedFile[],
 ): Promise<boolean> {
   if (await isForbidden(path)) return false;
-  const stats = await lstat(path).catch(() => undefined);
-  if (stats && (stats.size > MAX_GROWN_BYTES || stats.ctimeMs > until)) return false;
+  if (stats && stats.size > MAX_GROWN_BYTES) return false;
   // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
   if (before || !stats) return before !== null;
   if (stats.ctimeMs >= from) return true;

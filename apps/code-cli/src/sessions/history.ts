@@ -2,9 +2,10 @@ import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
+import { commandsEnded, tellOthers, waitFor } from './checkpoints';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, commandsEnded, markStepBack, type Return, tellOthers, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
@@ -74,6 +75,29 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   ];
   const said = notice.filter(Boolean).join(' ');
   return { ...restoredDraft(message), ...(said ? { notice: said } : {}) };
+}
+
+/** Ends a step back in the middle of which the host was killed: the session shows it as done. */
+export function finishStepBack(session: Session, store: string): void {
+  const step = session.records.stepsBack.at(-1);
+  if (!step?.unfinished) return;
+  // What the user has changed since stays.
+  const files = step.files.map((file): Return => ({ ...file, command: true }));
+  const finish = async () => {
+    await bringBack(store, session.directory, files);
+    markStepBack(session, false);
+  };
+  waitFor(
+    session,
+    finish().catch(() => {}),
+  );
+}
+
+/** Notes whether the files of the last step back are still being moved. */
+function markStepBack(session: Session, unfinished: boolean): void {
+  const { stepsBack } = session.records;
+  const step = stepsBack.at(-1);
+  if (step) session.keepIfPossible({ set: { stepsBack: [...stepsBack.slice(0, -1), { ...step, unfinished }] } });
 }
 
 /** Files that going back to before the message would restore. */
