@@ -121,38 +121,43 @@ async function keepChanges(command: EndedCommand, id: string, changed: readonly 
 
 const FILES_AT_ONCE = 32;
 
+/** What a command did to one file: all but what other sessions wrote there meanwhile. */
 async function changesOfFile(
-  { store, turn, slow, from: began, others }: EndedCommand,
+  { store, turn, slow, from, others }: EndedCommand,
   { path, before }: ChangedFile,
   paths: ReadonlySet<string>,
 ): Promise<FileChange[]> {
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
-  const beside = (writes: readonly Write[]) => {
-    const own: FileChange[] = [];
-    let from = first;
-    const add = (after: FileState) => {
-      if (!same(from, after)) own.push({ turn, slow, path, before: from, after, command: true });
-    };
-    for (const write of writes) {
-      // A command that had begun earlier was in the middle of it when the file was remembered.
-      if (!write.command || write.command.from >= began) add(write.before);
-      from = write.after;
-    }
-    add(last);
-    return own;
-  };
   const all = others.filter((each) => each.path === path);
   // Some may have been made before the file was remembered.
-  const writes = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
-  const own = beside(writes);
-  // Who writes a file all the time, a log for example, also wrote what was seen after another's command.
-  const isTheirs = ({ command, before: old }: Write) => !command || (command.from < began && !same(first, old));
-  const theirs = own.length > 0 ? writes.filter(isTheirs) : writes;
-  const changes = theirs.length < writes.length ? beside(theirs) : own;
-  for (const write of writes.toReversed()) if (!theirs.includes(write)) write.command?.giveBack();
-  for (const write of theirs)
-    for (const state of [write.before, write.after]) await copyState(store, write.store, state);
-  return changes;
+  let writes = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
+  let steps = stepsBeside(writes, first, last, from);
+  if (steps.length > 0) {
+    // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
+    // unless that one had changed it before this one began.
+    const isTheirs = ({ command, before: old }: Write) => !command || (command.from < from && !same(first, old));
+    for (const write of writes.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
+    writes = writes.filter(isTheirs);
+    steps = stepsBeside(writes, first, last, from);
+  }
+  for (const write of writes) {
+    await copyState(store, write.store, write.before);
+    await copyState(store, write.store, write.after);
+  }
+  return steps.map((step) => ({ turn, slow, path, ...step, command: true }));
+}
+
+/** How a file went from its first to its last state, without the steps that others made. */
+function stepsBeside(writes: readonly Write[], first: FileState, last: FileState, from: number) {
+  const steps: Pick<FileChange, 'before' | 'after'>[] = [];
+  let before = first;
+  for (const write of writes) {
+    // Another's command that had begun earlier was in the middle of its step at first.
+    if (!write.command || write.command.from >= from) steps.push({ before, after: write.before });
+    before = write.after;
+  }
+  steps.push({ before, after: last });
+  return steps.filter((step) => !same(step.before, step.after));
 }
 
 async function copyState(store: string, from: string, state: FileState): Promise<void> {
