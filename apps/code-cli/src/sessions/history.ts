@@ -1,5 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { commandsEnded, tellOthers, waitFor } from './checkpoints';
@@ -55,7 +59,9 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
-  const ways = waysBack(changesOf(session, turns));
+  const all = waysBack(changesOf(session, turns));
+  const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
+  const ways = all.filter(({ path }) => !merged.has(path));
   try {
     await moveFiles(host, session, ways, keep);
   } catch (error) {
@@ -71,6 +77,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const notice = [
     isPartly && STAYED,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
+    merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
     own.length > 0 && `Your own changes to ${listed(session, own)} may be gone too; redo brings them back.`,
   ];
   const said = notice.filter(Boolean).join(' ');
@@ -99,6 +106,21 @@ function markStepBack(session: Session, unfinished: boolean): void {
   const step = stepsBack.at(-1);
   if (step) session.keepIfPossible({ set: { stepsBack: [...stepsBack.slice(0, -1), { ...step, unfinished }] } });
 }
+
+/**
+ * Files that the agent only brought out of the middle of a merge, which is complete by now. Back
+ * there they would hold both sides and Git's marks between them, for the next commit to take.
+ */
+async function mergedFiles(store: string, ways: readonly Return[]): Promise<Set<string>> {
+  const found = await inGroups(ways, 32, async ({ path, to }) => {
+    if (!to || !isHalfMerged(await readFile(join(store, to.hash)))) return [];
+    const staged = await stagedContent(path);
+    return staged && !isHalfMerged(staged) ? [path] : [];
+  });
+  return new Set(found.flat());
+}
+
+const isHalfMerged = (content: Buffer) => [/^<{7} /m, /^>{7} /m].every((mark) => mark.test(content.toString('latin1')));
 
 /** Files that going back to before the message would restore. */
 export async function filesToRestore(session: Session, id: string): Promise<string[]> {
