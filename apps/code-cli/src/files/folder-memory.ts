@@ -45,8 +45,11 @@ export interface ChangedFile {
 
 /** How a folder was, for `changesSince`. */
 export interface FolderMark {
+  directory: string;
   /** Milliseconds since 1970. */
   from: number;
+  /** Repositories inside it, which are remembered by themselves. */
+  inner: string[];
   /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
   head?: string;
@@ -80,9 +83,24 @@ export async function forgetOldCopies(cache: string): Promise<void> {
   await Promise.all(stores.map((store) => queue.run(store, () => forget(store))));
 }
 
+/** More repositories than this would hold up every command. */
+const MAX_INNER = 20;
+
+/** Remembers a folder and the repositories inside it. Undefined stands for what would take too much. */
+export async function rememberAll(cache: string, directory: string): Promise<(Comparison | undefined)[]> {
+  const compare = await rememberFolder(cache, directory);
+  const inner = compare?.mark.inner ?? [];
+  const more = await inGroups(inner.slice(0, MAX_INNER), 4, (each) =>
+    rememberAll(cache, each).catch(() => [undefined]),
+  );
+  return [compare, ...more.flat(), ...(inner.length > MAX_INNER ? [undefined] : [])];
+}
+
 /** Remembers the files of a folder. Undefined when that would take too much. */
 export async function rememberFolder(cache: string, given: string): Promise<Comparison | undefined> {
-  const { store, memory } = await memoryOf(cache, given);
+  // Git and the agent's tools know files by the path behind links only.
+  const directory = await realpath(given);
+  const { store, memory } = await memoryOf(cache, directory);
   const found = await queue.run(store, () =>
     memory.remember().catch(async (error: unknown) => {
       if (!(error instanceof Error) || !isExit(error.cause)) throw error;
@@ -92,13 +110,15 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
     }),
   );
   if (!found) return undefined;
-  const mark = { ...found, from: Date.now() - CLOCK_MS };
+  // Git takes one that is damaged for a part of what is around it.
+  const inner = found.inner.filter((each) => each !== directory);
+  const mark = { ...found, inner, directory, from: Date.now() - CLOCK_MS };
   return Object.assign(() => changesIn(store, memory, mark), { mark });
 }
 
 /** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
-export async function changesSince(cache: string, given: string, mark: FolderMark): Promise<ChangedFile[] | undefined> {
-  const { store, memory } = await memoryOf(cache, given);
+export async function changesSince(cache: string, mark: FolderMark): Promise<ChangedFile[] | undefined> {
+  const { store, memory } = await memoryOf(cache, mark.directory);
   // The index may be torn, and is made anew; the old contents lie beside it.
   await queue.run(store, () =>
     Promise.all(['index', 'index.lock'].map((name) => rm(join(store, name), { force: true }))),
@@ -108,13 +128,11 @@ export async function changesSince(cache: string, given: string, mark: FolderMar
 
 /** How one kind of folder is remembered, and compared with how it was. */
 interface Memory {
-  remember: () => Promise<Omit<FolderMark, 'from'> | undefined>;
+  remember: () => Promise<Omit<FolderMark, 'from' | 'directory'> | undefined>;
   changes: (mark: FolderMark) => Promise<ChangedFile[] | undefined>;
 }
 
-async function memoryOf(cache: string, given: string): Promise<{ store: string; memory: Memory }> {
-  // Git and the agent's tools know files by the path behind links only.
-  const directory = await realpath(given);
+async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {
   const repository = await findRepository(directory);
   const key = createHash('sha256')
     .update(repository?.top ?? directory)
@@ -197,7 +215,9 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       // Files that can't be read make it fail at the end, after all others were taken.
       if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
     });
-    return (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
+    const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
+    const inner = apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.'));
+    return { hash, inner };
   };
   const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
   /** Contents by their hashes; a git of its own for each would take minutes for a thousand. */
@@ -256,11 +276,12 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
   return {
     async remember() {
       await prepareStore(store, repository);
-      const [before, head, log] = [await tree(), await state('HEAD'), await state('logs/HEAD')];
-      return { tree: before, head, lastLog: lastLine(log), merge: await state('MERGE_HEAD'), stashes: await stashes() };
+      const { hash, inner } = await tree();
+      const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
+      return { tree: hash, inner, head, lastLog: lastLine(log), merge, stashes: await stashes() };
     },
     async changes({ tree: before = '', head, lastLog, merge = '', stashes: stashed = [] }) {
-      const after = await tree();
+      const { hash: after } = await tree();
       if (after === before) return [];
       const since = logSince(await state('logs/HEAD'), lastLog);
       const headNow = await state('HEAD');
@@ -353,6 +374,8 @@ async function leftOut(top: string, rows: readonly string[]): Promise<string[]> 
   return found.flat();
 }
 
+const fromLatin1 = (path: string) => Buffer.from(path, 'latin1').toString('utf8');
+
 /** All but the files that are as the index has them. */
 const isUnsettled = (row: string) => row !== '' && (!row.startsWith('H') || row.startsWith(REPOSITORY, 2));
 
@@ -377,8 +400,10 @@ function plainMemory(store: string, directory: string): Memory {
   return {
     async remember() {
       await mkdir(store, { recursive: true });
-      const files = await copyFolder(store, directory);
-      return files ? { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))) } : undefined;
+      const inner: string[] = [];
+      const files = await copyFolder(store, directory, inner);
+      if (!files) return undefined;
+      return { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))), inner };
     },
     async changes({ copies = '' }) {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
@@ -398,9 +423,14 @@ function plainMemory(store: string, directory: string): Memory {
   };
 }
 
-async function copyFolder(store: string, directory: string): Promise<Map<string, SeenFile> | null> {
+/** Adds the repositories inside the folder to `inner`. */
+async function copyFolder(
+  store: string,
+  directory: string,
+  inner: string[] = [],
+): Promise<Map<string, SeenFile> | null> {
   const known = seenFolders.get(store);
-  const listed = known === null ? undefined : await listFolder(directory);
+  const listed = known === null ? undefined : await listFolder(directory, inner);
   const copied =
     listed &&
     (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
@@ -413,12 +443,16 @@ async function copyFolder(store: string, directory: string): Promise<Map<string,
 }
 
 /** All files worth remembering; undefined when there are too many. */
-async function listFolder(directory: string): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
+async function listFolder(directory: string, inner: string[]): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
   const files: Pick<SeenFile, 'path' | 'stamp'>[] = [];
   const folders = [directory];
   let bytes = 0;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    if (folder !== directory && entries.some(({ name }) => name === '.git')) {
+      inner.push(folder);
+      continue;
+    }
     for (const entry of entries) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) {

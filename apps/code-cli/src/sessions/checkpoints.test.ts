@@ -1,4 +1,5 @@
-import { appendFile, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
@@ -71,6 +72,34 @@ test.each([
     expect(await readdir(folder)).toEqual([]);
   }
 });
+
+test.each(['a repository', 'a plain folder'])(
+  'in a repository inside %s a command’s work is taken back, and what it merged stays',
+  async (kind) => {
+    const inner = file('vendor/lib');
+    await mkdir(inner, { recursive: true });
+    const git = (line: string, cwd = inner) =>
+      execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd });
+    const commit = async (name: string) => {
+      await writeFile(join(inner, name), 'old');
+      git('add .');
+      git('commit -q -m next');
+    };
+    if (kind === 'a repository') git('init -q', folder);
+    git('init -q');
+    await commit('a.txt');
+    git('checkout -q -b other');
+    await commit('b.txt');
+    git('checkout -q -');
+    const session = openSession('ses_a');
+    const end = await runCommand(session);
+    git('merge -q other');
+    await writeFile(join(inner, 'a.txt'), 'new');
+    expect(await end()).toEqual(['vendor/lib/a.txt']);
+    await undo(session);
+    expect([await read('vendor/lib/a.txt'), await read('vendor/lib/b.txt')]).toEqual(['old', 'old']);
+  },
+);
 
 test('what the user did after a kill in the middle of a command is no part of it', async () => {
   const [session, other] = [openSession('ses_a'), openSession('ses_b')];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { type ChangedFile, changesSince, type FileContent, rememberFolder } from '../files/folder-memory';
+import { type ChangedFile, changesSince, type FileContent, type FolderMark, rememberAll } from '../files/folder-memory';
 import { shownPath } from '../files/paths';
 import type { FileChange, FileState, RunningCommand, Session } from './session';
 import { currentState, keepState, same } from './snapshots';
@@ -199,18 +199,24 @@ export async function openInterrupted(cache: string, open: (session: string) => 
 
 /** Finds out what commands changed whose host was killed. Their processes have ended by now. */
 export function settleCommands({ session, store, cache }: SessionFiles): void {
-  const settle = async ({ id, turn, mark }: RunningCommand) => {
+  const settle = async ({ id, turn, marks }: RunningCommand) => {
     const sign = lifeSign(cache, session, id);
     const command = begin(session);
     try {
       const { mtimeMs } = await lstat(sign);
       await ends.run(BESIDE, async () => {
-        const found = await changesSince(cache, session.directory, mark);
+        const since = (mark: FolderMark, at: number) =>
+          changesSince(cache, mark).catch((error: unknown) => {
+            // A repository inside may be gone altogether.
+            if (at === 0) throw error;
+          });
+        const found = await Promise.all(marks.map(since));
+        const all = found.flatMap((files) => files ?? []);
         // What was written later is the user's own work, perhaps of days.
-        const changed = found?.filter(({ written = 0 }) => written <= mtimeMs + 2 * SIGN_MS);
-        if (!found || found.length !== changed?.length) keepPartly(session, turn);
-        const ended = { session, store, turn, from: mark.from, slow: true, others: command.others };
-        await keepChanges(ended, id, changed ?? []);
+        const changed = all.filter(({ written = 0 }) => written <= mtimeMs + 2 * SIGN_MS);
+        if (found.includes(undefined) || changed.length < all.length) keepPartly(session, turn);
+        const from = marks[0]?.from ?? 0;
+        await keepChanges({ session, store, turn, from, slow: true, others: command.others }, id, changed);
       });
     } catch {
       session.keepIfPossible({ set: { unknown: [...(session.records.unknown ?? []), turn] } }, without(session, id));
@@ -251,29 +257,32 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       const sign = lifeSign(cache, session, id);
       const giveSign = () => writeFile(sign, '').catch(() => {});
       const remember = async () => {
-        const compare = await rememberFolder(cache, session.directory);
-        if (!compare) return undefined;
+        const remembered = await rememberAll(cache, session.directory);
+        const known = remembered.filter((compare) => compare !== undefined);
+        if (known.length < remembered.length) keepPartly(session, turn);
+        if (known.length === 0) return known;
+        const marks = known.map(({ mark }) => mark);
         await mkdir(signsIn(cache), { recursive: true, mode: 0o700 });
         await giveSign();
-        session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, mark: compare.mark }] } });
-        return compare;
+        session.keep({ set: { commands: [...(session.records.commands ?? []), { id, turn, marks }] } });
+        return known;
       };
       const command = begin(session);
-      const compare = await remember().catch(() => undefined);
-      if (!compare) {
+      const compares = await remember().catch(() => []);
+      const from = compares[0]?.mark.from;
+      if (from === undefined) {
         running.delete(command);
         keepPartly(session, turn);
         return async () => [];
       }
-      const { from } = compare.mark;
       const signs = setInterval(giveSign, SIGN_MS);
       let known = () => {};
       waitFor(session, new Promise((resolve) => (known = resolve)));
       const changesMade = async (slow: boolean) => {
-        const changed = await compare().catch(() => undefined);
-        if (!changed) keepPartly(session, turn);
-        const ended = { session, store, turn, from, slow, others: command.others };
-        const changes = await keepChanges(ended, id, changed ?? []);
+        const found = await Promise.all(compares.map((compare) => compare().catch(() => undefined)));
+        if (found.includes(undefined)) keepPartly(session, turn);
+        const changed = found.flatMap((files) => files ?? []);
+        const changes = await keepChanges({ session, store, turn, from, slow, others: command.others }, id, changed);
         return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
       };
       return async () => {

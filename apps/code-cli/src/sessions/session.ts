@@ -77,7 +77,7 @@ export interface SessionRecords {
 export interface RunningCommand {
   id: string;
   turn: string;
-  mark: FolderMark;
+  marks: FolderMark[];
 }
 
 /** What a line of a session's log says; a line may hold several that belong together. */
