@@ -181,7 +181,7 @@ test('outside of the project the user is asked for the path itself, not for the 
 test.each([
   [undefined, 'rm -rf *'],
   ['.', 'rm -rf *'],
-  ["it's", "cd 'it'\\''s' || exit\nrm -rf *"],
+  ["it's", "cd 'it'\\''s' || exit; rm -rf *"],
 ])('a command is allowed for its folder: %s', async (place, expected) => {
   const asked: string[][] = [];
   call.allow = async ({ resources }) => {

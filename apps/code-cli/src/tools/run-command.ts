@@ -79,10 +79,10 @@ export const runCommand: Tool = {
 
 /**
  * Where a command runs is a part of what the user allows. As a command itself this
- * means the same: without the folder it does nothing.
+ * means the same: without the folder it does nothing. Settings show it in one line.
  */
 const commandIn = (cwd: string, command: string, home: string) =>
-  `cd '${shownPath(home, cwd).replaceAll("'", "'\\''")}' || exit\n${command}`;
+  `cd '${shownPath(home, cwd).replaceAll("'", "'\\''")}' || exit; ${command}`;
 
 /** What a person would see at the end: without colours, and of a line written over and over only the last state. */
 const asRead = (output: string) => output.replace(/\u001b\[[0-?]*[ -/]*[@-~]/g, '').replace(/^[^\n]*\r(?!\n|$)/gm, '');
