@@ -84,16 +84,22 @@ export async function forgetOldCopies(cache: string): Promise<void> {
 }
 
 /** More repositories than this would hold up every command. */
-const MAX_INNER = 20;
+const MAX_INNER = 10;
+/** Repositories inside others that took too long once; they are not tried again. */
+const givenUp = new Set<string>();
 
 /** Remembers a folder and the repositories inside it. Undefined stands for what would take too much. */
 export async function rememberAll(cache: string, directory: string): Promise<(Comparison | undefined)[]> {
   const compare = await rememberFolder(cache, directory);
   const inner = compare?.mark.inner ?? [];
-  const more = await inGroups(inner.slice(0, MAX_INNER), 4, (each) =>
-    rememberAll(cache, each).catch(() => [undefined]),
+  const tried = inner.filter((each) => !givenUp.has(each)).slice(0, MAX_INNER);
+  const more = await inGroups(tried, 4, (each) =>
+    rememberAll(cache, each).catch(() => {
+      givenUp.add(each);
+      return [undefined];
+    }),
   );
-  return [compare, ...more.flat(), ...(inner.length > MAX_INNER ? [undefined] : [])];
+  return [compare, ...more.flat(), ...(tried.length < inner.length ? [undefined] : [])];
 }
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
@@ -187,6 +193,15 @@ const MAX_FILE_BYTES = 5 * 1024 * 1024;
 /** A smaller one may grow so far. */
 const MAX_GROWN_BYTES = 100 * 1024 * 1024;
 
+/** The tree that a store's index stands for, as long as nobody writes that anew. */
+const trees = new Map<string, { hash: string; stamp: string }>();
+async function stampOf(store: string): Promise<string> {
+  const [index, lock] = await Promise.all(
+    ['index', 'index.lock'].map((name) => lstat(join(store, name)).catch(() => undefined)),
+  );
+  return `${index?.ino} ${index?.size} ${index?.mtimeMs} ${lock?.ino}`;
+}
+
 function repositoryMemory(store: string, repository: Repository, directory: string): Memory {
   const { top, common, folder } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
@@ -206,7 +221,13 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
     const which = ['--stage', '--others', '--modified', '--exclude-standard'];
     // Names keep their bytes as Latin-1, whatever they are written in.
     const listed = (await own(['ls-files', '-t', ...which, '-z', '--', part])).toString('latin1');
-    const apart = await leftOut(top, listed.split('\0'));
+    const rows = listed.split('\0').filter(isUnsettled);
+    const apart = await leftOut(top, rows);
+    const inner = apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.'));
+    const known = trees.get(store);
+    // Mostly nothing has changed, and each further git would hold up the command.
+    const isSettled = rows.length === apart.length && rows.every((row) => row.startsWith('?'));
+    if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, inner };
     if (apart.length > 0) {
       await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
       await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
@@ -216,7 +237,7 @@ function repositoryMemory(store: string, repository: Repository, directory: stri
       if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
     });
     const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
-    const inner = apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.'));
+    trees.set(store, { hash, stamp: await stampOf(store) });
     return { hash, inner };
   };
   const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
@@ -357,11 +378,11 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
 }
 
 /**
- * What git must not take, of its list of files: those that are too large, and other repositories.
+ * What git must not take, of its list of unsettled files: those that are too large, and other repositories.
  * Once one of these is in the index, git looks into it and runs the filters that it names.
  */
 async function leftOut(top: string, rows: readonly string[]): Promise<string[]> {
-  const found = await inGroups(rows.filter(isUnsettled), 256, async (row) => {
+  const found = await inGroups(rows, 256, async (row) => {
     // "? path" for a new file, else "H mode hash stage<tab>path".
     const isNew = row.startsWith('?');
     const path = isNew ? row.slice(2) : row.slice(row.indexOf('\t') + 1);

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
@@ -26,8 +26,10 @@ function openSession(id: string): Session {
   );
 }
 const storeOf = ({ id }: Session) => join(cache, id);
-const runCommand = (session: Session) =>
-  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand();
+const runCommand = (session: Session, elsewhere?: string) =>
+  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
+    elsewhere,
+  );
 const undo = (session: Session) => bringBack(storeOf(session), folder, waysBack(session.changes));
 
 test('of two sessions’ commands that ran at once, each takes back its own', async () => {
@@ -100,6 +102,17 @@ test.each(['a repository', 'a plain folder'])(
     expect([await read('vendor/lib/a.txt'), await read('vendor/lib/b.txt')]).toEqual(['old', 'old']);
   },
 );
+
+test('what a command changed where it ran, outside of the project, is taken back too', async () => {
+  const session = openSession('ses_a');
+  const other = join(await testFolder(), 'a.txt');
+  await writeFile(other, 'old');
+  const end = await runCommand(session, dirname(other));
+  for (const path of [other, file('b.txt')]) await writeFile(path, 'new');
+  expect(await end()).toEqual(['b.txt', other]);
+  await undo(session);
+  expect([await readdir(folder), await readFile(other, 'utf8')]).toEqual([[], 'old']);
+});
 
 test('what the user did after a kill in the middle of a command is no part of it', async () => {
   const [session, other] = [openSession('ses_a'), openSession('ses_b')];

@@ -4,7 +4,14 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { type ChangedFile, changesSince, type FileContent, type FolderMark, rememberAll } from '../files/folder-memory';
+import {
+  type ChangedFile,
+  changesSince,
+  type FileContent,
+  type FolderMark,
+  rememberAll,
+  rememberFolder,
+} from '../files/folder-memory';
 import { shownPath } from '../files/paths';
 import type { FileChange, FileState, RunningCommand, Session } from './session';
 import { currentState, keepState, same } from './snapshots';
@@ -18,8 +25,11 @@ import { currentState, keepState, same } from './snapshots';
 export interface Checkpoints {
   /** Keeps a file's old and coming content. */
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
-  /** Remembers the whole folder before a command; the answer keeps what the command changed, names it, and must be called. */
-  aroundCommand(): Promise<() => Promise<string[]>>;
+  /**
+   * Remembers the whole folder before a command, and the one where it runs if that is `elsewhere`. The answer
+   * keeps what the command changed, names it, and must be called.
+   */
+  aroundCommand(elsewhere?: string): Promise<() => Promise<string[]>>;
 }
 
 interface SessionFiles {
@@ -248,7 +258,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         },
       };
     },
-    async aroundCommand() {
+    async aroundCommand(elsewhere) {
       if (!enabled()) {
         unguarded();
         return async () => [];
@@ -258,6 +268,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       const giveSign = () => writeFile(sign, '').catch(() => {});
       const remember = async () => {
         const remembered = await rememberAll(cache, session.directory);
+        if (elsewhere) remembered.push(await rememberFolder(cache, elsewhere));
         const known = remembered.filter((compare) => compare !== undefined);
         if (known.length < remembered.length) keepPartly(session, turn);
         if (known.length === 0) return known;

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
+import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
@@ -45,7 +46,7 @@ export const runCommand: Tool = {
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
-    const keepChanges = await call.checkpoints.aroundCommand();
+    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? undefined : cwd);
     let shown = 0;
     try {
       // Right before the start: a stop that came earlier would not reach the command.
