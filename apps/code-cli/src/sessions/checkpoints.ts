@@ -4,14 +4,9 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import {
-  type ChangedFile,
-  changesSince,
-  type FileContent,
-  type FolderMark,
-  rememberAll,
-  rememberFolder,
-} from '../files/folder-memory';
+import type { FileContent } from '../files/file-content';
+import type { ChangedFile, FolderMark } from '../files/folder-mark';
+import { changesSince, rememberAll, rememberFolder } from '../files/folder-memory';
 import { shownPath } from '../files/paths';
 import type { FileChange, FileState, RunningCommand, Session } from './session';
 import { currentState, keepState, same } from './snapshots';

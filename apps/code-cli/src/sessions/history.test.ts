@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
-import { readContent } from '../files/folder-memory';
+import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
 import { undo } from './history';

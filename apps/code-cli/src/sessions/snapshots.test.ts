@@ -4,7 +4,7 @@ import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
-import { readContent } from '../files/folder-memory';
+import { readContent } from '../files/file-content';
 import { commandsEnded, createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
 import type { FileChange, Session, SessionChange, StepBack } from './session';

@@ -6,7 +6,7 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
-import { type FileContent, keepContent, LINK, readContent } from '../files/folder-memory';
+import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
 import { mergeChange, unifiedDiff } from '../files/line-diff';
 import { isText, shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';

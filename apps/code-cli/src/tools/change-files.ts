@@ -3,7 +3,7 @@ import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { type FileContent, LINK, readContent } from '../files/folder-memory';
+import { type FileContent, LINK, readContent } from '../files/file-content';
 import { shownPath } from '../files/paths';
 import { decodeText, encodeLike } from '../files/text-encoding';
 import { fileDiff } from '../sessions/snapshots';
