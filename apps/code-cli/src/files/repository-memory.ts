@@ -133,26 +133,28 @@ export function repositoryMemory(store: string, repository: Repository, director
       const popped = stashed.filter((stash) => !left.has(stash));
       const brought = await broughtByGit(since, popped);
       const found = (await differences(before, after)).flatMap(({ name, old, now }) => {
+        // What Git brought is there with or without the command, so the file is compared with that.
         const steps = brought.get(name) ?? [];
-        const merges: Difference[] = [];
+        // Where the user had changed the file too, it has to be merged.
+        const mixed: Difference[] = [];
         for (const step of steps) {
           if (isSame(old, step.old)) old = step.now;
-          else merges.push(step);
+          else mixed.push(step);
         }
         // A repository inside this one has a history of its own. A name that isn't in UTF-8 would make another file.
         const isLeftOut = old.mode === REPOSITORY || now.mode === REPOSITORY || name.includes('\ufffd');
-        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, merges, wasBrought: steps.length > 0 }];
+        return isLeftOut || isSame(old, now) ? [] : [{ name, old, now, mixed, wasBrought: steps.length > 0 }];
       });
       if (found.length > MAX_CHANGED) return undefined;
-      const wanted = found.flatMap(({ old, now, merges, wasBrought }) => [
+      const wanted = found.flatMap(({ old, now, mixed, wasBrought }) => [
         old,
         ...(wasBrought ? [now] : []),
-        ...merges.flatMap((step) => [step.old, step.now]),
+        ...mixed.flatMap((step) => [step.old, step.now]),
       ]);
       const contents = await blobs(wanted.flatMap(({ mode, hash }) => (Number.parseInt(mode, 8) ? [hash] : [])));
-      const files = await inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, merges, wasBrought }) => {
+      const files = await inGroups(found, COPIES_AT_ONCE, async ({ name, old, now, mixed, wasBrought }) => {
         const path = join(top, name);
-        const content = merges.reduce(
+        const content = mixed.reduce(
           (text, step) => withChange(text, contents.get(step.old.hash), contents.get(step.now.hash)),
           contents.get(old.hash),
         );
