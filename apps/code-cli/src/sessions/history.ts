@@ -32,8 +32,11 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const message = visibleRequest(session, id);
   mustRest(host, session);
   await commandsEnded(session);
-  mustRest(host, session);
   const turns = turnsFrom(session, id);
+  const all = waysBack(changesOf(session, turns));
+  const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
+  const ways = all.filter(({ path }) => !merged.has(path));
+  mustRest(host, session);
   if (session.records.unguarded.some((turn) => turns.has(turn))) {
     throw new Error(
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
@@ -59,9 +62,6 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
-  const all = waysBack(changesOf(session, turns));
-  const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
-  const ways = all.filter(({ path }) => !merged.has(path));
   try {
     await moveFiles(host, session, ways, keep);
   } catch (error) {
