@@ -15,8 +15,9 @@ import { openSettings } from './host/settings';
 import { createViewEvents, type ViewEventOptions } from './host/view-events';
 import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
+import { commandsEnded, openInterrupted, settleCommands } from './sessions/checkpoints';
+import { finishStepBack } from './sessions/history';
 import { createSessionStore } from './sessions/session-store';
-import { commandsEnded, finishStepBack, settleCommands } from './sessions/snapshots';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
@@ -45,6 +46,7 @@ export async function openCodeHost(
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);
+  await openInterrupted(paths.cache, sessions.open);
   void forgetOldCopies(paths.cache).catch(() => {});
   const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 

@@ -71,7 +71,7 @@ test('nor does a repository inside it, a filter with “=” in its name, or one
   execFileSync('git', ['--git-dir', join(cache, 'checkpoints', store), '--work-tree', folder, ...entry]);
   const compare = await rememberFolder(cache, folder);
   await writeFile(join(folder, 'b.md'), 'b');
-  expect(await compare?.()).toEqual([{ path: join(folder, 'b.md'), before: null }]);
+  expect(await compare?.()).toMatchObject([{ path: join(folder, 'b.md'), before: null }]);
   const tree = run('rev-parse', 'HEAD^{tree}').toString().trim();
   await rm(join(folder, '.git/objects', tree.slice(0, 2), tree.slice(2)));
   run('config', 'core.repositoryFormatVersion', '1');

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 
 const MAX_OUTPUT = 256 * 1024 * 1024;
 
@@ -133,6 +133,11 @@ export async function changedFiles(directory: string, most: number): Promise<str
   const shown = files.slice(0, most);
   if (files.length > most) shown.push(`(and ${files.length - most} more)`);
   return [branch.replace(/^## /, ''), ...shown];
+}
+
+/** What the next commit would hold of a file; undefined where that is nothing, or a merge has yet to be resolved. */
+export function stagedContent(path: string): Promise<Buffer | undefined> {
+  return git(['cat-file', 'blob', `:./${basename(path)}`], { cwd: dirname(path) }).catch(() => undefined);
 }
 
 /** Whether a worktree of the last commit would hold this folder. */

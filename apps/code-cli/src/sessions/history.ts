@@ -1,10 +1,15 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
+import { stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
+import { commandsEnded, tellOthers, waitFor } from './checkpoints';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
-import { bringBack, changesAsDiffs, commandsEnded, markStepBack, type Return, tellOthers, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
@@ -27,8 +32,11 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const message = visibleRequest(session, id);
   mustRest(host, session);
   await commandsEnded(session);
-  mustRest(host, session);
   const turns = turnsFrom(session, id);
+  const all = waysBack(changesOf(session, turns));
+  const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
+  const ways = all.filter(({ path }) => !merged.has(path));
+  mustRest(host, session);
   if (session.records.unguarded.some((turn) => turns.has(turn))) {
     throw new Error(
       'Undo checkpoints were off for this task. Restore its files by other means, or start a new session.',
@@ -45,16 +53,15 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
-  let moved: string[] = [];
+  let moved: StepBack['files'] = [];
   let left: string[] = [];
   // Kept first: files that went back without a way forward would be lost.
   const keep = (files: StepBack['files'], stay: string[]) => {
-    moved = files.map(({ path }) => path);
+    moved = files;
     left = stay;
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
-  const ways = waysBack(changesOf(session, turns));
   try {
     await moveFiles(host, session, ways, keep);
   } catch (error) {
@@ -66,15 +73,54 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const isPartly = session.records.partly?.some((turn) => turns.has(turn));
   // What changed while a command ran for long may be the user's own work, which nobody can tell from the command's.
   const slow = new Set(ways.flatMap((way) => (way.slow ? [way.path] : [])));
-  const own = moved.filter((path) => slow.has(path) && !left.includes(path));
+  const own = moved.flatMap(({ path, from }) => (from && slow.has(path) && !left.includes(path) ? [path] : []));
   const notice = [
     isPartly && STAYED,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
+    merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
     own.length > 0 && `Your own changes to ${listed(session, own)} may be gone too; redo brings them back.`,
   ];
   const said = notice.filter(Boolean).join(' ');
   return { ...restoredDraft(message), ...(said ? { notice: said } : {}) };
 }
+
+/** Ends a step back in the middle of which the host was killed: the session shows it as done. */
+export function finishStepBack(session: Session, store: string): void {
+  const step = session.records.stepsBack.at(-1);
+  if (!step?.unfinished) return;
+  // What the user has changed since stays.
+  const files = step.files.map((file): Return => ({ ...file, command: true }));
+  const finish = async () => {
+    await bringBack(store, session.directory, files);
+    markStepBack(session, false);
+  };
+  waitFor(
+    session,
+    finish().catch(() => {}),
+  );
+}
+
+/** Notes whether the files of the last step back are still being moved. */
+function markStepBack(session: Session, unfinished: boolean): void {
+  const { stepsBack } = session.records;
+  const step = stepsBack.at(-1);
+  if (step) session.keepIfPossible({ set: { stepsBack: [...stepsBack.slice(0, -1), { ...step, unfinished }] } });
+}
+
+/**
+ * Files that the agent only brought out of the middle of a merge, which is complete by now. Back
+ * there they would hold both sides and Git's marks between them, for the next commit to take.
+ */
+async function mergedFiles(store: string, ways: readonly Return[]): Promise<Set<string>> {
+  const found = await inGroups(ways, 32, async ({ path, to }) => {
+    if (!to || !isHalfMerged(await readFile(join(store, to.hash)))) return [];
+    const staged = await stagedContent(path);
+    return staged && !isHalfMerged(staged) ? [path] : [];
+  });
+  return new Set(found.flat());
+}
+
+const isHalfMerged = (content: Buffer) => [/^<{7} /m, /^>{7} /m].every((mark) => mark.test(content.toString('latin1')));
 
 /** Files that going back to before the message would restore. */
 export async function filesToRestore(session: Session, id: string): Promise<string[]> {

@@ -13,7 +13,7 @@ import type {
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
 
-import type { FolderMark } from '../files/folder-memory';
+import type { FolderMark } from '../files/folder-mark';
 
 /** A file at one moment: where its content is kept, and its mode; null when there was none. */
 export type FileState = { hash: string; mode: number } | null;
@@ -77,7 +77,7 @@ export interface SessionRecords {
 export interface RunningCommand {
   id: string;
   turn: string;
-  mark: FolderMark;
+  marks: FolderMark[];
 }
 
 /** What a line of a session's log says; a line may hold several that belong together. */

@@ -1,13 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
-import { chmod, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
-import { readContent } from '../files/folder-memory';
+import { readContent } from '../files/file-content';
+import { commandsEnded, createCheckpoints } from './checkpoints';
+import { finishStepBack } from './history';
 import type { FileChange, Session, SessionChange, StepBack } from './session';
-import { bringBack, commandsEnded, createCheckpoints, finishStepBack, settleCommands, waysBack } from './snapshots';
+import { bringBack, waysBack } from './snapshots';
 
 let folder: string;
 let store: string;
@@ -162,28 +163,6 @@ test('what is written while files are brought back stays, and nothing is brought
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['new', 'mine']);
 });
 
-test('of two sessions’ commands that ran at once, each takes back its own', async () => {
-  const outside = await testFolder();
-  const [long, short]: [FileChange[], FileChange[]] = [[], []];
-  const sessionWith = (list: FileChange[]) => {
-    const keep = (...kept: SessionChange[]) =>
-      list.push(...kept.flatMap((each) => ('file' in each ? [each.file] : [])));
-    const session = { directory: folder, records: { unguarded: [] }, keep } as unknown as Session;
-    return createCheckpoints({ session, turn: 't', store: outside, cache: outside, enabled: () => true });
-  };
-  await writeFile(file('a.txt'), 'a');
-  await writeFile(file('b.txt'), 'b');
-  const endLong = await sessionWith(long).aroundCommand();
-  await writeFile(file('a.txt'), 'A');
-  const endShort = await sessionWith(short).aroundCommand();
-  await writeFile(file('b.txt'), 'B');
-  expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
-  await bringBack(outside, folder, waysBack(long));
-  expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
-  // Nobody can be sure of it, so the user is told.
-  expect(waysBack(short)).toMatchObject([{ path: file('b.txt'), slow: true }]);
-});
-
 test('a step back that a kill has ended halfway is finished, without what the user wrote since', async () => {
   for (const name of ['a.txt', 'b.txt', 'c.txt']) {
     await writeFile(file(name), 'old');
@@ -200,30 +179,4 @@ test('a step back that a kill has ended halfway is finished, without what the us
   await commandsEnded(session);
   expect(await Promise.all(['a.txt', 'b.txt', 'c.txt'].map(read))).toEqual(['old', 'old', 'mine']);
   expect(records.stepsBack).toMatchObject([{ unfinished: false }]);
-});
-
-test('what the user did after a kill in the middle of a command is no part of it', async () => {
-  const outside = await testFolder();
-  await writeFile(file('a.txt'), 'old');
-  await writeFile(file('b.txt'), 'old');
-  const records = { unguarded: [], commands: [] };
-  const keep = (...kept: SessionChange[]) => {
-    for (const each of kept) {
-      if ('set' in each) Object.assign(records, each.set);
-      if ('file' in each) changes.push(each.file);
-    }
-  };
-  const session = { directory: folder, records, keep, keepIfPossible: keep } as unknown as Session;
-  await createCheckpoints({ session, turn: 't', store: outside, cache: outside, enabled: () => true }).aroundCommand();
-  await writeFile(file('a.txt'), 'new');
-  const [sign = ''] = (await readdir(outside)).filter((name) => name.endsWith('.running'));
-  const killed = new Date((await stat(file('a.txt'))).ctimeMs + 50 - 10_000);
-  await utimes(join(outside, sign), killed, killed);
-  await wait(100);
-  await writeFile(file('b.txt'), 'mine');
-  const again = { directory: folder, records, keep, keepIfPossible: keep } as unknown as Session;
-  settleCommands({ session: again, store: outside, cache: outside });
-  await commandsEnded(again);
-  await bringBack(outside, folder, waysBack(changes));
-  expect([await read('a.txt'), await read('b.txt')]).toEqual(['old', 'mine']);
 });

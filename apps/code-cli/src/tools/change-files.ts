@@ -1,12 +1,12 @@
-import { isUtf8 } from 'node:buffer';
 import { chmod, rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { isWriteProtected } from '@varnok/common/write-protected';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { type FileContent, LINK, readContent } from '../files/folder-memory';
-import { isText, shownPath } from '../files/paths';
+import { type FileContent, LINK, readContent } from '../files/file-content';
+import { shownPath } from '../files/paths';
+import { decodeText, encodeLike } from '../files/text-encoding';
 import { fileDiff } from '../sessions/snapshots';
 import { closestLines } from './closest-lines';
 import { fileError, reachFile } from './file-access';
@@ -155,8 +155,8 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
   const planned = await newTexts(directory, files);
   // "write" asks whether a file may be created.
   const isRewrite = action === 'write' && planned.every(({ before }) => before !== null);
-  const diffs = planned.map(({ target, before, text }) =>
-    fileDiff(shownPath(directory, target), before?.content ?? null, text === null ? null : Buffer.from(text)),
+  const diffs = planned.map(({ target, before, content }) =>
+    fileDiff(shownPath(directory, target), before?.content ?? null, content),
   );
   call.progress({ metadata: { files: diffs } });
   await call.allow({ action: isRewrite ? 'edit' : action, resources: [...files.keys()] });
@@ -172,9 +172,8 @@ async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: T
   const diffs: DiffFile[] = [];
   const made: (() => Promise<void>)[] = [];
   try {
-    for (const { target, before, text } of texts) {
+    for (const { target, before, content } of texts) {
       call.signal.throwIfAborted();
-      const content = text === null ? null : Buffer.from(text);
       made.push(await writeChange(target, before, content, call));
       diffs.push(fileDiff(shownPath(directory, target), before?.content ?? null, content));
     }
@@ -183,8 +182,9 @@ async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: T
     for (const takeBack of made.reverse()) await takeBack().catch(() => {});
     throw error;
   }
-  const told = texts.map(({ target, before, text }) => {
-    const verb = before === null ? 'Created file' : text === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
+  const told = texts.map(({ target, before, content }) => {
+    const verb =
+      before === null ? 'Created file' : content === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
     return `${verb} ${shownPath(directory, target)}`;
   });
   return { content: told.join('\n'), metadata: { files: diffs }, changed: diffs.map(({ file }) => file) };
@@ -201,21 +201,34 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         if (before && before.mode !== LINK && (await isWriteProtected(target))) {
           throw new ToolError(`${shown} is write-protected. Leave it as it is, or ask the user.`);
         }
-        if (before && !isText(before.content)) throw new ToolError(`${shown} holds no text.`);
-        const text = rewrite(before && before.content.toString('utf8'));
-        if (text !== null && text.length > MAX_TEXT) throw new ToolError(`${shown} would be too large.`);
-        if (before && text?.includes('\uFFFD') && !isUtf8(before.content)) {
-          throw new ToolError(
-            `${shown} is not in UTF-8, and this would spoil its characters. Change it with a command.`,
-          );
-        }
-        return { target, before, text };
+        return { target, before, content: rewriteContent(before?.content, rewrite) };
       } catch (error) {
         const failure = fileError(error, shown);
         throw failure.message.includes(shown) ? failure : new ToolError(`${shown}: ${failure.message}`);
       }
     }),
   );
+}
+
+/** The new content of a file, in the encoding that it has: what the change leaves alone keeps every byte. */
+function rewriteContent(before: Buffer | undefined, rewrite: Rewrite): Buffer | null {
+  const old = before ? decodeText(before, { keepMark: true }) : null;
+  if (old === undefined) throw new ToolError('It holds no text.');
+  const text = rewrite(old);
+  if (text === null) return null;
+  if (text.length > MAX_TEXT) throw new ToolError('It would be too large.');
+  if (!before || old === null) return Buffer.from(text);
+  const content = encodeLike(before, text);
+  if (!content) {
+    throw new ToolError(
+      'The file is not in Unicode, and some of these characters don’t exist in its encoding. ' +
+        'Use others, or convert the file with a command first.',
+    );
+  }
+  if (text.includes('\uFFFD') && !encodeLike(before, old)?.equals(before)) {
+    throw new ToolError('The file holds broken characters, which this would spoil. Change it with a command.');
+  }
+  return content;
 }
 
 /**

@@ -74,13 +74,16 @@ test('files of a project that was opened through a link have their short names',
   });
 });
 
-test('a file in another encoding is written anew, but never changed in part', async () => {
-  const content = Buffer.from('Größe\nb\n', 'latin1');
-  await writeFile(join(folder, 'old.txt'), content);
-  await expect(editFile.run({ path: 'old.txt', old: 'b', new: 'c' }, call)).rejects.toThrow('not in UTF-8');
-  expect(await readFile(join(folder, 'old.txt'))).toEqual(content);
-  await writeWhole.run({ path: 'old.txt', content: 'Größe' }, call);
-  expect(await read('old.txt')).toBe('Größe');
+test('what can’t be written in a file’s encoding, or would be lost, is refused', async () => {
+  const latin = Buffer.from('Größe\nb\n', 'latin1');
+  const broken = Buffer.concat([Buffer.from('Größe, Maß\n'), Buffer.from('ß\nb\n', 'latin1')]);
+  await writeFile(join(folder, 'latin.txt'), latin);
+  await writeFile(join(folder, 'broken.txt'), broken);
+  await expect(writeWhole.run({ path: 'latin.txt', content: 'Größe → b' }, call)).rejects.toThrow('not in Unicode');
+  await expect(editFile.run({ path: 'broken.txt', old: 'b', new: 'c' }, call)).rejects.toThrow('broken characters');
+  expect(await readFile(join(folder, 'latin.txt'))).toEqual(latin);
+  expect(await readFile(join(folder, 'broken.txt'))).toEqual(broken);
+  expect((await searchFiles.run({ pattern: 'Maß' }, call)).content).toBe('broken.txt:1: Größe, Maß');
 });
 
 test('a patch that fails halfway leaves every file as it was', async () => {
@@ -128,12 +131,23 @@ test('a large file is searched when it is named, and otherwise said to be left o
 });
 
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le');
-test.each([
-  ['Latin-1', (text: string) => Buffer.from(text, 'latin1')],
+const encodings: [string, (text: string) => Buffer][] = [
+  ['Windows-1252', (text) => Buffer.from(text.replaceAll('€', '\x80'), 'latin1')],
   ['UTF-16', utf16],
-  ['UTF-16, the other way round', (text: string) => utf16(text).swap16()],
-  ['UTF-8 with a mark', (text: string) => Buffer.from(`\uFEFF${text}`)],
-])('a text in %s is searched as it reads', async (_, encode) => {
+  ['UTF-16, the other way round', (text) => utf16(text).swap16()],
+  ['UTF-8 with a mark', (text) => Buffer.from(`\uFEFF${text}`)],
+];
+test.each(encodings)('a text in %s is read as people see it, and stays in it when it is changed', async (_, encode) => {
+  await writeFile(join(folder, 'a.txt'), encode('Größe\r\n5 €\r\n'));
+  expect((await readPath.run({ path: 'a.txt', limit: 1 }, call)).content).toMatch(/^ {4}1 {2}Größe\s/);
+  const { metadata } = await editFile.run({ path: 'a.txt', old: '5 €', new: '6 €\nMaß' }, call);
+  expect(metadata).toMatchObject({ files: [{ patch: expect.stringContaining('-5 €\r\n+6 €\r\n+Maß') }] });
+  expect(await readFile(join(folder, 'a.txt'))).toEqual(encode('Größe\r\n6 €\r\nMaß\r\n'));
+  await writeWhole.run({ path: 'a.txt', content: '7 €\n' }, call);
+  expect(await readFile(join(folder, 'a.txt'))).toEqual(encode('7 €\r\n'));
+});
+
+test.each(encodings)('a text in %s is searched as it reads', async (_, encode) => {
   await writeFile(join(folder, 'a.txt'), encode('Größe\nMaß'));
   await writeFile(join(folder, 'long.txt'), encode(`${'Länge\n'.repeat(500_000)}Maß`));
   const search = async (pattern: string, path?: string) => (await searchFiles.run({ pattern, path }, call)).content;
@@ -167,7 +181,7 @@ test('outside of the project the user is asked for the path itself, not for the 
 test.each([
   [undefined, 'rm -rf *'],
   ['.', 'rm -rf *'],
-  ["it's", "cd 'it'\\''s' || exit\nrm -rf *"],
+  ["it's", "cd 'it'\\''s' || exit; rm -rf *"],
 ])('a command is allowed for its folder: %s', async (place, expected) => {
   const asked: string[][] = [];
   call.allow = async ({ resources }) => {

@@ -2,7 +2,8 @@ import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { createDocumentReader, tellDocument } from '@varnok/common/document-reader';
 import type { DocumentKind } from '@varnok/desktop/shared/service-records';
-import { isText, shownPath } from '../files/paths';
+import { shownPath } from '../files/paths';
+import { decodeText } from '../files/text-encoding';
 import { type CodeHost, perHost } from '../host/code-host';
 import { fileError, reachFile } from './file-access';
 import type { Tool, ToolResult } from './tool';
@@ -74,11 +75,10 @@ export const readFile: Tool = {
 const positive = (value: unknown) =>
   typeof value === 'number' && value >= 1 ? Math.min(Math.floor(value), 1_000_000) : undefined;
 
-/** The text of a file; fails for one that holds no text. */
-export async function readText(path: string, shown: string): Promise<string> {
-  const bytes = await readWhole(path, shown);
-  if (!isText(bytes)) throw new ToolError(`${shown} holds no text.`);
-  return bytes.toString('utf8');
+async function readText(path: string, shown: string): Promise<string> {
+  const text = decodeText(await readWhole(path, shown));
+  if (text === undefined) throw new ToolError(`${shown} holds no text.`);
+  return text;
 }
 
 async function readWhole(path: string, shown: string): Promise<Buffer> {

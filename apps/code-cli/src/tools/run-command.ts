@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
+import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
@@ -45,7 +46,7 @@ export const runCommand: Tool = {
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
-    const keepChanges = await call.checkpoints.aroundCommand();
+    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? undefined : cwd);
     let shown = 0;
     try {
       // Right before the start: a stop that came earlier would not reach the command.
@@ -79,10 +80,10 @@ export const runCommand: Tool = {
 
 /**
  * Where a command runs is a part of what the user allows. As a command itself this
- * means the same: without the folder it does nothing.
+ * means the same: without the folder it does nothing. Settings show it in one line.
  */
 const commandIn = (cwd: string, command: string, home: string) =>
-  `cd '${shownPath(home, cwd).replaceAll("'", "'\\''")}' || exit\n${command}`;
+  `cd '${shownPath(home, cwd).replaceAll("'", "'\\''")}' || exit; ${command}`;
 
 /** What a person would see at the end: without colours, and of a line written over and over only the last state. */
 const asRead = (output: string) => output.replace(/\u001b\[[0-?]*[ -/]*[@-~]/g, '').replace(/^[^\n]*\r(?!\n|$)/gm, '');

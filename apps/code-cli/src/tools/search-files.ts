@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer';
 import { closeSync, lstatSync, openSync, readFileSync, readSync, realpathSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -7,6 +6,7 @@ import { createContext, Script } from 'node:vm';
 import { isInside } from '@varnok/common/is-inside';
 import { isText, shownPath } from '../files/paths';
 import { globPattern, projectFiles } from '../files/project-files';
+import { decodeNarrow, decodeText, wideDecoder } from '../files/text-encoding';
 import { fileError, reachFile } from './file-access';
 import { type Tool, type ToolCall, ToolError } from './tool';
 
@@ -138,13 +138,13 @@ async function* pieces(root: string, files: string[]): AsyncGenerator<FileText[]
       for (let isBegin = true; ; isBegin = false) {
         const { buffer, bytesRead } = await source.read(Buffer.alloc(PIECE_BYTES));
         const piece = buffer.subarray(0, bytesRead);
-        if (isBegin) wide = utf16Decoder(piece);
+        if (isBegin) wide = wideDecoder(piece);
         const bytes = Buffer.concat([rest, wide ? Buffer.from(wide.decode(piece, { stream: true })) : piece]);
         if (isBegin && !isText(bytes)) throw new ToolError(`${file} is no text. \`read\` knows documents.`);
         let end = bytesRead ? bytes.lastIndexOf(10) + 1 : bytes.length;
         // Data may be a single line, which would not fit into a text.
         if (end === 0 && bytes.length > MAX_FILE_BYTES) end = lastCharacter(bytes);
-        const text = narrowText(bytes.subarray(0, end));
+        const text = decodeNarrow(bytes.subarray(0, end));
         if (end) yield [{ file, text: text.endsWith('\n') ? text.slice(0, -1) : text, first }];
         if (!bytesRead) break;
         first += text.split('\n').length - 1;
@@ -173,7 +173,7 @@ function smallText(root: string, file: string, tooLarge: string[]): FileText | u
       if (beginsAsText(path)) tooLarge.push(file);
       return undefined;
     }
-    const text = decode(readFileSync(path));
+    const text = decodeText(readFileSync(path));
     return text === undefined ? undefined : { file, text };
   } catch {
     return undefined;
@@ -188,20 +188,6 @@ function leadsInto(root: string, folder: string): boolean {
   }
 }
 
-/** A text as its readers see it, whatever it is written in. */
-function decode(bytes: Buffer): string | undefined {
-  const wide = utf16Decoder(bytes);
-  if (wide) return wide.decode(bytes);
-  return isText(bytes) ? narrowText(bytes) : undefined;
-}
-
-function utf16Decoder(begin: Buffer): TextDecoder | undefined {
-  const mark = begin.toString('hex', 0, 2);
-  return mark === 'fffe' || mark === 'feff' ? new TextDecoder(mark === 'fffe' ? 'utf-16le' : 'utf-16be') : undefined;
-}
-
-const narrowText = (bytes: Buffer) => new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252').decode(bytes);
-
 /** Where the last character of a UTF-8 text begins; the rest of it may follow in the next piece. */
 function lastCharacter(bytes: Buffer): number {
   let at = bytes.length - 1;
@@ -214,7 +200,7 @@ function beginsAsText(path: string): boolean {
   const bytes = Buffer.alloc(8192);
   const file = openSync(path, 'r');
   try {
-    return decode(bytes.subarray(0, readSync(file, bytes))) !== undefined;
+    return decodeText(bytes.subarray(0, readSync(file, bytes))) !== undefined;
   } finally {
     closeSync(file);
   }

@@ -1,8 +1,8 @@
 import type { AppIssue } from '@varnok/desktop/shared/code-records';
 import type { SessionPermission, SkillRef, ToolContent } from '@varnok/desktop/shared/session-records';
 import type { CodeHost } from '../host/code-host';
+import type { Checkpoints } from '../sessions/checkpoints';
 import type { Session } from '../sessions/session';
-import type { Checkpoints } from '../sessions/snapshots';
 
 export type PermissionRequest = Pick<SessionPermission, 'action' | 'resources' | 'message' | 'varnokApp'>;
 

@@ -1,0 +1,37 @@
+import { createHash } from 'node:crypto';
+import { lstat, mkdir, readFile, readlink, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '@varnok/common/error-code';
+
+/** A file's content and mode; a link's content is where it leads, and its mode is `LINK`. */
+export interface FileContent {
+  content: Buffer;
+  mode: number;
+}
+export const LINK = 0o120000;
+
+/** What lies at a path now; null for nothing, undefined for what is neither file nor link. */
+export async function readContent(path: string): Promise<FileContent | null | undefined> {
+  try {
+    const stats = await lstat(path);
+    if (stats.isSymbolicLink()) return { content: Buffer.from(await readlink(path)), mode: LINK };
+    return stats.isFile() ? { content: await readFile(path), mode: stats.mode & 0o777 } : undefined;
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    throw error;
+  }
+}
+
+/** Keeps a content under its hash. */
+export async function keepContent(folder: string, content: Buffer): Promise<string> {
+  const hash = createHash('sha256').update(content).digest('hex');
+  const target = join(folder, hash);
+  const there = await lstat(target).catch(() => undefined);
+  if (there?.size === content.length) return hash;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const temporary = `${target}.${process.pid}.${Math.random().toString(36).slice(2)}.tmp`;
+  await writeFile(temporary, content, { mode: 0o600 });
+  await rename(temporary, target);
+  return hash;
+}

@@ -1,0 +1,44 @@
+import type { FileContent } from './file-content';
+
+/* What it takes to remember a folder, of whichever kind. */
+
+export interface ChangedFile {
+  path: string;
+  before: FileContent | null;
+  /** When what lies there now was written, in milliseconds since 1970. */
+  written?: number;
+}
+
+/** How a folder was, for `changesSince`. */
+export interface FolderMark {
+  directory: string;
+  /** Milliseconds since 1970. */
+  from: number;
+  /** Repositories inside it, which are remembered by themselves. */
+  inner: string[];
+  /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
+  tree?: string;
+  head?: string;
+  lastLog?: string;
+  /** The commit that is being merged, and those in which the user's stashes lie. */
+  merge?: string;
+  stashes?: string[];
+  /** Elsewhere: the list of copies, by its hash. */
+  copies?: string;
+}
+
+/** How one kind of folder is remembered, and compared with how it was. */
+export interface Memory {
+  remember: () => Promise<Omit<FolderMark, 'from' | 'directory'> | undefined>;
+  changes: (mark: FolderMark) => Promise<ChangedFile[] | undefined>;
+}
+
+/** More changed files than this is an installation or another checkout, not an edit. */
+export const MAX_CHANGED = 1000;
+
+/** Larger files are left out: copying them would hold up every command. */
+export const MAX_FILE_BYTES = 5 * 1024 * 1024;
+/** A smaller one may grow so far. */
+export const MAX_GROWN_BYTES = 100 * 1024 * 1024;
+
+export const COPIES_AT_ONCE = 32;

@@ -1,0 +1,101 @@
+import { lstat, mkdir, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inGroups } from '@varnok/common/in-groups';
+import { keepContent, readContent } from './file-content';
+import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, type Memory } from './folder-mark';
+import { MADE_FOLDERS } from './project-files';
+
+/*
+ * Remembers the files of a folder without a repository, by copies.
+ */
+
+const MAX_FILES = 5000;
+const MAX_ALL_BYTES = 100 * 1024 * 1024;
+
+interface SeenFile {
+  path: string;
+  /** Unchanged as long as the file is. */
+  stamp: string;
+  hash: string;
+  mode: number;
+}
+/** Files already copied, by folder; null for a folder that is too large, and not looked through again. */
+const seenFolders = new Map<string, Map<string, SeenFile> | null>();
+
+export function plainMemory(store: string, directory: string): Memory {
+  return {
+    async remember() {
+      await mkdir(store, { recursive: true });
+      const inner: string[] = [];
+      const files = await copyFolder(store, directory, inner);
+      if (!files) return undefined;
+      return { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))), inner };
+    },
+    async changes({ copies = '' }) {
+      const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
+      const before = new Map(listed.map((file) => [file.path, file]));
+      const after = await copyFolder(store, directory);
+      if (!after) return undefined;
+      const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
+        const [old, now] = [before.get(path), after.get(path)];
+        return old?.hash !== now?.hash || old?.mode !== now?.mode;
+      });
+      if (paths.length > MAX_CHANGED) return undefined;
+      return inGroups(paths, COPIES_AT_ONCE, async (path) => {
+        const old = before.get(path);
+        return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
+      });
+    },
+  };
+}
+
+/** Adds the repositories inside the folder to `inner`. */
+async function copyFolder(
+  store: string,
+  directory: string,
+  inner: string[] = [],
+): Promise<Map<string, SeenFile> | null> {
+  const known = seenFolders.get(store);
+  const listed = known === null ? undefined : await listFolder(directory, inner);
+  const copied =
+    listed &&
+    (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
+      const old = known?.get(path);
+      return old?.stamp === stamp ? old : copyFile(store, path, stamp).catch(() => undefined);
+    }));
+  const files = copied ? new Map(copied.flatMap((file) => (file ? [[file.path, file]] : []))) : null;
+  seenFolders.set(store, files);
+  return files;
+}
+
+/** All files worth remembering; undefined when there are too many. */
+async function listFolder(directory: string, inner: string[]): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
+  const files: Pick<SeenFile, 'path' | 'stamp'>[] = [];
+  const folders = [directory];
+  let bytes = 0;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    if (folder !== directory && entries.some(({ name }) => name === '.git')) {
+      inner.push(folder);
+      continue;
+    }
+    for (const entry of entries) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) {
+        if (!MADE_FOLDERS.has(entry.name)) folders.push(path);
+      } else if (entry.isFile() || entry.isSymbolicLink()) {
+        const stats = await lstat(path).catch(() => undefined);
+        if (!stats || stats.size > MAX_FILE_BYTES) continue;
+        bytes += stats.size;
+        if (files.length === MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
+        files.push({ path, stamp: `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}` });
+      }
+    }
+  }
+  return files;
+}
+
+async function copyFile(store: string, path: string, stamp: string): Promise<SeenFile | undefined> {
+  const file = await readContent(path);
+  return file ? { path, stamp, mode: file.mode, hash: await keepContent(store, file.content) } : undefined;
+}

@@ -1,0 +1,142 @@
+import { execFileSync } from 'node:child_process';
+import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { testFolder } from '@varnok/common/test-folder';
+import { beforeEach, expect, test } from 'vitest';
+import { commandsEnded, createCheckpoints, openInterrupted, settleCommands } from './checkpoints';
+import { Session, type SessionRecords } from './session';
+import { bringBack, waysBack } from './snapshots';
+
+let folder: string;
+let cache: string;
+beforeEach(async () => {
+  [folder, cache] = [await testFolder(), await testFolder()];
+});
+
+const file = (name: string) => join(folder, name);
+const read = (name: string) => readFile(file(name), 'utf8');
+
+function openSession(id: string): Session {
+  const records = { id, directory: folder, unguarded: [] as string[] } as SessionRecords;
+  return new Session(
+    records,
+    () => {},
+    () => {},
+  );
+}
+const storeOf = ({ id }: Session) => join(cache, id);
+const runCommand = (session: Session, elsewhere?: string) =>
+  createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
+    elsewhere,
+  );
+const undo = (session: Session) => bringBack(storeOf(session), folder, waysBack(session.changes));
+
+test('of two sessions’ commands that ran at once, each takes back its own', async () => {
+  const [long, short] = [openSession('ses_long'), openSession('ses_short')];
+  await writeFile(file('a.txt'), 'a');
+  await writeFile(file('b.txt'), 'b');
+  const endLong = await runCommand(long);
+  await writeFile(file('a.txt'), 'A');
+  const endShort = await runCommand(short);
+  await writeFile(file('b.txt'), 'B');
+  expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
+  await undo(long);
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
+  // Nobody can be sure of it, so the user is told.
+  expect(waysBack(short.changes)).toMatchObject([{ path: file('b.txt'), slow: true }]);
+});
+
+/** Tests write a report line by line; beside them another session’s command pulls, say. */
+test.each([
+  ['meanwhile', ['tests', 'line', 'pull', 'line', 'pull', 'line', 'tests']],
+  ['as it was begun', ['tests', 'pull', 'line', 'pull', 'line', 'tests']],
+  ['as it was ended', ['tests', 'line', 'pull', 'line', 'pull', 'tests']],
+  ['twice meanwhile', ['tests', 'line', 'pull', 'line', 'pull', 'pull', 'line', 'pull', 'line', 'tests']],
+  ['since before', ['pull', 'tests', 'line', 'pull', 'line', 'tests']],
+  ['until after', ['tests', 'line', 'pull', 'line', 'tests', 'pull']],
+  ['all the time', ['pull', 'tests', 'line', 'tests', 'pull']],
+])('nothing is left of a report that tests wrote when all is undone, and another command ran %s', async (_, steps) => {
+  for (const order of [
+    ['tests', 'pull'],
+    ['pull', 'tests'],
+  ]) {
+    const sessions = new Map(order.map((name) => [name, openSession(`ses_${name}`)]));
+    const ends = new Map<string, () => Promise<string[]>>();
+    for (const step of steps) {
+      const [session, end] = [sessions.get(step), ends.get(step)];
+      ends.delete(step);
+      if (end) await end();
+      else if (session) ends.set(step, await runCommand(session));
+      else await appendFile(file('report.txt'), 'a line\n');
+    }
+    for (const session of sessions.values()) await undo(session);
+    expect(await readdir(folder)).toEqual([]);
+  }
+});
+
+test.each(['a repository', 'a plain folder'])(
+  'in a repository inside %s a command’s work is taken back, and what it merged stays',
+  async (kind) => {
+    const inner = file('vendor/lib');
+    await mkdir(inner, { recursive: true });
+    const git = (line: string, cwd = inner) =>
+      execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')], { cwd });
+    const commit = async (name: string) => {
+      await writeFile(join(inner, name), 'old');
+      git('add .');
+      git('commit -q -m next');
+    };
+    if (kind === 'a repository') git('init -q', folder);
+    git('init -q');
+    await commit('a.txt');
+    git('checkout -q -b other');
+    await commit('b.txt');
+    git('checkout -q -');
+    const session = openSession('ses_a');
+    const end = await runCommand(session);
+    git('merge -q other');
+    await writeFile(join(inner, 'a.txt'), 'new');
+    expect(await end()).toEqual(['vendor/lib/a.txt']);
+    await undo(session);
+    expect([await read('vendor/lib/a.txt'), await read('vendor/lib/b.txt')]).toEqual(['old', 'old']);
+  },
+);
+
+test('what a command changed where it ran, outside of the project, is taken back too', async () => {
+  const session = openSession('ses_a');
+  const other = join(await testFolder(), 'a.txt');
+  await writeFile(other, 'old');
+  const end = await runCommand(session, dirname(other));
+  for (const path of [other, file('b.txt')]) await writeFile(path, 'new');
+  expect(await end()).toEqual(['b.txt', other]);
+  await undo(session);
+  expect([await readdir(folder), await readFile(other, 'utf8')]).toEqual([[], 'old']);
+});
+
+test('what the user did after a kill in the middle of a command is no part of it', async () => {
+  const [session, other] = [openSession('ses_a'), openSession('ses_b')];
+  await writeFile(file('a.txt'), 'old');
+  await writeFile(file('b.txt'), 'old');
+  await runCommand(session);
+  await writeFile(file('a.txt'), 'new');
+  await runCommand(other);
+  await writeFile(file('a.txt'), 'newer');
+  const signs = join(cache, 'running');
+  const killed = new Date((await stat(file('a.txt'))).ctimeMs + 50 - 10_000);
+  for (const sign of await readdir(signs)) await utimes(join(signs, sign), killed, killed);
+  await wait(100);
+  await writeFile(file('b.txt'), 'mine');
+  const again = new Map([session, other].map(({ id, records }) => [id, Object.assign(openSession(id), { records })]));
+  await openInterrupted(cache, async (id) => {
+    const opened = again.get(id) ?? expect.fail(`${id} had no command`);
+    settleCommands({ session: opened, store: storeOf(opened), cache });
+    return opened;
+  });
+  for (const each of again.values()) await commandsEnded(each);
+  // What the user wrote is left out, and perhaps more.
+  expect(again.get('ses_a')?.records.partly).toEqual(['t']);
+  for (const each of again.values()) await undo(each);
+  expect([await read('a.txt'), await read('b.txt')]).toEqual(['old', 'mine']);
+  expect(await readdir(signs)).toEqual([]);
+});
