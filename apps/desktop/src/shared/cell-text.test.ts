@@ -11,6 +11,9 @@ test.each([
   ['m/d/yy', '2026-01-12'],
   ['m/d/yy h:mm', '2026-01-12 13:41'],
   ['mm:ss.00', '41:15.00'],
+  ['[$-407]dd/mm/yyyy', '12.01.2026'],
+  ['[$-413]dd/mm/yyyy "a/b"', '12-01-2026 a/b'],
+  ['[$-809]dd/mm/yyyy', '12/01/2026'],
   ['0.00', '46034.57'],
 ])('a date reads as its cell shows it: %s', (format, expected) => {
   const sheet = utils.aoa_to_sheet([[{ t: 'n', v: 46034.5703125, z: format }]]);

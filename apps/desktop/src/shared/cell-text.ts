@@ -26,7 +26,20 @@ const plainDate = (format: string) => format.replace(/^m\/d\/yy(yy)?(?= h:mm$|$)
  * Words in quotes keep theirs.
  */
 const plainDots = (format: string) =>
-  format.replace(/"[^"]*"|\\.|(?<=[dmyhs])\.(?!0)/gi, (part) => (part === '.' ? '\\.' : part));
+  format.replace(/"[^"]*"|\\.|(?<=[dmyhs])[./](?!0)/gi, (part) => {
+    if (part === '.') return '\\.';
+    const sign = part === '/' && SIGNS.find(([languages]) => languages.test(format))?.[1];
+    return sign ? `\\${sign}` : part;
+  });
+
+/**
+ * What "/" stands for in dates, by the code of the language that a format begins with: German programs show
+ * 12.01.2026 and save "[$-407]dd/mm/yyyy".
+ */
+const SIGNS: [languages: RegExp, sign: string][] = [
+  [/^\[\$-(?:[\da-f]*(?:02|05|07|0b|0f|14|15|18|19|1a|1b|1f|22|23|24|25|26|2c|2f|3f)|100c|810)\]/i, '.'],
+  [/^\[\$-(?:[\da-f]*(?:06|1d|27)|413|816)\]/i, '-'],
+];
 
 /** The reader gives a cell without a value the kind "z", and sometimes a 0. */
 export const hasCellValue = ({ t: kind, v: value }: CellObject): boolean => kind !== 'z' && value !== undefined;
