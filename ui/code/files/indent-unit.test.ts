@@ -7,9 +7,10 @@ test.each([
   ['deploy.py', '# Usage:\n#   deploy\ndef deploy():\n  # Now\n   \n    go()\n', '    '],
   ['aligned.c', 'int add(int one,\n            int two) {\n  return 1;\n}\n', '  '],
   ['tokens.css', ':root {\n    --ink: #000;\n}\n', '    '],
+  ['new.py', '"""Tides."""\n', '    '],
   ['notes.txt', 'one\ntwo\n', undefined],
   ['Makefile', 'all: app\n', '\t'],
   ['rules.mk', '  FLAGS = -O2\n', '\t'],
-])('%s is indented as it was', (name, text, unit) => {
+])('%s is indented as it was, or as its language is', (name, text, unit) => {
   expect(indentUnitOf(name, text)).toBe(unit);
 });

@@ -7,12 +7,18 @@ const MAKEFILE = /^(?:gnu)?makefile(?:\..+)?$|\.(?:mk|mak)$/i;
 const COMMENTS = /^[ \t]*(?:\/\*[^]*?\*\/|<!--[^]*?-->)/gm;
 const INDENTS = /^[ \t]+(?![ \t\n*#;]|\/\/|--[ \t]|$)/gm;
 
-/** One step of a file's own indentation, as its first indented line that is no comment has it. */
+/** What a language's own style asks for, in a file that shows no other. */
+const CUSTOMS: [name: RegExp, unit: string][] = [
+  [/\.(?:pyi?|rs)$/i, '    '],
+  [/\.go$/i, '\t'],
+];
+
+/** One step of indentation: the file's own, as its first indented line that is no comment has it, or its language's. */
 export function indentUnitOf(name: string, text: string): string | undefined {
   // There a blank is an error.
   if (MAKEFILE.test(name)) return '\t';
   const indents = text.slice(0, BEGINNING).replace(COMMENTS, '').match(INDENTS) ?? [];
   // An editor takes no mixture.
   const units = indents.map((indent) => (indent.startsWith('\t') ? '\t' : indent.replaceAll('\t', '')));
-  return units.find((unit) => unit.length <= MOST_BLANKS);
+  return units.find((unit) => unit.length <= MOST_BLANKS) ?? CUSTOMS.find(([names]) => names.test(name))?.[1];
 }

@@ -41,6 +41,8 @@ async function openFile(text: string) {
 
 test('Enter and Tab leave the words as they are typed, until a suggestion is chosen', async () => {
   await openFile('');
+  // Suggestions come with the language, which is loaded beside the text.
+  await expect.element(editor).toHaveAttribute('data-language', 'python');
   const offered = async () => {
     await expect.element(page.getByRole('listbox', { name: 'Completions' })).toBeVisible();
     // Right after it has come up, keys are still meant for the text.
@@ -73,9 +75,9 @@ test('undo outlasts a look elsewhere, and leaves alone what others wrote meanwhi
 
 test('what a write-protected file refuses is kept, and the keyboard stays in the text', async () => {
   const { open, lookElsewhere } = await openFile('one\n');
-  writeText.mockRejectedValue(new Error("EACCES: permission denied, access '/menu.py'"));
+  writeText.mockRejectedValue(new Error('This file is write-protected'));
   await userEvent.keyboard('more than ');
-  await expect.element(page.getByRole('alert')).toHaveTextContent('This file is write-protected.');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Your text is kept here until it can be saved.');
   await userEvent.click(page.getByRole('button', { name: 'Try again' }));
   await userEvent.keyboard('just ');
   await lookElsewhere();

@@ -54,7 +54,7 @@ export interface TextSync {
 /** Why a text could not be saved; the system's own words name codes and functions. */
 function saveFailure(reason: unknown): string {
   const text = failure(reason);
-  const isProtected = /\b(?:EACCES|EPERM|EROFS)\b/.test(text);
+  const isProtected = /\b(?:EACCES|EPERM|EROFS|write-protected)\b/.test(text);
   return isProtected ? 'This file is write-protected. Your text is kept here until it can be saved.' : text;
 }
 

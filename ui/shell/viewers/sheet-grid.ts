@@ -23,10 +23,12 @@ export function cellAddress({ row, column }: CellPlace): string {
   return `${columnLetters(column)}${row + 1}`;
 }
 
+const FIGURE = /^\(?[-+−]?\s*\p{Sc}?\s*[-+−]?\d[\d.,'’\u00a0\u202f ]*(?:e[-+]?\d+)?\s*(?:%|\p{Sc})?\)?$/iu;
+/** As in 12.01.2026; between the dots of a number stand three digits. */
+const MONTH = /\.\d\d?\./;
+
 /** Stands at the right like all figures: amounts, shares, plain numbers. */
-export function readsAsNumber(text: string): boolean {
-  return /^\(?[-+−]?\s*\p{Sc}?\s*[-+−]?\d[\d.,'’\u00a0\u202f ]*(?:e[-+]?\d+)?\s*(?:%|\p{Sc})?\)?$/iu.test(text);
-}
+export const readsAsNumber = (text: string): boolean => FIGURE.test(text) && !MONTH.test(text);
 
 const MOVES: Readonly<Record<string, CellPlace>> = {
   ArrowUp: { row: -1, column: 0 },

@@ -93,6 +93,7 @@ test('columns, addresses, moves and figures', () => {
   expect(cellAddress(moveCell(undefined, 'ArrowRight', size) ?? { row: 9, column: 9 })).toBe('B1');
   expect(moveCell(undefined, 'ArrowUp', size)).toEqual({ row: 0, column: 0 });
   expect(moveCell({ row: 2, column: 1 }, 'ArrowDown', size)).toEqual({ row: 2, column: 1 });
-  const texts = ['€ 4.80', '73%', '-1,234.5', '(12)', '1.5e-7', '3 Mar', '480 ml', '2024-01-05', '', '1 fish'];
-  expect(texts.filter(readsAsNumber)).toEqual(['€ 4.80', '73%', '-1,234.5', '(12)', '1.5e-7']);
+  const figures = ['€ 4.80', '73%', '-1,234.5', '1.234.567', '(12)', '1.5e-7'];
+  const others = ['3 Mar', '480 ml', '2024-01-05', '12.1.2026', '', '1 fish'];
+  expect([...figures, ...others].filter(readsAsNumber)).toEqual(figures);
 });

@@ -8,19 +8,38 @@ const FIRST_DAY = Date.UTC(1899, 11, 31);
 export function cellText(cell: CellObject | undefined): string {
   if (!cell) return '';
   if (!hasCellValue(cell)) return cell.f ? `=${cell.f}` : '';
-  const text = cell.w ?? utils.format_cell(typeof cell.z === 'string' ? { ...cell, z: plainDots(cell.z) } : cell);
+  const format = typeof cell.z === 'string' ? plainFormat(cell.z) : cell.z;
+  const text = (format === cell.z ? cell.w : undefined) ?? utils.format_cell({ ...cell, w: undefined, z: format });
   if (text !== '') return text;
   // No calendar has negative times; spreadsheet programs show the number, or nothing but signs.
   if (cell.t === 'n') return String(cell.v);
   return cell.v instanceof Date ? String(Number(((cell.v.getTime() - FIRST_DAY) / DAY_MS).toFixed(6))) : '';
 }
 
+const plainFormat = (format: string) => plainDots(plainDate(format));
+
+/** Programs show this format as their country writes dates. To everybody else 1/12 may be a day in January or in December. */
+const plainDate = (format: string) => format.replace(/^m\/d\/yy(yy)?(?= h:mm$|$)/, 'yyyy-mm-dd');
+
 /**
  * The library takes each dot of a date for tenths of seconds, fails at "dd.mm.yyyy", and leaves such cells without text.
  * Words in quotes keep theirs.
  */
 const plainDots = (format: string) =>
-  format.replace(/"[^"]*"|\\.|(?<=[dmyhs])\.(?!0)/gi, (part) => (part === '.' ? '\\.' : part));
+  format.replace(/"[^"]*"|\\.|(?<=[dmyhs])[./](?!0)/gi, (part) => {
+    if (part === '.') return '\\.';
+    const sign = part === '/' && SIGNS.find(([languages]) => languages.test(format))?.[1];
+    return sign ? `\\${sign}` : part;
+  });
+
+/**
+ * What "/" stands for in dates, by the code of the language that a format begins with: German programs show
+ * 12.01.2026 and save "[$-407]dd/mm/yyyy".
+ */
+const SIGNS: [languages: RegExp, sign: string][] = [
+  [/^\[\$-(?:[\da-f]*(?:02|05|07|0b|0f|14|15|18|19|1a|1b|1f|22|23|24|25|26|2c|2f|3f)|100c|810)\]/i, '.'],
+  [/^\[\$-(?:[\da-f]*(?:06|1d|27)|413|816)\]/i, '-'],
+];
 
 /** The reader gives a cell without a value the kind "z", and sometimes a 0. */
 export const hasCellValue = ({ t: kind, v: value }: CellObject): boolean => kind !== 'z' && value !== undefined;
