@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 
 const MAX_OUTPUT = 256 * 1024 * 1024;
 
@@ -24,9 +24,10 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
   return new Promise((resolve, reject) => {
     const child = execFile(
       'git',
-      ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
+      ['-C', cwd, '-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
       {
-        cwd,
+        // Not the project: Windows looks for the program in the working folder first.
+        cwd: dirname(process.execPath),
         env: {
           ...clean,
           GIT_OPTIONAL_LOCKS: '0',
