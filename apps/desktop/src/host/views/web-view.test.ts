@@ -159,12 +159,14 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
   expect(await field.inputValue()).toBe('newer');
 });
 
+/** What the user's clipboard holds. */
+async function pasted(): Promise<string> {
+  await page.locator('#field').fill('');
+  await page.locator('#field').press('Control+v');
+  return await page.locator('#field').inputValue();
+}
+
 test('buttons copy when the user presses them, and what an agent copies is not for the user', async () => {
-  const pasted = async () => {
-    await page.locator('#field').fill('');
-    await page.locator('#field').press('Control+v');
-    return await page.locator('#field').inputValue();
-  };
   const copying = (script: string) =>
     inSite(`document.querySelector('#ask').onclick = () => (${script}).then(() => (document.title = 'copied'))`);
   const scripts = {
@@ -205,6 +207,19 @@ test('buttons copy when the user presses them, and what an agent copies is not f
     await pause(500);
     expect(await pasted()).toBe('mine');
   }
+});
+
+test('what the user cuts is kept, though an agent presses something before the page has done it', async () => {
+  await opened.host.desktop.copyText('older');
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('mine');
+  await page.keyboard.press('Control+a');
+  const agent = await view.devTools();
+  await inSite(`addEventListener('keydown', () => { for (const end = Date.now() + 100; Date.now() < end; ); })`);
+  await page.keyboard.press('Control+x');
+  await agent.send('Input.dispatchMouseEvent', { type: 'mousePressed', x: 300, y: 300, button: 'left', clickCount: 1 });
+  await expect.poll(pasted).toBe('mine');
 });
 
 test('a page that may not copy is told as everywhere', async () => {

@@ -254,10 +254,15 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     if (result.value === true && focused) tell({ kind: 'leave', backwards });
   }
 
+  /** What the user's keys have copied is told by then. */
+  async function copiesTold(to: Running): Promise<void> {
+    const last = pressed;
+    await Promise.race([last.then(to.reporter.heard), delay(COPIED_MS, undefined, { ref: false })]);
+    if (last !== pressed) await copiesTold(to);
+  }
+
   async function paste(to: Running, { items, key }: PasteInput, copies: number): Promise<void> {
-    // What the keys before have copied is told by then.
-    const told = pressed.then(to.reporter.heard);
-    await Promise.race([told, delay(COPIED_MS, undefined, { ref: false })]);
+    await copiesTold(to);
     await around.clipboard.write(items, copies);
     if (key) await press(to, key);
     else to.page.edit('paste');
@@ -382,7 +387,11 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       return {
         onEvent,
         async send(method, params) {
-          if (params && isPress(params)) presses.byAgent();
+          if (params && isPress(params)) {
+            // Else what the user has just cut would pass for the agent's.
+            if (running && presses.lastByUser()) await copiesTold(running);
+            presses.byAgent();
+          }
           return await send(method, params);
         },
       };
