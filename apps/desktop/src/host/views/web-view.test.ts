@@ -222,6 +222,22 @@ test('what the user cuts is kept, though an agent presses something before the p
   await expect.poll(pasted).toBe('mine');
 });
 
+test('what an agent copies while the user types is not for the user either', async () => {
+  await opened.host.desktop.copyText('mine');
+  await inSite(`document.querySelector('#ask').onclick = () => setTimeout(async () => {
+    await navigator.clipboard.writeText('for the agent');
+    document.title = 'copied';
+  }, 200)`);
+  await click(AT.name);
+  const agent = await view.devTools();
+  const at = { x: AT.ask[0] - 100, y: AT.ask[1] - 50, button: 'left', clickCount: 1 };
+  for (const type of ['mousePressed', 'mouseReleased']) await agent.send('Input.dispatchMouseEvent', { type, ...at });
+  await page.keyboard.type('x');
+  await expect.poll(() => view.title).toBe('copied');
+  await pause(500);
+  expect(await pasted()).toBe('mine');
+});
+
 test('a page that may not copy is told as everywhere', async () => {
   const outcome = `(async () => {
     const asked = (await navigator.permissions.query({ name: 'clipboard-write' })).state;
