@@ -209,17 +209,27 @@ test('buttons copy when the user presses them, and what an agent copies is not f
   }
 });
 
-test('what the user cuts is kept, though an agent presses something before the page has done it', async () => {
+test('what the user copies is kept, though an agent presses something before the page has done it', async () => {
+  const agent = await view.devTools();
+  const press = () =>
+    agent.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'F8', windowsVirtualKeyCode: 119 });
   await opened.host.desktop.copyText('older');
+  await inSite(`document.querySelector('#ask').onclick = () => navigator.clipboard.writeText('by a button')`);
+  await page.mouse.move(...AT.ask);
+  await page.mouse.down();
+  await pause(100);
+  await press();
+  await page.mouse.up();
+  await expect.poll(pasted).toBe('by a button');
+
   await click(AT.name);
   await page.keyboard.press('Control+a');
-  await page.keyboard.type('mine');
+  await page.keyboard.type('cut');
   await page.keyboard.press('Control+a');
-  const agent = await view.devTools();
   await inSite(`addEventListener('keydown', () => { for (const end = Date.now() + 100; Date.now() < end; ); })`);
   await page.keyboard.press('Control+x');
-  await agent.send('Input.dispatchMouseEvent', { type: 'mousePressed', x: 300, y: 300, button: 'left', clickCount: 1 });
-  await expect.poll(pasted).toBe('mine');
+  await press();
+  await expect.poll(pasted).toBe('cut');
 });
 
 test('what an agent copies while the user types is not for the user either', async () => {
