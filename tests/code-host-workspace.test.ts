@@ -80,7 +80,9 @@ test('a busy folder, and a worktree for the task; the repository stays as it was
   await writeFile(file('.gitattributes'), '* filter=own');
   git('add', '.');
   git('commit', '-q', '-m', 'first');
-  git('config', 'filter.own.smudge', `touch '${file('hook-ran')}'; cat`);
+  // Settings that hold in worktrees only.
+  await writeFile(file('.git/more'), `[filter "own"]\n\tsmudge = "touch '${file('hook-ran')}'; cat"\n`);
+  git('config', 'includeIf.gitdir:**/worktrees/**.path', 'more');
   await writeFile(file('.git/hooks/post-checkout'), `#!/bin/sh\ntouch '${file('hook-ran')}'\n`);
   await chmod(file('.git/hooks/post-checkout'), 0o755);
   await writeFile(file('app/main.txt'), 'staged');

@@ -161,7 +161,7 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
         told = Promise.allSettled([told, notice]).then(() => {});
       };
       signal.addEventListener('abort', cancel, { once: true });
-      stop.addEventListener('abort', heeded, { once: true });
+      stop.addEventListener('abort', holdLimit, { once: true });
       try {
         for await (const message of answersTo({ id, method, params }, signal)) {
           if (typeof message.method === 'string') take(message);
@@ -193,8 +193,8 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
   };
 }
 
-/** A time limit that nobody listens to itself may never come. */
-const heeded = () => {};
+/** Node drops a time limit that is heard only through signals combined with it. */
+const holdLimit = () => {};
 
 interface Outgoing {
   method: string;

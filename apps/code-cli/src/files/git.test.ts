@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { access, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { access, appendFile, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
@@ -41,24 +41,45 @@ test('a repository that came from elsewhere runs no program when its files are l
   expect(await changedFiles(folder, 9)).toEqual(['No commits yet on main', 'AM a.txt', '?? .gitattributes']);
 });
 
-test('nor does a repository inside it, a filter with “=” in its name, or one that has to bring missing objects', async () => {
+test.each([
+  ['a=b', 'a=b'],
+  // Given to git as it is, this name would set the program of the other filter.
+  ['theirs', 'theirs.clean=touch ran; cat #'],
+  // In bytes: the end of a line to JavaScript, and no text at all.
+  ['a\xe2\x80\xa8b', 'a\xe2\x80\xa8b'],
+  ['\xff', '\xff'],
+])('nor does one with an odd name for its filter: %j from %j', async (filter, section) => {
+  const folder = await testFolder();
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  run('init', '-q', '-b', 'main');
+  await writeFile(join(folder, 'a.txt'), 'a');
+  run('add', '.');
+  await writeFile(join(folder, '.gitattributes'), `*.txt filter=${filter}`, 'latin1');
+  await appendFile(join(folder, '.git/config'), `[filter "${section}"]\n\tclean = touch ran; cat\n`, 'latin1');
+  // Makes git look at the contents.
+  await utimes(join(folder, 'a.txt'), 1, 1);
+  await changedFiles(folder, 9);
+  await expect(access(join(folder, 'ran'))).rejects.toThrow();
+});
+
+test('nor does a repository inside it, or one that has to bring missing objects', async () => {
   const folder = await testFolder();
   const ran = join(folder, 'ran');
   // Git’s list of what to ignore can’t hold such a name as it is.
   const inner = join(folder, 'in\nner');
   await mkdir(inner);
-  const make = async (cwd: string, filter: string) => {
+  const make = async (cwd: string) => {
     const run = (...args: string[]) => execFileSync('git', args, { cwd });
     run('init', '-q', '-b', 'main');
     await writeFile(join(cwd, 'a.txt'), 'a');
-    await writeFile(join(cwd, '.gitattributes'), `*.txt filter=${filter}`);
+    await writeFile(join(cwd, '.gitattributes'), '*.txt filter=theirs');
     run('add', '.');
     run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'one');
-    run('config', `filter.${filter}.clean`, `touch ${ran}; cat`);
+    run('config', 'filter.theirs.clean', `touch ${ran}; cat`);
     return run;
   };
-  await make(inner, 'theirs');
-  const run = await make(folder, 'a=b');
+  await make(inner);
+  const run = await make(folder);
   // Makes git look at the contents.
   for (const each of [folder, inner]) await utimes(join(each, 'a.txt'), 1, 1);
   await changedFiles(folder, 9);

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
@@ -23,9 +24,10 @@ export function git(args: string[], { cwd, env, input, signal, timeoutMs = 30_00
   return new Promise((resolve, reject) => {
     const child = execFile(
       'git',
-      ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
+      ['-C', cwd, '-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false', ...args],
       {
-        cwd,
+        // Not the project: Windows looks for the program in the working folder first.
+        cwd: dirname(process.execPath),
         env: {
           ...clean,
           GIT_OPTIONAL_LOCKS: '0',
@@ -61,20 +63,18 @@ export async function gitInTree(args: string[], options: GitOptions, tree = opti
   const names = ['config', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
   const filters = await git(names, { cwd: tree }).catch((error: Error) => {
     // There are none. Where git can't say so, it must not go on either.
-    if (isExit(error.cause) && error.cause.code === 1) return '';
+    if (isExit(error.cause) && error.cause.code === 1) return Buffer.of();
     throw error;
   });
   const off = filters
     .toString()
     .split('\n')
-    .flatMap((line) => /^(?:local|worktree)\t(.+)/.exec(line)?.[1] ?? []);
-  // A `-c` takes a name only up to its first "=", but older versions of git know nothing else.
-  const settings = off.flatMap((name, index) => [
-    [`GIT_CONFIG_KEY_${index}`, name],
-    [`GIT_CONFIG_VALUE_${index}`, ''],
-  ]);
-  const env = { ...options.env, GIT_CONFIG_COUNT: String(off.length), ...Object.fromEntries(settings) };
-  return git([...off.flatMap((name) => ['-c', `${name}=`]), ...args], { ...options, env });
+    .flatMap((line) => /^(?:local|worktree)\t(.+)/s.exec(line)?.[1] ?? []);
+  // Of such a name git would take another setting, and what follows the "=" for its value.
+  if (!isUtf8(filters) || off.some((name) => name.includes('='))) {
+    throw new Error('This repository’s settings have a filter that can’t be turned off.');
+  }
+  return git([...off.flatMap((name) => ['-c', `${name}=`]), ...args], options);
 }
 
 /** A git that ended by itself, other than one that took too long. */

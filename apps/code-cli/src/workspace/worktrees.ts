@@ -88,8 +88,11 @@ async function checkOut({ top }: Repository, folder: string, noHooks: string): P
   await mkdir(join(folder, '..'), { recursive: true, mode: 0o700 });
   try {
     // Hooks are the user's, for checkouts of their own.
-    const args = ['-c', `core.hooksPath=${noHooks}`, 'worktree', 'add', '--detach', '--quiet', folder, 'HEAD'];
-    await gitInTree(args, { cwd: top, timeoutMs: CHECKOUT_MS });
+    const own = ['-c', `core.hooksPath=${noHooks}`];
+    await git([...own, 'worktree', 'add', '--no-checkout', '--detach', '--quiet', folder, 'HEAD'], { cwd: top });
+    // Settings may hold for worktrees alone, and name filters there.
+    const fill = [...own, 'reset', '--hard', '--quiet', '--no-recurse-submodules'];
+    await gitInTree(fill, { cwd: folder, timeoutMs: CHECKOUT_MS });
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     await git(['worktree', 'prune'], { cwd: top }).catch(() => {});

@@ -12,7 +12,7 @@ declare global {
 
 const TEXTS = ['text/plain', 'text/html'];
 
-/** Of another site's frame the page decides. */
+/** A page decides whether frames of other sites in it may. */
 const mayCopy = () => document.featurePolicy.allowsFeature('clipboard-write');
 
 /** Whether Chromium has taken them. */

@@ -159,12 +159,14 @@ test('what was just copied is pasted, however quickly, and a copy of nothing rep
   expect(await field.inputValue()).toBe('newer');
 });
 
+/** What the user's clipboard holds. */
+async function pasted(): Promise<string> {
+  await page.locator('#field').fill('');
+  await page.locator('#field').press('Control+v');
+  return await page.locator('#field').inputValue();
+}
+
 test('buttons copy when the user presses them, and what an agent copies is not for the user', async () => {
-  const pasted = async () => {
-    await page.locator('#field').fill('');
-    await page.locator('#field').press('Control+v');
-    return await page.locator('#field').inputValue();
-  };
   const copying = (script: string) =>
     inSite(`document.querySelector('#ask').onclick = () => (${script}).then(() => (document.title = 'copied'))`);
   const scripts = {
@@ -205,6 +207,45 @@ test('buttons copy when the user presses them, and what an agent copies is not f
     await pause(500);
     expect(await pasted()).toBe('mine');
   }
+});
+
+test('what the user copies is kept, though an agent presses something before the page has done it', async () => {
+  const agent = await view.devTools();
+  const press = () =>
+    agent.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'F8', windowsVirtualKeyCode: 119 });
+  await opened.host.desktop.copyText('older');
+  await inSite(`document.querySelector('#ask').onclick = () => navigator.clipboard.writeText('by a button')`);
+  await page.mouse.move(...AT.ask);
+  await page.mouse.down();
+  await pause(100);
+  await press();
+  await page.mouse.up();
+  await expect.poll(pasted).toBe('by a button');
+
+  await click(AT.name);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('cut');
+  await page.keyboard.press('Control+a');
+  await inSite(`addEventListener('keydown', () => { for (const end = Date.now() + 100; Date.now() < end; ); })`);
+  await page.keyboard.press('Control+x');
+  await press();
+  await expect.poll(pasted).toBe('cut');
+});
+
+test('what an agent copies while the user types is not for the user either', async () => {
+  await opened.host.desktop.copyText('mine');
+  await inSite(`document.querySelector('#ask').onclick = () => setTimeout(async () => {
+    await navigator.clipboard.writeText('for the agent');
+    document.title = 'copied';
+  }, 200)`);
+  await click(AT.name);
+  const agent = await view.devTools();
+  const at = { x: AT.ask[0] - 100, y: AT.ask[1] - 50, button: 'left', clickCount: 1 };
+  for (const type of ['mousePressed', 'mouseReleased']) await agent.send('Input.dispatchMouseEvent', { type, ...at });
+  await page.keyboard.type('x');
+  await expect.poll(() => view.title).toBe('copied');
+  await pause(500);
+  expect(await pasted()).toBe('mine');
 });
 
 test('a page that may not copy is told as everywhere', async () => {

@@ -206,7 +206,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       menuPoint = { x: news.menu.x, y: news.menu.y };
       contextMenu.emit(news.menu);
     } else if (news.kind === 'copied') {
-      if (presses.lastByUser()) void around.clipboard.passOn(around.keepCopied).catch(console.error);
+      if (presses.copiesForUser()) void around.clipboard.passOn(around.keepCopied).catch(console.error);
     } else if (news.kind === 'full-screen') void leaveFullScreen(use, page.targetId);
     else if (news.kind === 'zoomed') inputs.zoom(news.closer);
     else if (news.kind === 'tabbed') void goOn(from, news.backwards).catch(() => undefined);
@@ -254,10 +254,15 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     if (result.value === true && focused) tell({ kind: 'leave', backwards });
   }
 
+  /** What the user's keys have copied is told by then. */
+  async function copiesTold(to: Running): Promise<void> {
+    const last = pressed;
+    await Promise.race([last.then(to.reporter.heard), delay(COPIED_MS, undefined, { ref: false })]);
+    if (last !== pressed) await copiesTold(to);
+  }
+
   async function paste(to: Running, { items, key }: PasteInput, copies: number): Promise<void> {
-    // What the keys before have copied is told by then.
-    const told = pressed.then(to.reporter.heard);
-    await Promise.race([told, delay(COPIED_MS, undefined, { ref: false })]);
+    await copiesTold(to);
     await around.clipboard.write(items, copies);
     if (key) await press(to, key);
     else to.page.edit('paste');
@@ -267,14 +272,16 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
   function takeNow(to: Running, input: ViewInput, copies: number): void {
     const { inputs, reporter } = to;
     if (!shown) return;
-    if ('action' in input && input.action === 'down') presses.byUser();
     switch (input.kind) {
       case 'mouse':
+        // A button acts when it is let go, and an agent may have pressed something meanwhile.
+        if (input.action !== 'move') presses.byUser();
         if (input.action === 'down') reporter.pressed(input.x, input.y);
         return inputs.mouse(input);
       case 'wheel':
         return inputs.wheel(input);
       case 'key':
+        if (input.action === 'down') presses.byUser(input.text !== '');
         return void press(to, input).catch(() => undefined);
       case 'compose':
         return inputs.compose(input.text);
@@ -382,7 +389,11 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       return {
         onEvent,
         async send(method, params) {
-          if (params && isPress(params)) presses.byAgent();
+          if (params && isPress(params)) {
+            // Else what the user has just cut would pass for the agent's.
+            if (running && presses.copiesForUser()) await copiesTold(running);
+            presses.byAgent();
+          }
           return await send(method, params);
         },
       };
