@@ -9,6 +9,7 @@ interface Holder {
   readonly frameId: string | null;
   /** Null at the top of a frame. */
   readonly parentId: string | null;
+  readonly layer?: LayerNode;
   readonly container: Element;
   readonly children: readonly LayerNode[];
 }
@@ -79,11 +80,18 @@ export function dropFinder(
   const areTogether = sources.every(({ list }) => list === first?.list);
   const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
   const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
+  const home = areTogether ? first?.parent?.layer : undefined;
+  /** It is the container that they come out of or another such one: a column of the same board. */
+  const isLikeHome = (layer: LayerNode | undefined): boolean =>
+    layer !== undefined &&
+    home !== undefined &&
+    sources.every((source) => likeness(layer, home) > likeness(layer, source.layer));
 
   /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
-  const isAlike = (box: Box, { container, children, ...place }: Holder): boolean => {
+  const isAlike = (layer: LayerNode, box: Box, { container, children, ...place }: Holder): boolean => {
     if (!areInFlow || !isSourceOf(place)) {
-      return areFrames && children.filter(isBeside).length > 1 && sizes.some((size) => shareCovered(box, size) > 0.5);
+      const isOneOfSeveral = children.filter(isBeside).length > 1 || isLikeHome(place.layer);
+      return areFrames && isOneOfSeveral && !isLikeHome(layer) && sizes.some((size) => shareCovered(box, size) > 0.5);
     }
     const { display, flexDirection } = styleOf(container);
     const across = display.includes('flex') && flexDirection.startsWith('row') ? 'height' : 'width';
@@ -94,9 +102,9 @@ export function dropFinder(
   const collect = (point: Point, direct: boolean): Candidate[] => {
     const [page] = store.getState().doc?.pages ?? [];
     const { zoom } = live.shown;
-    const isNeighbour = ({ id, kind }: LayerNode, holder: Holder) => {
-      const box = kind === 'frame' ? elements.boxOf(id) : undefined;
-      return box !== undefined && isInside(point, box, 0) && isAlike(box, holder);
+    const isNeighbour = (layer: LayerNode, holder: Holder) => {
+      const box = layer.kind === 'frame' ? elements.boxOf(layer.id) : undefined;
+      return box !== undefined && isInside(point, box, 0) && isAlike(layer, box, holder);
     };
     const found: Candidate[] = [];
     let paintOrder = 0;
@@ -127,7 +135,7 @@ export function dropFinder(
         if (isPassed && !direct) continue;
         const container = elements.layerElement(layer.id);
         const { id, children } = layer;
-        const holder = container && { frameId: frame?.id ?? null, parentId: id, container, children };
+        const holder = container && { frameId: frame?.id ?? null, parentId: id, layer, container, children };
         if (holder) consider(holder, id, { depth, location: { frame, layer, list }, isNeighbour: isPassed });
         // Children may stick out of their container.
         walk(children, frame, depth + 1, holder);
@@ -199,6 +207,14 @@ export function dropFinder(
       ensureRelativeId: isStatic ? chosen.location?.layer.id : undefined,
     };
   };
+}
+
+/** How many styles two layers have in common. */
+function likeness(one: LayerNode, other: LayerNode): number {
+  const stylesOf = ({ style, layout }: LayerNode) =>
+    Object.entries({ ...style, ...layout }).map((entry) => JSON.stringify(entry));
+  const others = new Set(stylesOf(other));
+  return stylesOf(one).filter((style) => others.has(style)).length;
 }
 
 const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
