@@ -80,16 +80,15 @@ export function dropFinder(
   const areTogether = sources.every(({ list }) => list === first?.list);
   const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
   const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
-  const home = areTogether ? first?.parent?.layer : undefined;
   /** It is the container that they come out of or another such one: a column of the same board. */
-  const isLikeHome = (layer: LayerNode | undefined): boolean =>
-    layer !== undefined &&
-    home !== undefined &&
-    sources.every((source) => likeness(layer, home) > likeness(layer, source.layer));
+  const isLikeHome = (container: LayerNode | undefined): boolean =>
+    container !== undefined &&
+    sources.every(({ layer, parent }) => parent && likeness(container, parent.layer) > likeness(container, layer));
 
   /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
   const isAlike = (layer: LayerNode, box: Box, { container, children, ...place }: Holder): boolean => {
     if (!areInFlow || !isSourceOf(place)) {
+      // What is alone in an artboard holds all the rest.
       const isOneOfSeveral = children.filter(isBeside).length > 1 || isLikeHome(place.layer);
       return areFrames && isOneOfSeveral && !isLikeHome(layer) && sizes.some((size) => shareCovered(box, size) > 0.5);
     }

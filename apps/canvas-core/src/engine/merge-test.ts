@@ -128,8 +128,8 @@ function meets(prior: CanvasOp, { doc, change, write, scope }: Meeting): boolean
       const [from, to] = [oldList(prior), newList(prior)];
       // Taken out of its section, a layer would be there twice.
       const moved = findLayerInDoc(doc, prior.layerId)?.layer;
-      const wasIn = gone.has(from) || (moved !== undefined && sections.has(sectionIn(from, moved)));
-      const comesBack = sections.size > 0 && from !== to && wasIn;
+      const wasWritten = gone.has(from) || (moved !== undefined && sections.has(sectionIn(from, moved)));
+      const comesBack = sections.size > 0 && from !== to && wasWritten;
       const isSame = gone.has(prior.layerId) || moves.some(({ layerId }) => layerId === prior.layerId);
       return comesBack || isSame || counted.has(from) || counted.has(to);
     }
