@@ -80,10 +80,13 @@ export function dropFinder(
   const areTogether = sources.every(({ list }) => list === first?.list);
   const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
   const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
-  /** It is the container that they come out of or another such one: a column of the same board. */
+  /** It is the container that they come out of, or made like it, as the columns of a board are. */
   const isLikeHome = (container: LayerNode | undefined): boolean =>
     container !== undefined &&
-    sources.every(({ layer, parent }) => parent && likeness(container, parent.layer) > likeness(container, layer));
+    sources.every(({ layer, parent }) => {
+      const home = parent?.layer;
+      return home && likeness(container, home) > Math.max(likeness(container, layer), likeness(home, home) / 2);
+    });
 
   /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
   const isAlike = (layer: LayerNode, box: Box, { container, children, ...place }: Holder): boolean => {
@@ -187,9 +190,11 @@ export function dropFinder(
       const [page] = store.getState().doc?.pages ?? [];
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
-    // What was placed freely in a container, such as a badge, stays free there, also above the rows in it.
+    // What was placed freely in a card, such as a badge, stays free there and in the next one, also above rows in it.
     const areFree = sources.every(isPositioned);
-    const own = candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource));
+    const own =
+      candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource)) ??
+      candidates.find(({ layer }) => isLikeHome(layer));
     const home = !direct && areFree ? own : undefined;
     const neighbour = candidates.findLast(({ isNeighbour }) => isNeighbour);
     const row = direct ? neighbour?.isFlow && neighbour : !home && first.isLinedUp && first;
