@@ -29,6 +29,15 @@ const header = row('header', [
   row('nav', [word('shop'), word('visit')]),
   card('order', [], sized(60, 24)),
 ]);
+const list = (id: string, children: Layers) =>
+  box(id, children, {
+    style: sized(100, 60 + 40 * children.length),
+    layout: { display: 'flex', direction: 'column', padding: '8px' } as never,
+  });
+const note = (id: string) => card(id, [], sized(84, 70, { fill: '#fff' }));
+const board = row('board', [list('todo', [note('x'), note('y')]), list('doing', [note('z')]), list('done', [])]);
+const offer = (id: string, ...tags: Layers) => list(id, [word(`text-${id}`), ...tags]);
+const offers = row('offers', [offer('a', card('tag', [], sized(30, 12, free))), offer('b')]);
 const stack = [section('hero', 90, [cards]), section('news', 70), section('end', 50, [], '80%')];
 const tagged = row('cards', [
   box('a', [row('rows', [card('x', [], sized(60, 40))]), card('tag', [], sized(30, 12, free))], {
@@ -77,6 +86,9 @@ test.each<[string, Layers, [what: string, onto: string, at?: number, key?: objec
     ['x', 'b'],
     'cards(a b(x) c) more',
   ],
+  ['a card of the next column', [board], ['x', 'z', 0.8], 'board(todo(y) doing(z x) done)'],
+  ['an empty column', [board], ['x', 'done'], 'board(todo(y) doing(z) done(x))'],
+  ['a card like the one with the tag', [offers], ['tag', 'b'], 'offers(a(text-a) b(text-b tag*))'],
   ['the row under a tag', [tagged], ['tag', 'x'], 'cards(a(rows(x) tag*) b)'],
 ])('what is dragged onto %s', async (_name, children, [what, onto, at = 0.5, keys = {}], expected) => {
   const { shell } = await showCanvas(children, [], [what]);

@@ -9,6 +9,7 @@ interface Holder {
   readonly frameId: string | null;
   /** Null at the top of a frame. */
   readonly parentId: string | null;
+  readonly layer?: LayerNode;
   readonly container: Element;
   readonly children: readonly LayerNode[];
 }
@@ -79,11 +80,20 @@ export function dropFinder(
   const areTogether = sources.every(({ list }) => list === first?.list);
   const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
   const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
+  /** It is the container that they come out of, or made like it, as the columns of a board are. */
+  const isLikeHome = (container: LayerNode | undefined): boolean =>
+    container !== undefined &&
+    sources.every(({ layer, parent }) => {
+      const home = parent?.layer;
+      return home && likeness(container, home) > Math.max(likeness(container, layer), likeness(home, home) / 2);
+    });
 
   /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
-  const isAlike = (box: Box, { container, children, ...place }: Holder): boolean => {
+  const isAlike = (layer: LayerNode, box: Box, { container, children, ...place }: Holder): boolean => {
     if (!areInFlow || !isSourceOf(place)) {
-      return areFrames && children.filter(isBeside).length > 1 && sizes.some((size) => shareCovered(box, size) > 0.5);
+      // What is alone in an artboard holds all the rest.
+      const isOneOfSeveral = children.filter(isBeside).length > 1 || isLikeHome(place.layer);
+      return areFrames && isOneOfSeveral && !isLikeHome(layer) && sizes.some((size) => shareCovered(box, size) > 0.5);
     }
     const { display, flexDirection } = styleOf(container);
     const across = display.includes('flex') && flexDirection.startsWith('row') ? 'height' : 'width';
@@ -94,9 +104,9 @@ export function dropFinder(
   const collect = (point: Point, direct: boolean): Candidate[] => {
     const [page] = store.getState().doc?.pages ?? [];
     const { zoom } = live.shown;
-    const isNeighbour = ({ id, kind }: LayerNode, holder: Holder) => {
-      const box = kind === 'frame' ? elements.boxOf(id) : undefined;
-      return box !== undefined && isInside(point, box, 0) && isAlike(box, holder);
+    const isNeighbour = (layer: LayerNode, holder: Holder) => {
+      const box = layer.kind === 'frame' ? elements.boxOf(layer.id) : undefined;
+      return box !== undefined && isInside(point, box, 0) && isAlike(layer, box, holder);
     };
     const found: Candidate[] = [];
     let paintOrder = 0;
@@ -127,7 +137,7 @@ export function dropFinder(
         if (isPassed && !direct) continue;
         const container = elements.layerElement(layer.id);
         const { id, children } = layer;
-        const holder = container && { frameId: frame?.id ?? null, parentId: id, container, children };
+        const holder = container && { frameId: frame?.id ?? null, parentId: id, layer, container, children };
         if (holder) consider(holder, id, { depth, location: { frame, layer, list }, isNeighbour: isPassed });
         // Children may stick out of their container.
         walk(children, frame, depth + 1, holder);
@@ -180,9 +190,11 @@ export function dropFinder(
       const [page] = store.getState().doc?.pages ?? [];
       return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
     }
-    // What was placed freely in a container, such as a badge, stays free there, also above the rows in it.
+    // What was placed freely in a card, such as a badge, stays free there and in the next one, also above rows in it.
     const areFree = sources.every(isPositioned);
-    const own = candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource));
+    const own =
+      candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource)) ??
+      candidates.find(({ layer }) => isLikeHome(layer));
     const home = !direct && areFree ? own : undefined;
     const neighbour = candidates.findLast(({ isNeighbour }) => isNeighbour);
     const row = direct ? neighbour?.isFlow && neighbour : !home && first.isLinedUp && first;
@@ -199,6 +211,14 @@ export function dropFinder(
       ensureRelativeId: isStatic ? chosen.location?.layer.id : undefined,
     };
   };
+}
+
+/** How many styles two layers have in common. */
+function likeness(one: LayerNode, other: LayerNode): number {
+  const stylesOf = ({ style, layout }: LayerNode) =>
+    Object.entries({ ...style, ...layout }).map((entry) => JSON.stringify(entry));
+  const others = new Set(stylesOf(other));
+  return stylesOf(one).filter((style) => others.has(style)).length;
 }
 
 const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';

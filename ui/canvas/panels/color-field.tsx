@@ -82,10 +82,8 @@ function ColorPicker({ label, value, show, commit }: PickerProps) {
 
 /** Shows a colour on the drawn elements alone. Answers what takes it back. */
 function previewColor(targets: readonly InspectorTarget[], part: ColorPart, color: string): () => void {
-  const undos = targets.map((target) => {
-    const found = previewedProperty(target, part, color);
-    if (!found) return undefined;
-    const { element, property, value } = found;
+  const previewed = targets.flatMap((target) => previewedProperty(target, part, color) ?? []);
+  const undos = previewed.map(({ element, property, value }) => {
     const before = element.style.cssText;
     element.style.setProperty(property, value);
     const after = element.style.cssText;
@@ -95,7 +93,7 @@ function previewColor(targets: readonly InspectorTarget[], part: ColorPart, colo
     };
   });
   return () => {
-    for (const undo of undos) undo?.();
+    for (const undo of undos) undo();
   };
 }
 
@@ -115,7 +113,10 @@ function previewedProperty(target: InspectorTarget, part: ColorPart, color: stri
     const line = element.querySelector('line');
     return line ? { element: line, property: 'stroke', value: color } : undefined;
   }
+  if (layer?.kind === 'path') {
+    const shapes = element.querySelectorAll<SVGElement>(`[${part}]:not([${part}="none"])`);
+    return [element, ...shapes].map((each) => ({ element: each, property: part, value: color }));
+  }
   const isText = part !== 'ground' && (layer?.kind === 'text' || layer?.kind === 'icon');
-  const property = layer?.kind === 'path' ? part : isText ? 'color' : 'background-color';
-  return { element, property, value: color };
+  return { element, property: isText ? 'color' : 'background-color', value: color };
 }

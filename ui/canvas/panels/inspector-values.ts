@@ -1,6 +1,6 @@
 import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
 import { limitsOf, NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
-import type { InspectorTarget } from './inspector-targets';
+import { type InspectorTarget, MIXED } from './inspector-targets';
 
 /** A patch without the item that it is for. */
 export type Change = Omit<LayerPatch, 'layerId'>;
@@ -95,7 +95,7 @@ export function currentColor(target: InspectorTarget): string {
   const fill = textField(node.style, 'fill');
   if (layer?.kind === 'text') return resolveCssColor(textField(layer.typography, 'color'), target, (css) => css.color);
   if (layer?.kind === 'icon') return resolveCssColor(layer.color, target, (css) => css.color);
-  if (layer?.kind === 'path') return resolveCssColor(layer.fill, target, (css) => css.fill);
+  if (layer?.kind === 'path') return pathColor(target, layer, 'fill');
   if (isLineShape(target)) {
     const stroke = node.style?.stroke as Partial<Stroke> | undefined;
     const drawn = () => {
@@ -112,7 +112,7 @@ export function colorChange(target: InspectorTarget, color: string): Change {
   const { layer } = target;
   if (layer?.kind === 'text') return { setTypography: { color } };
   if (layer?.kind === 'icon') return { setIcon: { color } };
-  if (layer?.kind === 'path') return { replacePath: { fill: color } };
+  if (layer?.kind === 'path') return pathColorChange(layer, 'fill', color);
   if (isLineShape(target)) return { setStyle: { stroke: { ...strokeOf(target), color } } };
   return { setStyle: { fill: color } };
 }
@@ -202,3 +202,22 @@ export function parseOpacity(text: string): number | undefined {
 }
 
 export type PathLayer = Extract<LayerNode, { kind: 'path' }>;
+type PathPart = 'fill' | 'stroke';
+
+const isColored = ({ attrs }: PathLayer['primitives'][number], part: PathPart) => (attrs[part] ?? 'none') !== 'none';
+
+/** Colours that the shapes of a path bring along count before that of the whole. */
+export function pathColor(target: InspectorTarget, layer: PathLayer, part: PathPart): string {
+  const own = new Set(layer.primitives.flatMap((shape) => (isColored(shape, part) ? (shape.attrs[part] ?? []) : [])));
+  const [color = layer[part]] = own;
+  return own.size > 1 ? MIXED : resolveCssColor(color, target, (css) => css[part]);
+}
+
+/** Gives a path one colour, also where its shapes have others. What has none stays so. */
+export function pathColorChange({ primitives }: PathLayer, part: PathPart, color: string): Change {
+  const recolored = primitives.map((shape) => {
+    const { [part]: _own, ...attrs } = shape.attrs;
+    return isColored(shape, part) ? { ...shape, attrs } : shape;
+  });
+  return { replacePath: { [part]: color, primitives: recolored } };
+}

@@ -15,6 +15,8 @@ import {
   type PathLayer,
   parseOpacity,
   parsePxLength,
+  pathColor,
+  pathColorChange,
   positionPatches,
   pxList,
   readableColor,
@@ -275,8 +277,8 @@ function PathSection({ targets, send, common }: FormPart) {
         isPath
         wide
         targets={targets}
-        value={common((target) => readableColor(resolveCssColor(pathOf(target).stroke, target, (css) => css.stroke)))}
-        commit={(stroke) => send(() => ({ replacePath: { stroke } }))}
+        value={common((target) => readableColor(pathColor(target, pathOf(target), 'stroke')))}
+        commit={(color) => send((target) => pathColorChange(pathOf(target), 'stroke', color))}
       />
       <InspectorField
         label="Stroke width"

@@ -1,3 +1,4 @@
+import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, icon, shape, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -73,6 +74,18 @@ test('a button has two colours, and a note on its gradient where that covers one
   await expect.element(note).not.toBeInTheDocument();
   await row('card').click();
   await expect.element(note).toBeVisible();
+});
+
+test('a drawing takes a new colour, also where its shapes brought their own', async () => {
+  const shapes = ['#b5533c', 'none'].map((fill) => ({ tag: 'path' as const, d: 'M0 0h24v24z', attrs: { fill } }));
+  const logo: LayerNode = { id: 'logo', name: 'logo', kind: 'path', viewBox: '0 0 24 24', primitives: shapes };
+  const { layer } = await showCanvas([logo]);
+  await row('logo').click();
+  await expect.element(field('Path fill')).toHaveValue('#b5533c');
+  await type('Path fill', '#1f7a4a');
+  const primitives = [{ attrs: {} }, { attrs: { fill: 'none' } }];
+  await vi.waitFor(() => expect(layer('logo')).toMatchObject({ fill: '#1f7a4a', primitives }));
+  expect(layer('logo')).not.toHaveProperty('primitives.0.attrs.fill');
 });
 
 test('while a colour is picked only the stage shows it, and a locked layer takes nothing', async () => {

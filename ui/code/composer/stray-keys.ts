@@ -15,9 +15,11 @@ const PAUSE = 400;
 const THINKING = 2000;
 
 let lastTyped = Number.NEGATIVE_INFINITY;
+let lastDrawn = Number.NEGATIVE_INFINITY;
 
+/** Keys that move and choose layers write no words. */
 export function isTyping(): boolean {
-  return performance.now() - lastTyped < THINKING;
+  return lastTyped !== lastDrawn && performance.now() - lastTyped < THINKING;
 }
 
 /**
@@ -34,6 +36,7 @@ export function useTypingWatch(write: (card: Element) => void) {
       const card = target instanceof Element ? target.closest('.card-ask') : null;
       if (card && !isForMessage(event)) return;
       lastTyped = timeStamp;
+      if (target instanceof Element && target.matches('.cv-stage')) lastDrawn = timeStamp;
       if (!card) return;
       // The sign goes where the keyboard is at the end of this event.
       event.stopPropagation();

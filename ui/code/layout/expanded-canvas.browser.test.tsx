@@ -146,6 +146,8 @@ test('layers that the draft names stay clear, and a question of the agent comes 
   await expect.poll(() => pane().style.getPropertyValue('--cv-spotlight-mask')).toBe('none');
 
   await new Promise((resolve) => setTimeout(resolve, 2100));
+  await userEvent.click(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
+  await userEvent.keyboard('v');
   const ask = (id: string) => {
     const permission = { id, action: 'shell', resources: ['npm test'] };
     host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });

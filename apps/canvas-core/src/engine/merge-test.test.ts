@@ -59,8 +59,14 @@ const section =
   (id: string): Write =>
   (engine, meta) =>
     engine.writeSections({ frameId: 'home', sections: [{ id, layers: [text('')] }] }, meta);
+const screen: Write = (engine, meta) =>
+  engine.writeSections({ frameId: 'home', sections: [{ id: 'all', layers: [text('')] }], replaceAll: true }, meta);
 const tokens: Write = (engine, meta) =>
   engine.writeSections({ frameId: 'home', sections: [], tokens: { colors: { ink: meta.actor } } }, meta);
+const lock =
+  (layerId: string): Write =>
+  (engine, meta) =>
+    engine.editLayers([{ layerId, locked: true }], meta);
 const undo: Write = (engine) => engine.undo();
 
 test.each<[string, Write, { goesWith?: readonly Write[]; meets?: readonly Write[] }]>([
@@ -90,7 +96,11 @@ test.each<[string, Write, { goesWith?: readonly Write[]; meets?: readonly Write[
     },
   ],
   ['deletes a card', remove('card1'), { goesWith: [say('price2')], meets: [move('card3', 0), section('cards')] }],
-  ['deletes a section', remove('menu'), { goesWith: [section('cards'), section('new')], meets: [section('menu')] }],
+  [
+    'deletes a section',
+    remove('menu'),
+    { goesWith: [section('cards'), section('new')], meets: [section('menu'), screen] },
+  ],
   [
     'adds a layer',
     add('card1'),
@@ -120,6 +130,22 @@ test.each<[string, Write, { goesWith?: readonly Write[]; meets?: readonly Write[
     { goesWith: [say('price1'), remove('card1')], meets: [remove('card2'), section('cards')] },
   ],
   ['takes a text out of its section', move('link', 0, null), { meets: [section('menu')], goesWith: [remove('menu')] }],
+  [
+    'takes a section out of its frame and back',
+    all(move('menu', 0, null, 'about'), undo),
+    { meets: [section('menu')], goesWith: [section('cards'), section('new'), add(null)] },
+  ],
+  [
+    'moves a section of another frame',
+    move('story', 0, 'card1', 'home'),
+    { goesWith: [section('new'), section('menu')], meets: [screen] },
+  ],
+  [
+    'locks a layer of another frame',
+    lock('story'),
+    { goesWith: [section('menu'), add('menu'), move('card1', 2), screen] },
+  ],
+  ['locks a layer', lock('link'), { goesWith: [say('name1')], meets: [section('cards'), add('menu')] }],
   [
     'takes reworded text to another frame',
     all(say('name1'), move('name1', 0, null, 'about')),

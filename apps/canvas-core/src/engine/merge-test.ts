@@ -1,31 +1,41 @@
 import { getNestedField } from '../document/fields';
-import { findFrameInDoc, findInside, itemsIn } from '../document/find-layer';
+import { findFrameInDoc, findInside, findLayerInDoc, itemsIn } from '../document/find-layer';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerMoveOp, LayerOp, LayerPropOp } from './apply-ops';
 import type { Change } from './history';
 import type { WriteMeta } from './write-guards';
 
+/** What a write does that may go together with changes of others. */
+export interface Edits {
+  readonly ops: readonly CanvasOp[];
+  /** A frame that is written anew as a whole, so that nothing in it may have been changed. */
+  readonly renewedFrame?: string;
+}
+
 /**
  * Whether an agent's write from an older revision may pass: everything that others changed since must be known,
- * and must not meet what the write does. Without ops it is a write that never merges.
+ * and must not meet what the write does. Without edits it is a write that never merges.
  */
 export function canMerge(
   doc: CanvasDocument,
   changes: readonly Change[],
   meta: WriteMeta,
-  ops: readonly CanvasOp[] | undefined,
+  edits: Edits | undefined,
 ): boolean {
   const { actor, agentId, baseRevision, frameRevisionScope: scope } = meta;
-  if (actor !== 'agent' || !agentId || baseRevision === undefined || !ops) return false;
+  if (actor !== 'agent' || !agentId || baseRevision === undefined || !edits) return false;
   const revision = scope === undefined ? doc.revision : findFrameInDoc(doc, scope)?.frame.revision;
   const since = changesSince(changes, baseRevision, scope);
   // Some are missing from before the canvas was opened, and when a deleted frame came back.
   if (revision === undefined || since.length !== revision - baseRevision) return false;
+  const { ops, renewedFrame = '' } = edits;
   const write = reachOf(ops);
   return since
     .filter((change) => change.agentId !== agentId)
-    .every((change) =>
-      change.ops.every((prior) => isFollowingName(prior, change) || !meets(prior, change, write, scope)),
+    .every(
+      (change) =>
+        !Object.hasOwn(change.frameRevisions, renewedFrame) &&
+        change.ops.every((prior) => isFollowingName(prior, change) || !meets(prior, { doc, change, write, scope })),
     );
 }
 
@@ -76,21 +86,32 @@ function reachOf(ops: readonly CanvasOp[]) {
     counted: new Set(
       ops.flatMap((op) => (op.kind === 'layer_move' ? newList(op) : op.kind === 'page_order_move' ? op.pageId : [])),
     ),
-    sections: new Set(ops.flatMap((op) => (op.kind === 'layer_add' && op.layer.sectionId ? sectionOf(op) : []))),
+    sections: new Set(
+      ops.flatMap((op) => (op.kind === 'layer_add' && op.layer.sectionId ? sectionIn(listOf(op), op.layer) : [])),
+    ),
+    /** The frames in which it adds, removes or moves layers; null for the page. */
+    frames: new Set(ops.flatMap((op) => ('layer' in op ? op.frameId : op.kind === 'layer_move' ? op.toFrameId : []))),
     setsTokens: ops.some(({ kind }) => kind === 'tokens_set'),
-    setsFieldsAlone: ops.every((op) => isPropertyOp(op) || op.kind === 'tokens_set'),
   };
 }
 type Reach = ReturnType<typeof reachOf>;
 
-function meets(prior: CanvasOp, change: Change, write: Reach, scope: string | undefined): boolean {
-  const { fields, moves, gone, counted, sections } = write;
+interface Meeting {
+  readonly doc: CanvasDocument;
+  /** What the earlier op was part of. */
+  readonly change: Change;
+  readonly write: Reach;
+  readonly scope: string | undefined;
+}
+
+function meets(prior: CanvasOp, { doc, change, write, scope }: Meeting): boolean {
+  const { fields, moves, gone, counted, sections, frames } = write;
   // Whoever knows only the new frame of a layer has not seen what was written in it before.
   if (moves.some(leavesFrame)) return true;
   switch (prior.kind) {
     case 'frame_prop':
     case 'layer_prop':
-      if (gone.has(targetOf(prior)) || (prior.field === 'locked' && !write.setsFieldsAlone)) return true;
+      if (gone.has(targetOf(prior)) || (prior.field === 'locked' && frames.has(prior.frameId))) return true;
       return fields.some((edit) => conflicts(prior, edit));
     case 'layer_add':
       return counted.has(listOf(prior)) || touchesNew(write, prior.layer, change);
@@ -98,14 +119,17 @@ function meets(prior: CanvasOp, change: Change, write: Reach, scope: string | un
       return counted.has(prior.pageId) || touchesNew(write, prior.frame, change);
     case 'layer_remove': {
       // What somebody deleted in a section must not come back with it.
-      const comesBack = sections.has(sectionOf(prior)) || (sections.size > 0 && gone.has(listOf(prior)));
+      const comesBack =
+        sections.has(sectionIn(listOf(prior), prior.layer)) || (sections.size > 0 && gone.has(listOf(prior)));
       return comesBack || counted.has(listOf(prior));
     }
     case 'layer_move': {
       if (scope !== undefined && leavesFrame(prior)) return true;
       const [from, to] = [oldList(prior), newList(prior)];
       // Taken out of its section, a layer would be there twice.
-      const comesBack = sections.size > 0 && from !== to && (prior.fromParentId === null || gone.has(from));
+      const moved = findLayerInDoc(doc, prior.layerId)?.layer;
+      const wasWritten = gone.has(from) || (moved !== undefined && sections.has(sectionIn(from, moved)));
+      const comesBack = sections.size > 0 && from !== to && wasWritten;
       const isSame = gone.has(prior.layerId) || moves.some(({ layerId }) => layerId === prior.layerId);
       return comesBack || isSame || counted.has(from) || counted.has(to);
     }
@@ -120,7 +144,7 @@ function meets(prior: CanvasOp, change: Change, write: Reach, scope: string | un
 const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
 const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
 const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
-const sectionOf = (op: LayerOp) => `${listOf(op)} ${op.layer.sectionId}`;
+const sectionIn = (list: string, { sectionId }: LayerNode) => `${list} ${sectionId}`;
 const leavesFrame = ({ fromFrameId, toFrameId }: LayerMoveOp) => fromFrameId !== toFrameId;
 
 /** Whether a write is for something that was written anew. What only came into a group, or out of it, is as it was. */

@@ -27,6 +27,7 @@ import { Draft, type Plan } from './draft';
 import { type GroupInput, planGroup, planUngroup } from './groups';
 import { type Change, invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
 import { type IconToPathInput, planIconToPath } from './icon-to-path';
+import type { Edits } from './merge-test';
 import { type LayerPatch, planEdits } from './plan-edits';
 import { planSections, type WriteSectionsInput } from './section-writes';
 import { type PreservedChange, planTurnUndo } from './undo-turn';
@@ -48,10 +49,10 @@ export interface TurnUndoResult {
   readonly preserved: readonly PreservedChange[];
 }
 
-/** The ops of a write that may go together with what others changed meanwhile; nothing for one that never does. */
-type Mergeable = (draft: Draft) => readonly CanvasOp[] | undefined;
+/** What of a write may go together with what others changed meanwhile; nothing for one that never does. */
+type Mergeable = (draft: Draft) => Edits | undefined;
 const never: Mergeable = () => undefined;
-const asPlanned: Mergeable = ({ ops }) => ops;
+const asPlanned: Mergeable = (draft) => draft;
 
 /**
  * Holds one canvas document and is the only way it changes. Every write is
@@ -104,7 +105,9 @@ export class CanvasSessionEngine {
     if (replay) return replay;
     // Two steps of undo, so that the frame can stay when only its tokens don't please.
     const { tokens } = this.#doc;
-    const withTokens: Mergeable = ({ ops }) => [...ops, { kind: 'tokens_set', before: tokens, after: tokens }];
+    const withTokens: Mergeable = ({ ops }) => ({
+      ops: [...ops, { kind: 'tokens_set', before: tokens, after: tokens }],
+    });
     const created = this.#write({ ...meta, requestId: undefined }, payload, withTokens, plan);
     const { actor, agentId, turnId } = meta;
     const { revision } = this.setTokens(input.tokens, { actor, agentId, turnId });
@@ -181,7 +184,8 @@ export class CanvasSessionEngine {
       tokens,
       input: input.idempotencyKeyInput ?? { pageId, frameId, sections, replaceAll },
     };
-    return this.#write(meta, payload, replaceAll ? never : asPlanned, (draft) =>
+    const inWhole: Mergeable = ({ ops }) => (frameId ? { ops, renewedFrame: frameId } : undefined);
+    return this.#write(meta, payload, replaceAll ? inWhole : asPlanned, (draft) =>
       planSections(draft, input, meta.actor, this.#undoStack),
     );
   }

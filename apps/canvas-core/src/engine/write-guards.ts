@@ -4,7 +4,7 @@ import { findFrameInDoc, findLayerInDoc } from '../document/find-layer';
 import type { Actor, CanvasDocument } from '../document/types';
 import type { CanvasOp } from './apply-ops';
 import type { Change } from './history';
-import { canMerge, changedSince } from './merge-test';
+import { canMerge, changedSince, type Edits } from './merge-test';
 import { lostTexts, type Text, textsIn } from './replaced-texts';
 
 /** Who writes, and from which state. */
@@ -86,10 +86,10 @@ export interface EngineState {
   readonly changes: readonly Change[];
 }
 
-/** Refuses a write from an older revision, unless its ops can be merged. */
-export function checkRevision({ doc, changes }: EngineState, meta: WriteMeta, ops?: readonly CanvasOp[]): void {
+/** Refuses a write from an older revision, unless its edits can be merged. */
+export function checkRevision({ doc, changes }: EngineState, meta: WriteMeta, edits?: Edits): void {
   const { baseRevision, frameRevisionScope: scope } = meta;
-  if (baseRevision === undefined || canMerge(doc, changes, meta, ops)) return;
+  if (baseRevision === undefined || canMerge(doc, changes, meta, edits)) return;
   const frame = scope === undefined ? undefined : findFrameInDoc(doc, scope)?.frame;
   if (scope !== undefined && !frame) throw new CanvasError('NOT_FOUND', `Frame "${scope}" not found.`);
   const currentRevision = (frame ?? doc).revision;
