@@ -2,7 +2,6 @@ import { SSF } from '@e965/xlsx';
 import { cellText } from '@varnok/desktop/shared/cell-text';
 import { localName, parseMarkup, type Relation } from './office-package';
 import { wordsOf } from './office-words';
-import { dateFormat } from './sheet-text';
 
 /** Between the first days of the two kinds of workbooks. */
 const DAYS_TO_1904 = 1462;
@@ -70,4 +69,4 @@ export function chartText(xml: string): string {
 const rounded = (value: string) =>
   Number.isFinite(Number(value)) ? String(Number(Number(value).toPrecision(15))) : value;
 
-const dateOf = (day: number, format: string) => cellText({ t: 'n', v: day, z: dateFormat(format) });
+const dateOf = (day: number, format: string) => cellText({ t: 'n', v: day, z: format });

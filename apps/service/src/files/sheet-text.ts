@@ -44,7 +44,7 @@ function rowText(cells: readonly CellObject[], row: number, comments: string[]):
       const name = author && !said.startsWith(`${author}:`) ? `${author}: ` : '';
       comments.push(`${utils.encode_cell({ r: row, c: column })}, ${name}${said.trim()}`);
     }
-    const text = cellText(withPlainDate(cell));
+    const text = cellText(cell);
     if (!text) continue;
     const empty = column - next;
     line += empty > MOST_EMPTY ? `(${utils.encode_cell({ r: row, c: column })}) ` : ','.repeat(empty);
@@ -52,14 +52,4 @@ function rowText(cells: readonly CellObject[], row: number, comments: string[]):
     next = column + 1;
   }
   return line.slice(0, -1);
-}
-
-/** Programs show this format as their country writes dates. To everybody else 1/12 may be a day in January or in December. */
-export const dateFormat = (format: string) => format.replace(/^m\/d\/yy(yy)?(?= h:mm$|$)/, 'yyyy-mm-dd');
-
-function withPlainDate(cell: CellObject): CellObject {
-  const format = typeof cell.z === 'string' ? dateFormat(cell.z) : cell.z;
-  if (format === cell.z) return cell;
-  const { w: _, ...unwritten } = cell;
-  return { ...unwritten, z: format };
 }
