@@ -65,6 +65,7 @@ export function WrittenAhead({ editor, isSending, readOnly, writtenAhead, writeA
       aria-label="Follow-up"
       tabIndex={-1}
       hidden={!isOpen}
+      data-written={hasText ? '' : undefined}
       value={writtenAhead}
       onChange={({ target }) => writeAhead(target.value)}
       onKeyDown={keys}
