@@ -28,6 +28,7 @@ async function open(options: ApplicationOptions = {}): Promise<Page> {
 }
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
 const typed = (page: Page) => composer(page).innerText();
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.ariaLabel);
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const see = (page: Page, text: string) => page.getByText(text, { exact: true }).waitFor();
 async function write(page: Page, text: string) {
@@ -67,16 +68,20 @@ test('an answer grows, is stopped and had again; both versions and their sources
   await press(page, 'Next response');
   await page.getByText('At noon').waitFor();
   // The button that was pressed has nowhere to go any more.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Previous response');
+  await expect.poll(() => focused(page)).toBe('Previous response');
 });
 
 test('whoever opens a chat goes on writing behind what stands there', async () => {
   const page = await open();
   await write(page, 'Half a');
   await page.reload();
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Message');
+  await expect.poll(() => focused(page)).toBe('Message');
   await page.keyboard.insertText(' message');
   await expect.poll(() => typed(page)).toBe('Half a message');
+  await page.evaluate(() => history.pushState(null, '', '/create'));
+  await page.getByText('Right-click anywhere').waitFor();
+  await page.evaluate(() => history.back());
+  await expect.poll(() => focused(page)).toBe('Message');
 });
 
 test('what is sent while the service is away arrives once, and a broken answer keeps its words', async () => {
@@ -88,9 +93,14 @@ test('what is sent while the service is away arrives once, and a broken answer k
   await service.goAway();
   await ask(page, 'Are you there?');
   await see(page, 'Delivery not confirmed. Reconnect or retry this same send.');
+  await page.keyboard.insertText('Say so,');
   await page.reload();
   await expect.poll(() => typed(page)).toBe('Are you there?');
   await service.comeBack();
+  // Read later, the conversation would tell what arrived.
+  await see(page, 'Hello.');
+  await expect.poll(() => focused(page)).toBe('Follow-up');
+  await page.keyboard.insertText(' please');
   // It is carried out, but nobody hears of it.
   service.loseAnswer('POST /api/chat/conversations');
   model.answers.push(slowly(`I am. ${'Still '.repeat(500)}`));
@@ -104,7 +114,7 @@ test('what is sent while the service is away arrives once, and a broken answer k
   await see(page, 'The response was interrupted. Try again.');
   await page.getByText(/^I am\. Still/).waitFor();
   expect(await page.getByText('Are you there?', { exact: true }).count()).toBe(1);
-  expect((await typed(page)).trim()).toBe('');
+  expect(await typed(page)).toBe('Say so, please');
 });
 
 test('a refused message comes back into the composer', async () => {

@@ -71,6 +71,7 @@ function Composer({ docked }: { docked: boolean }) {
     useShallow((all) => ({
       id: all.id,
       composer: all.composer,
+      writtenAhead: all.writtenAhead,
       models: all.models,
       searchAvailable: all.searchAvailable,
       imageAvailable: all.imageAvailable,
@@ -120,7 +121,7 @@ function Composer({ docked }: { docked: boolean }) {
       resetKey={`${id ?? 'new'}:${composer.resets}`}
       files={composer.attachments}
       pending={composer.pending !== null}
-      stay={chat.conversations.stay}
+      writeAhead={chat.drafts.writeAhead}
       send={() => void chat.sending.sendChatMessage()}
       stop={() => void chat.conversations.stopResponse()}
       upload={chat.files.uploadChatFiles}

@@ -93,13 +93,13 @@ function useHeightForViewer(footer: RefObject<HTMLElement | null>, isCovered: bo
   }, [footer, isCovered]);
 }
 
-/** Nobody goes on speaking or reading a file in a pane that isn't there. */
+/** Nobody goes on speaking or reading a file in a pane that isn't there. Whoever comes back goes on writing. */
 function useRestWhileHidden() {
   const chat = useChat();
   const { visible, leaving } = useApplicationLayout();
   const isShown = visible && !leaving;
   useEffect(() => {
-    if (isShown) return;
+    if (isShown) return chat.focusComposer();
     chat.surroundings?.dictation.leave();
     chat.files.closeFileViewer();
   }, [chat, isShown]);

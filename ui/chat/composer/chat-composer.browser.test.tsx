@@ -7,7 +7,6 @@ import { imageReferenceLimitText } from '../conversation/creation-options';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
 
 const calls = { send: vi.fn(), stop: vi.fn(), onError: vi.fn(), preview: vi.fn() };
-const stay = () => () => true;
 const settings: ChatSelection = { model: 'auto', effort: 'default', profile: 'balanced', search: true };
 const dictation = { phase: 'idle', detached: false, seconds: 0, error: '', available: true } as const;
 const picture = (id: string): ChatUpload => ({ id, name: `${id}.png`, kind: 'image' });
@@ -31,12 +30,13 @@ interface FrameProps extends Partial<ChatComposerProps> {
 function Frame({ initial = [], upload, ...more }: FrameProps) {
   const [held, setHeld] = useState(initial);
   const [known, setKnown] = useState<readonly ChatUpload[]>(more.files ?? []);
+  const [ahead, writeAhead] = useState(more.writtenAhead ?? '');
   parts = held;
   const ids = held.flatMap((part) => (part.type === 'file' ? [part.id] : []));
   const flags = { busy: false, uploading: false, loading: false, active: false, pending: false, temporary: false };
   return (
     <ChatComposer
-      {...{ settings, stay, ...calls, ...flags }}
+      {...{ settings, ...calls, ...flags }}
       placeholder="Message Varnok…"
       dictation={dictation as unknown as ChatComposerProps['dictation']}
       startDictation={() => {}}
@@ -51,6 +51,8 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
       resetKey="new:0"
       composer={useRef(null)}
       {...more}
+      writtenAhead={ahead}
+      writeAhead={writeAhead}
       draft={held.map((part) => (part.type === 'text' ? part.text : '')).join('')}
       parts={held}
       setParts={setHeld}
@@ -110,6 +112,25 @@ test('what is written while a message is on its way follows it, and what was ref
   await settled(answer);
   await userEvent.keyboard('c');
   await expect.poll(told).toEqual(['hi\nab日本c']);
+});
+
+test('what was written ahead before one left is in the draft when one comes back, and leaves the keyboard alone', async () => {
+  let read = () => {};
+  function Opened() {
+    const [isLoading, setLoading] = useState(true);
+    read = () => setLoading(false);
+    return (
+      <>
+        <input aria-label="Title" />
+        <Frame loading={isLoading} writtenAhead="And then?" />
+      </>
+    );
+  }
+  await show(<Opened />);
+  await page.getByRole('textbox', { name: 'Title' }).click();
+  await settled(read);
+  await expect.poll(told).toEqual(['And then?']);
+  await expect.element(page.getByRole('textbox', { name: 'Title' })).toHaveFocus();
 });
 
 test('undo ends at the draft that was there', async () => {

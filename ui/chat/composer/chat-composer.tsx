@@ -52,8 +52,9 @@ export interface ChatComposerProps {
   active: boolean;
   /** A message was sent, and nobody knows whether it arrived. */
   pending: boolean;
-  /** Begins to watch whether the user stays in this conversation. */
-  stay: () => () => boolean;
+  /** Typed since then, for the next one. */
+  writtenAhead: string;
+  writeAhead: (text: string) => void;
   /** Nothing written here will be kept. */
   temporary: boolean;
   send: () => void;
@@ -188,7 +189,8 @@ export function ChatComposer(props: ChatComposerProps) {
             placeholder={props.placeholder}
             readOnly={isLocked}
             isSending={pending && !isDictating}
-            stay={props.stay}
+            writtenAhead={props.writtenAhead}
+            writeAhead={props.writeAhead}
             resetKey={resetKey}
             initial={parts}
             inputRef={props.composer}

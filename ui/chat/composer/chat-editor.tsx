@@ -47,8 +47,9 @@ interface ChatEditorProps extends Callbacks {
   readOnly: boolean;
   /** Read-only until a message has arrived. */
   isSending: boolean;
-  /** Begins to watch whether the user stays in this conversation. */
-  stay: () => () => boolean;
+  /** Typed since then, for the next one. */
+  writtenAhead: string;
+  writeAhead: (text: string) => void;
   /** A new value: the content is taken from `initial` again, and nothing leads back. */
   resetKey: string;
   initial: readonly ChatPart[];
@@ -80,13 +81,14 @@ export function ChatEditor(props: ChatEditorProps) {
 }
 
 function EditorField(props: ChatEditorProps) {
-  const { onReady, placeholder, readOnly, isSending, stay, resetKey, initial, inputRef, overlay } = props;
+  const { onReady, placeholder, readOnly, resetKey, initial, inputRef, overlay } = props;
   const [editor] = useLexicalComposerContext();
   const [history] = useState(createEmptyHistoryState);
   const callbacks = useNewest<Callbacks>(props);
 
   useEffect(() => onReady(editor), [editor, onReady]);
-  useEffect(() => listen(editor, callbacks), [editor, callbacks]);
+  // At once: what was written ahead may be waiting, and comes with the first effects.
+  useLayoutEffect(() => listen(editor, callbacks), [editor, callbacks]);
   useEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
   useEffect(() => editor.registerRootListener((root) => void (inputRef.current = root)), [editor, inputRef]);
 
@@ -121,7 +123,7 @@ function EditorField(props: ChatEditorProps) {
         ErrorBoundary={LexicalErrorBoundary}
       />
       <HistoryPlugin externalHistoryState={history} />
-      <WrittenAhead editor={editor} isSending={isSending} stay={stay} />
+      <WrittenAhead {...props} editor={editor} />
       {overlay && <div className="composer-overlay">{overlay}</div>}
     </div>
   );

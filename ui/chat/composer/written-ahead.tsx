@@ -1,62 +1,59 @@
 import { insertPlainText } from '@varnok/shell/composer/plain-text';
-import { $getRoot, type LexicalEditor } from 'lexical';
-import { type KeyboardEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { $getRoot, $setSelection, type LexicalEditor } from 'lexical';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
 interface WrittenAheadProps {
   editor: LexicalEditor;
   /** The editor is closed until a message has arrived. */
   isSending: boolean;
-  /** Begins to watch whether the user stays in this conversation. */
-  stay: () => () => boolean;
+  readOnly: boolean;
+  writtenAhead: string;
+  writeAhead: (text: string) => void;
 }
 
 /**
  * Takes whatever is typed, pasted or composed for the next message while the last one is on its way, and has it follow
  * in the editor. A field of its own, because only in one do input methods and the clipboard work.
  */
-export function WrittenAhead({ editor, isSending, stay }: WrittenAheadProps) {
+export function WrittenAhead({ editor, isSending, readOnly, writtenAhead, writeAhead }: WrittenAheadProps) {
   const field = useRef<HTMLTextAreaElement>(null);
-  const isHere = useRef<() => boolean>(undefined);
-  const isEditable = useSyncExternalStore(
-    (changed) => editor.registerEditableListener(changed),
-    () => editor.isEditable(),
-  );
   // A word that is being put together is not torn apart.
   const [isComposing, setComposing] = useState(false);
   const [isOpen, setOpen] = useState(false);
-  const isNeeded = isSending || (isOpen && (isComposing || !isEditable));
+  const hasText = writtenAhead !== '';
+  const isNeeded = isSending || ((isOpen || hasText) && (isComposing || readOnly));
   if (isNeeded && !isOpen) setOpen(true);
 
   useEffect(() => {
     const element = field.current;
-    if (!element || !isOpen) return;
+    if (!element || !(isOpen || hasText)) return;
     if (isNeeded) {
-      isHere.current = stay();
       if (element.form?.contains(document.activeElement)) element.focus({ preventScroll: true });
       return;
     }
     // Not before the editor has the keyboard: no key falls between them.
     setOpen(false);
-    const text = isHere.current?.() ? element.value : '';
+    const text = element.value;
     const hadFocus = document.activeElement === element;
-    element.value = '';
+    writeAhead('');
     if (text === '' && !hadFocus) return;
+    // Editor and page are about to be told so, and until then no caret could stand there.
+    editor.setEditable(true);
+    const root = editor.getRootElement();
+    if (root) root.contentEditable = 'true';
     editor.update(
       () => {
         const end = $getRoot().selectEnd();
-        if (text === '') return;
         // Of a message that was refused everything is still there.
-        if ($getRoot().getTextContent() !== '') end.insertParagraph();
-        insertPlainText(text);
+        if (text !== '' && $getRoot().getTextContent() !== '') end.insertParagraph();
+        if (text !== '') insertPlainText(text);
+        // Else whoever writes elsewhere by now would go on here.
+        if (!hadFocus) $setSelection(null);
       },
       { discrete: true },
     );
-    const root = editor.getRootElement();
-    if (!hadFocus || !root) return;
-    // The page may be about to say so only now, and until then nothing could have the focus.
-    root.contentEditable = 'true';
-    root.focus({ preventScroll: true });
-  }, [editor, isOpen, isNeeded, stay]);
+    if (hadFocus) root?.focus({ preventScroll: true });
+  }, [editor, isOpen, isNeeded, hasText, writeAhead]);
 
   const keys = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) event.preventDefault();
@@ -68,6 +65,9 @@ export function WrittenAhead({ editor, isSending, stay }: WrittenAheadProps) {
       aria-label="Follow-up"
       tabIndex={-1}
       hidden={!isOpen}
+      data-written={hasText ? '' : undefined}
+      value={writtenAhead}
+      onChange={({ target }) => writeAhead(target.value)}
       onKeyDown={keys}
       onCompositionStart={() => setComposing(true)}
       onCompositionEnd={() => setComposing(false)}

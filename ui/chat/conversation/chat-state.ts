@@ -69,6 +69,8 @@ export interface ChatState {
   selection: ChatSelection;
 
   composer: ComposerState;
+  /** Typed while a message is on its way; it moves to the composer as soon as one can write there. */
+  writtenAhead: string;
   /** An exclusive task runs; others are refused. */
   busy: boolean;
   uploading: boolean;
@@ -107,6 +109,7 @@ export function createChatStore(): ChatStore {
     videoAvailable: false,
     selection: defaultChatSelection,
     composer: { ...emptyComposer, resets: 0 },
+    writtenAhead: '',
     busy: false,
     uploading: false,
     dictating: false,

@@ -107,6 +107,25 @@ test('a message that is still on its way when the user leaves arrives in a chat 
   expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
 });
 
+test.each(['arrives', 'is refused'])('what was typed after a message that %s stays with its chat', async (end) => {
+  add('other');
+  await open(null);
+  write('Hello');
+  if (end === 'is refused') service.refusals.push(400);
+  const go = hold('POST /api/chat/conversations');
+  const sending = chat.sending.sendChatMessage();
+  chat.drafts.writeAhead('And you?');
+  await open('other');
+  expect(chat.store.getState().writtenAhead).toBe('');
+  go();
+  await sending;
+  const made = [...service.chats.keys()].find((id) => id !== 'other') ?? null;
+  sessionStorage.clear();
+  chat = new Chat('ada');
+  await open(made);
+  expect([typed(), chat.store.getState().writtenAhead]).toEqual([end === 'arrives' ? '' : 'Hello', 'And you?']);
+});
+
 test('what was written for a new chat is found again after a look at its attachment, another chat and a restart', async () => {
   add('other');
   await open(null);

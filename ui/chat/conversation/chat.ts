@@ -64,8 +64,10 @@ export class Chat {
     // The editor may just be given back to the user.
     requestAnimationFrame(() => {
       const editor = this.isActive() && this.surroundings?.editor();
-      // What is being written for the next message moves there by itself.
-      if (!editor || document.activeElement?.matches('.written-ahead:not([hidden])')) return;
+      if (!editor) return;
+      // While a message is on its way one writes there, and what stands there moves to the editor by itself.
+      const ahead = editor.parentElement?.querySelector<HTMLElement>('.written-ahead:not([hidden])');
+      if (ahead) return ahead.focus({ preventScroll: true });
       const selection = getSelection();
       const hadCaret = editor.contains(selection?.anchorNode ?? null);
       editor.focus({ preventScroll: true });

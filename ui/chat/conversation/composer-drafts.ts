@@ -58,10 +58,12 @@ export function createComposerDrafts(chat: Chat) {
     clearTimeout(typing);
     typing = undefined;
     const { conversation, context } = composerPlace();
-    const { text, parts, attachments, pending } = store.getState().composer;
+    const { composer, writtenAhead } = store.getState();
+    const { text, parts, attachments, pending } = composer;
     changeRecord(conversation, (record) => {
       const { dictation } = draftOf(record, context);
-      return withDraft(record, { text, parts, attachments, send: pending, dictation }, context);
+      const draft = { text, parts, attachments, send: pending, dictation };
+      return { ...withDraft(record, draft, context), writtenAhead };
     });
   };
 
@@ -91,6 +93,11 @@ export function createComposerDrafts(chat: Chat) {
     storeSoon();
   };
 
+  const writeAhead = (writtenAhead: string) => {
+    store.setState({ writtenAhead });
+    storeSoon();
+  };
+
   /** Changes a draft wherever it is; the composer shows it at once when it is the one there. */
   const changeDraft = (place: DraftPlace, change: (draft: ChatDraft) => ChatDraft) => {
     if (isInComposer(place)) storeDraft();
@@ -114,6 +121,7 @@ export function createComposerDrafts(chat: Chat) {
     storeDraft,
     loadDraftIntoComposer,
     setParts,
+    writeAhead,
     changeDraft,
     /** An upload is there: the editor may name it from now on. */
     know: (upload: ChatUpload) => void known.set(upload.id, upload),

@@ -86,6 +86,7 @@ export function createConversations(chat: Chat) {
       connection: '',
       error: '',
       sources: undefined,
+      writtenAhead: record.writtenAhead,
       file: context && { reference: context, wantsDock: record.isDocked === true },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);

@@ -100,6 +100,7 @@ const draftRecord = v.object({
   fileDrafts: v.fallback(v.optional(v.record(v.string(), storedDraft), {}), {}),
   activeFile: v.fallback(v.optional(fileReference), undefined),
   isDocked: v.fallback(v.optional(v.boolean()), undefined),
+  writtenAhead: v.fallback(v.optional(v.string(), ''), ''),
   /** Older records held a single draft, of this file. */
   fileContext: v.fallback(v.optional(fileReference), undefined),
 });
@@ -114,6 +115,8 @@ export interface DraftRecord extends ChatDraft {
   activeFile?: FileReference | undefined;
   /** The user wants it beside the conversation. */
   isDocked?: boolean | undefined;
+  /** Typed while a message was on its way: it follows in the draft that is open afterwards. */
+  writtenAhead: string;
 }
 
 function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
@@ -123,14 +126,14 @@ function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
 
 export function readDraftRecord(stored: unknown): DraftRecord {
   const read = v.safeParse(draftRecord, stored);
-  if (!read.success) return { ...emptyDraft, fileDrafts: {} };
-  const { fileDrafts, activeFile, isDocked, fileContext, ...main } = read.output;
+  if (!read.success) return { ...emptyDraft, fileDrafts: {}, writtenAhead: '' };
+  const { fileDrafts, activeFile, isDocked, writtenAhead, fileContext, ...main } = read.output;
   if (fileContext) {
     const only = { [fileContextKey(fileContext)]: withParts(main) };
-    return { ...emptyDraft, send: main.send, fileDrafts: only, activeFile: fileContext };
+    return { ...emptyDraft, send: main.send, fileDrafts: only, activeFile: fileContext, writtenAhead };
   }
   const files = Object.entries(fileDrafts).map(([key, draft]) => [key, withParts(draft)] as const);
-  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile, isDocked };
+  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile, isDocked, writtenAhead };
 }
 
 export const draftOf = (record: DraftRecord, context: FileReference | undefined): ChatDraft =>
@@ -182,6 +185,7 @@ export function withoutSent(record: DraftRecord, { fileContext, attachments }: C
     ...(fileContext ? withoutUploads(mainDraft(record), attachments) : emptyDraft),
     send: null,
     fileDrafts: Object.fromEntries(others),
+    writtenAhead: record.writtenAhead,
   };
 }
 
@@ -198,6 +202,7 @@ const hasContent = ({ text, parts, attachments, send }: ChatDraft) =>
 /** The draft about an attached file begins with that file in it, which alone is nothing yet. */
 export const hasAnyContent = (record: DraftRecord) =>
   hasContent(record) ||
+  record.writtenAhead !== '' ||
   Object.entries(record.fileDrafts).some(([key, draft]) =>
     hasContent(withoutUploads(draft, [key.slice(key.indexOf(':') + 1)])),
   );

@@ -45,6 +45,7 @@ export function createTemporaryChats(chat: Chat) {
       connection: '',
       error: '',
       composer: { ...emptyComposer, resets: composer.resets + 1 },
+      writtenAhead: '',
     }));
 
   /** The chat is over, whatever the user does. */

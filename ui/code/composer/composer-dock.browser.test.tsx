@@ -58,6 +58,8 @@ beforeEach(() => {
     canvasAtSend: undefined,
     openFiles: ['/work/shop/src/cart.ts'],
     restore: undefined,
+    busyFolder: undefined,
+    setBusyFolder: (busyFolder) => render({ busyFolder }),
     taskSlot: undefined,
     send,
     run: async (action) => action().catch((error: unknown) => notify(String(error))),
@@ -281,6 +283,9 @@ test('a busy folder asks how the message shall run', async () => {
   send.mockResolvedValueOnce({ worktree: true });
   await show();
   await write('go{Enter}');
+  // A look at another product
+  root.render(null);
+  await show();
   await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
   await expect.poll(() => sent(1)?.text).toBe('go');
   expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, 'worktree']);

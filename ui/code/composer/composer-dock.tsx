@@ -36,7 +36,7 @@ import { PendingQuestion, pendingQuestion, useIsBeside } from './pending-questio
 import { PermissionsMenu } from './permissions-menu';
 import { useSessionRequests } from './session-requests';
 import { isTyping, useTypingWatch } from './stray-keys';
-import { type BusyFolder, createSubmit, type SendMessage } from './submit';
+import { type BusyFolder, type BusyFolderQuestion, createSubmit, type SendMessage } from './submit';
 import { useDraftEvents } from './use-draft-events';
 import { useMentions } from './use-mentions';
 import { useSlashCommands } from './use-slash-commands';
@@ -82,6 +82,8 @@ export interface ComposerDockProps {
   /** Absolute paths of the open file tabs, the active one first. */
   openFiles: readonly string[];
   restore: PendingRestore | undefined;
+  busyFolder: BusyFolderQuestion | undefined;
+  setBusyFolder: (question: BusyFolderQuestion | undefined) => void;
   /** Takes the goal and the queue, above the composer. */
   taskSlot: HTMLElement | null | undefined;
   send: SendMessage;
@@ -106,13 +108,11 @@ export interface ComposerDockProps {
 /** Where the user writes to the agent, and answers it. */
 export function ComposerDock(props: ComposerDockProps) {
   const { folder, session, standaloneDraft, opening, project, live, working } = props;
-  const { rewinding, choice, setChoice, notify } = props;
+  const { rewinding, choice, setChoice, busyFolder, setBusyFolder, notify } = props;
   const mode = live?.mode ?? project?.mode ?? 'build';
   const permissions = live?.permissions ?? project?.permissions;
   const permissionSync = live?.view.permissionSync || undefined;
 
-  const [busyFolder, setBusyFolder] = useState<BusyFolder & { place: string }>();
-  // The question belongs to this folder, session and mode.
   const place = JSON.stringify([folder, session, mode]);
   const [popover, setPopover] = useState<'permissions' | 'add'>();
   const composer = useRef<HTMLDivElement>(null);
@@ -232,7 +232,6 @@ export function ComposerDock(props: ComposerDockProps) {
     addButton.current?.focus();
   };
   const hasImages = images.length + shots.length + comments.filter(({ image }) => image).length > 0;
-  if (busyFolder && busyFolder.place !== place) setBusyFolder(undefined);
 
   return (
     <div className="composer-dock" inert={opening}>
@@ -263,7 +262,7 @@ export function ComposerDock(props: ComposerDockProps) {
           props.taskSlot,
         )}
       <div className="composer-area" hidden={isCoveredByQuestion}>
-        {busyFolder && !isEmpty && (
+        {busyFolder?.place === place && !isEmpty && (
           <BusyFolderCard
             busyFolder={busyFolder}
             canWait={!facts.hasComputer && !facts.hasGoal}

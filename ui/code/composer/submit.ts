@@ -21,6 +21,11 @@ export interface BusyFolder {
   worktree: boolean;
 }
 
+/** The question how a message runs beside that task. It belongs to this folder, session and mode. */
+export interface BusyFolderQuestion extends BusyFolder {
+  place: string;
+}
+
 /**
  * Sends to the conversation that is open now, wherever the user goes next. Answers whether the
  * message was accepted, or that its folder is busy; the sender tells the user of anything else.

@@ -72,6 +72,7 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   const canvasAtSend = useWorkspaceState(expandedCanvas);
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
   const restore = useWorkspaceState((state) => state.restores.get(draftKey));
+  const busyFolder = useWorkspaceState((state) => state.busyFolder);
   const rewinding = useWorkspaceState((state) => state.rewinding.get(key));
   const own = useWorkspaceState((state) => (composerSession ? state.sessionModels.get(composerSession) : undefined));
   const otherwise = useWorkspaceState((state) => state.model);
@@ -112,6 +113,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
       canvasAtSend={canvasAtSend}
       openFiles={openFiles}
       restore={restore}
+      busyFolder={busyFolder}
+      setBusyFolder={(question) => store.setState({ busyFolder: question })}
       taskSlot={taskSlot}
       send={sending.send}
       run={store.run}

@@ -4,6 +4,7 @@ import { failure } from '@varnok/shell/bridge';
 import { storedModelChoice } from '@varnok/shell/models/model-choice';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { PendingRestore } from '../composer/composer-dock';
+import type { BusyFolderQuestion } from '../composer/submit';
 import type { ActiveConversation, PlaceFacts } from './current-session';
 import type { SessionMark } from './live-views';
 import type { SidePanelState } from './panel-tabs';
@@ -71,6 +72,7 @@ export interface WorkspaceState extends PlaceFacts {
 
   /** `conversation` is the key of the conversation whose message an app stopped. */
   appIssue: (AppIssue & { conversation: string }) | undefined;
+  busyFolder: BusyFolderQuestion | undefined;
   rewound: { key: string; files: number } | undefined;
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
@@ -120,6 +122,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     pending: new Map(),
     rewinding: new Map(),
     appIssue: undefined,
+    busyFolder: undefined,
     rewound: undefined,
     sideQuestions: [],
     panels,
