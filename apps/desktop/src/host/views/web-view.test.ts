@@ -257,7 +257,10 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => inSite('document.querySelector("#list").value + seen')).toBe('Twochange');
 
   await click(AT.name);
-  for (const key of ['Control+a', 'g', 'ArrowDown']) await page.keyboard.press(key);
+  for (const key of ['Control+a', 'g']) await page.keyboard.press(key);
+  // Nobody asks for suggestions before the letter is there.
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('g');
+  await page.keyboard.press('ArrowDown');
   await expect.poll(() => list.locator('option').allTextContents()).toEqual(['Grace']);
   await list.selectOption('Grace');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Grace');
