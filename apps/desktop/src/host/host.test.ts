@@ -2,10 +2,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { freePort } from '../../../../tests/support/application';
+import { connect as connectTo, freePort } from '../../../../tests/support/application';
 import { press, questionText } from '../../../../tests/support/interface-page';
 import { serverPort } from '../../../../tests/support/running-programs';
 import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
@@ -20,8 +20,8 @@ let page: Page;
 async function openWindow() {
   const devToolsPort = await freePort();
   const window = await openTestWindow({ devToolsPort, serve: answer });
-  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
-  return { window, driver, first: driver.contexts()[0]?.pages()[0] ?? expect.fail('No page') };
+  const [driver, first] = await connectTo(devToolsPort);
+  return { window, driver, first };
 }
 
 beforeAll(async () => {
