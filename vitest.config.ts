@@ -48,7 +48,8 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
+            // A click that waits in vain then says for what.
+            provider: playwright({ launchOptions: { executablePath: chromiumPath() }, actionTimeout: 60_000 }),
             instances: [{ browser: 'chromium' }],
           },
         },

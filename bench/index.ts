@@ -231,7 +231,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
     return [
       atLeast('Moves of the mouse in the next frame, drawing on 24 megapixels', 100 * mouse, 95, '%'),
       atLeast('Moves of a pen, the same', 100 * pen, 95, '%'),
-      timesAtMost('A flood fill on it', fill, 4, 'copying its pixels'),
+      timesAtMost('A flood fill on it', fill, 0.15, 'copying its pixels'),
       timesAtMost('Longest time the page stands still to send eight such pictures', standstill, 5, PLAIN_TEXT),
     ];
   },

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../ui/shell/testing/make-pdf';
 import { APP_ORIGIN, type Application, startApplication } from './support/application';
 import { call, type ModelServer, say, startModelServer } from './support/model-server';
@@ -9,15 +9,25 @@ let model: ModelServer;
 let service: TestService;
 let application: Application;
 let page: Page;
-beforeEach(async () => {
+beforeAll(async () => {
   model = await startModelServer();
   for (const [name, value] of Object.entries(model.env)) vi.stubEnv(name, value);
   service = await startService();
   application = await startApplication({ service });
   page = application.page;
-  await page.goto(`${APP_ORIGIN}/chat`);
 });
-afterEach(async () => {
+/** Each test begins in a new chat, without what the one before has left there. */
+beforeEach(async () => {
+  model.answers.length = 0;
+  model.requests.length = 0;
+  await page.goto(`${APP_ORIGIN}/chat`);
+  await press('New chat');
+  await page.getByRole('heading', { name: 'What would you like to explore?' }).waitFor();
+  await editor().fill('');
+  const attached = page.getByRole('button', { name: /^Remove/ });
+  while ((await attached.count()) > 0) await attached.first().click();
+});
+afterAll(async () => {
   await application.close();
   await service.close();
   model.close();
@@ -44,6 +54,8 @@ const offer = {
 };
 
 test('a document is read beside the chat, with a draft of its own', async () => {
+  const history = page.getByRole('navigation', { name: 'Chat history' }).getByRole('button');
+  const before = await history.allInnerTexts();
   await attach(offer);
   await page.getByRole('button', { name: 'Open offer.pdf' }).waitFor();
   await write('Is it cheap?');
@@ -59,7 +71,7 @@ test('a document is read beside the chat, with a draft of its own', async () => 
   await expect.poll(written).toBe('How long is the guarantee?');
   await press('Close viewer');
   await expect.poll(written).toBe('Is it cheap?');
-  expect(await page.getByRole('navigation', { name: 'Chat history' }).getByRole('button').count()).toBe(0);
+  expect(await history.allInnerTexts()).toEqual(before);
 
   await press('Open offer.pdf');
   model.answers.push(say('36 months.'), say('Guarantee'));

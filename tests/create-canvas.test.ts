@@ -1,7 +1,7 @@
 import type { MakePicture } from '@varnok/service/results/picture';
 import type { Page } from 'playwright';
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, type Application, startApplication } from './support/application';
 import { chatsOf } from './support/chats';
 import { startService, type TestService } from './support/service';
@@ -12,9 +12,8 @@ let page: Page;
 /** Pictures that the model server was asked for, and what lets them come. */
 let asked: { prompt: string; references: number; finish: (failure?: string) => void }[];
 
-beforeEach(async () => {
+beforeAll(async () => {
   vi.stubEnv('VARNOK_MODEL_URL', '');
-  asked = [];
   const picture: MakePicture = ({ prompt, references }) =>
     new Promise((resolve, reject) => {
       const finish = async (failure?: string) => {
@@ -31,10 +30,16 @@ beforeEach(async () => {
   await page.setViewportSize({ width: 1280, height: 800 });
   // What is on its way arrives at once, and the ring stands still.
   await page.emulateMedia({ reducedMotion: 'reduce' });
+});
+/** Each test has a session of its own. */
+beforeEach(async () => {
+  asked = [];
+  await page.unrouteAll();
   await page.goto(`${APP_ORIGIN}/create`);
+  await choose('New session');
   await page.getByText('Right-click anywhere').waitFor();
 });
-afterEach(async () => {
+afterAll(async () => {
   await application.close();
   await service.close();
   vi.unstubAllEnvs();

@@ -54,6 +54,5 @@ window.measureSheet = async (kind) => {
   const alone = performance.now();
   if (kind === 'csv') read(new TextDecoder().decode(bytes), { type: 'string', raw: true, dense: true });
   else read(bytes, { type: 'array', dense: true, cellDates: true });
-  console.log(kind, time, performance.now() - alone);
   return { standstill: standstill / time, ratio: time / (performance.now() - alone) };
 };

@@ -4,7 +4,8 @@ import { SignInGate } from './sign-in-gate';
 import { settled, show } from './testing/show';
 import { bridge, raise } from './testing/stub-bridge';
 
-vi.mock('./layout/product-router', () => ({
+// By its whole name: a relative one is not found where the path of this folder has a blank.
+vi.mock('@varnok/shell/layout/product-router', () => ({
   ProductRouter: ({ user }: { user: { name: string } }) => <h1>Welcome {user.name}</h1>,
 }));
 

@@ -8,7 +8,10 @@ afterEach(() => {
   for (const close of closers.splice(0)) close();
 });
 
-async function stub(answer: (request: IncomingMessage, response: ServerResponse) => void): Promise<ModelServer> {
+async function stub(
+  answer: (request: IncomingMessage, response: ServerResponse) => void,
+  silenceMs = 60_000,
+): Promise<ModelServer> {
   const server = createServer(answer);
   closers.push(() => {
     server.close();
@@ -17,7 +20,7 @@ async function stub(answer: (request: IncomingMessage, response: ServerResponse)
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const address = server.address();
   if (!address || typeof address === 'string') throw new Error('no port');
-  return { base: `http://127.0.0.1:${address.port}/v1`, key: 'sk-very-secret', silenceMs: 150 };
+  return { base: `http://127.0.0.1:${address.port}/v1`, key: 'sk-very-secret', silenceMs };
 }
 
 async function ask(server: ModelServer, signal?: AbortSignal) {
@@ -256,8 +259,9 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     false,
     /refused the request/,
   ],
-])('a server that %s', async (_, answer, failure, passing, sentence) => {
-  const { error } = await ask(await stub((_request, response) => answer(response)));
+])('a server that %s', async (kind, answer, failure, passing, sentence) => {
+  const silenceMs = kind === 'falls silent' ? 150 : undefined;
+  const { error } = await ask(await stub((_request, response) => answer(response), silenceMs));
   expect(error).toBeInstanceOf(ModelError);
   expect(error).toMatchObject({ failure, passing, message: expect.stringMatching(sentence) });
   expect(JSON.stringify(error) + String(error)).not.toContain('very-secret');

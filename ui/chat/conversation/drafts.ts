@@ -6,6 +6,7 @@ import {
   type ChatUpload,
   type ChatVideoOptions,
   clipResolutions,
+  documentKinds,
   type FileReference,
   inputModes,
   pictureModels,
@@ -69,7 +70,7 @@ const part = v.variant('type', Object.values(parts));
 const upload = v.object({
   id: v.string(),
   name: v.string(),
-  kind: v.optional(v.picklist(['image', 'pdf', 'docx', 'xlsx', 'pptx'])),
+  kind: v.optional(v.picklist(['image', ...documentKinds])),
   warning: v.optional(v.string()),
 } satisfies Members<ChatUpload>);
 const sendRequest = v.object({

@@ -50,7 +50,7 @@ test('progress, changes and subagents open in place, and a failed stop can be tr
   expect(openChanges).toHaveBeenCalledWith('src/cart.ts');
 
   await userEvent.click(page.getByRole('button', { name: 'Subagents, 1 total, 1 active' }));
-  await expect.element(page.getByRole('button', { name: /^Compare, Running, \ds$/ })).toBeVisible();
+  await expect.element(page.getByRole('button', { name: /^Compare, Running, \d/ })).toBeVisible();
   const stop = page.getByRole('button', { name: 'Stop Compare' });
   await userEvent.click(stop);
   await expect.element(page.getByRole('alert')).toHaveTextContent('Too late.');

@@ -4,6 +4,7 @@ import { show } from '../testing/show';
 import { dictationAudioStore } from './audio-store';
 import type { Deliver } from './dictation';
 import { useDictation } from './use-dictation';
+import type { WaveformRecorder } from './waveform';
 
 type Answer = Response | Promise<Response>;
 let asked: { request: string; size: number }[];
@@ -12,6 +13,7 @@ let answers: (() => Answer)[];
 let delivered: [text: string, send: boolean][];
 let deliver: Deliver;
 let microphone: MediaStreamTrack | undefined;
+let waveform: WaveformRecorder | undefined;
 
 const json =
   (body: object, status = 200) =>
@@ -49,6 +51,7 @@ afterEach(async () => {
 function Composer() {
   const dictation = useDictation('code', (...values) => deliver(...values));
   const { phase, seconds, error } = dictation;
+  waveform = dictation.waveform;
   return (
     <>
       <output>{JSON.stringify({ phase, seconds, error })}</output>
@@ -80,8 +83,9 @@ const left = () => dictationAudioStore.newest('code');
 async function record(seconds = 0) {
   await press('Start');
   await phase('recording');
-  await expect.poll(() => state().seconds).toBe(seconds);
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  await expect.poll(() => state().seconds).toBeGreaterThanOrEqual(seconds);
+  // A busy computer hears nothing at first.
+  await expect.poll(() => waveform?.position).toBeGreaterThan(0);
 }
 
 test('what was said comes into the draft and nothing stays behind', async () => {

@@ -12,7 +12,8 @@ const chat = `/chat?c=${conversation}`;
 
 // Chat counts how often it was made; Create and Code are plain pages.
 const made = vi.hoisted(() => vi.fn());
-vi.mock('../products', async () => {
+// By its whole name: a relative one is not found where the path of this folder has a blank.
+vi.mock('@varnok/shell/products', async () => {
   const { useState } = await import('react');
   const { SideControls } = await import('./side-controls');
   const { clientRouter: router } = await import('./client-router');

@@ -1,9 +1,8 @@
-import type { ChatUpload, DocumentKind } from '@varnok/desktop/shared/service-records';
+import { type ChatUpload, type DocumentKind, documentKinds } from '@varnok/desktop/shared/service-records';
 import { isRecord, oneOf } from '@varnok/desktop/shared/values';
 import { requestJson } from './request-json';
 
 const MEBIBYTE = 1024 * 1024;
-const documentKinds = ['pdf', 'docx', 'xlsx', 'pptx'] as const satisfies readonly DocumentKind[];
 
 /** By the ending of its name; every other file goes out as a picture. */
 export function documentKindOf(name: string): DocumentKind | undefined {

@@ -1,5 +1,7 @@
 import { isAbsolute } from 'node:path';
+import type { SentImage } from '@varnok/desktop/shared/code-records';
 import type { CodeMethod, CodeRequests, SentMessage } from '@varnok/desktop/shared/code-requests';
+import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import type { CodeHost } from './code-host';
 
@@ -44,10 +46,24 @@ export const directory = v.pipe(text, v.check(isAbsolute));
 export const folder = v.object({ directory });
 export const folderSession = v.object({ directory, session: text });
 
+/** What is read loses every member that isn't named here: the compiler asks for all of them. */
+type Members<T> = Record<keyof T, v.GenericSchema>;
+
 const mention = optional(v.object({ start: v.number(), end: v.number(), text }));
-export const skillRef = v.object({ id: text, name: optional(text), path: optional(text), mention });
-export const attachedFile = v.object({ uri: text, name: text, mention });
-const sentImage = v.object({ mime: text, data: text, name: text, marks: v.optional(v.unknown()), mention });
+export const skillRef = v.object({
+  id: text,
+  name: optional(text),
+  path: optional(text),
+  mention,
+} satisfies Members<SkillRef>);
+export const attachedFile = v.object({ uri: text, name: text, mention } satisfies Members<AttachedFile>);
+const sentImage = v.object({
+  mime: text,
+  data: text,
+  name: text,
+  marks: v.optional(v.unknown()),
+  mention,
+} satisfies Members<SentImage>);
 
 const profile = v.picklist(['savings', 'balanced', 'power']);
 export const modelChoice = v.variant('kind', [
@@ -57,7 +73,7 @@ export const modelChoice = v.variant('kind', [
 
 /** Of a message only the shell reads these. */
 type ForShell = 'computer' | 'app';
-/** What every message carries. A member that is missing here would be dropped without a word. */
+/** What every message carries. */
 export const sentMessage = v.object({
   directory,
   session: optional(text),
@@ -68,4 +84,4 @@ export const sentMessage = v.object({
   skills: list(skillRef),
   apps: list(text),
   computerSession: optional(text),
-} satisfies Record<Exclude<keyof SentMessage, ForShell>, v.GenericSchema>);
+} satisfies Members<Omit<SentMessage, ForShell>>);

@@ -118,6 +118,11 @@ test('a plain pattern is not too much for a large file in which every line match
   expect(String(content).split('\n').slice(-2)).toEqual(['a.txt:200: ab', '(more lines match; narrow the search)']);
 });
 
+test('a pattern that would never end is given up', async () => {
+  await writeFile(join(folder, 'a.txt'), `${'a'.repeat(50)}b`);
+  await expect(searchFiles.run({ pattern: '(a+)+$' }, call)).rejects.toThrow('This pattern takes too long.');
+});
+
 test('a large file is searched when it is named, and otherwise said to be left out', async () => {
   await writeFile(join(folder, 'server.log'), `${'all is well\n'.repeat(300_000)}an error\nthe end`);
   const named = await searchFiles.run({ pattern: 'error|end', path: 'server.log' }, call);

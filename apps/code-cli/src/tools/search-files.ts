@@ -240,10 +240,16 @@ function lineMatcher(pattern: string, ignoreCase: boolean): (texts: FileText[]) 
   const context = createContext(values);
   return (texts) => {
     values.texts = texts;
-    try {
-      return SCAN.runInContext(context, { timeout: MATCH_MS });
-    } catch {
-      throw new ToolError('This pattern takes too long. Use a simpler one.');
+    const begin = process.cpuUsage();
+    for (let timeout = MATCH_MS; ; timeout *= 2) {
+      try {
+        return SCAN.runInContext(context, { timeout });
+      } catch {
+        // On a busy computer other programs may have had most of that time.
+        const { user, system } = process.cpuUsage(begin);
+        if (user + system < 1000 * MATCH_MS) continue;
+        throw new ToolError('This pattern takes too long. Use a simpler one.');
+      }
     }
   };
 }

@@ -12,22 +12,22 @@ beforeEach(() => {
 afterEach(() => windows.end());
 
 const shown = () => windows.overlays('Varnok Computer indicator');
-/** Milliseconds until the pointer has arrived. */
-async function pointTo(x: number, y: number): Promise<number> {
-  const start = performance.now();
-  await indicator.show(CASHBOOK.area, 'Varnok · <b>Cash</b>', false, { x, y });
-  return performance.now() - start;
-}
+const pointTo = (x: number, y: number) => indicator.show(CASHBOOK.area, 'Varnok · <b>Cash</b>', false, { x, y });
 
 test('words and pointer lie over the display of the window, and follow it to another', async () => {
-  await pointTo(300, 200);
-  const [overlay] = shown();
   const read = `(() => {
     const { x, y } = document.querySelector('#pointer').getBoundingClientRect();
     return [document.querySelector('#pill').innerText, Math.round(x), Math.round(y)];
   })()`;
-  expect([overlay?.visible, await overlay?.page.evaluate(read)]).toEqual([true, ['Varnok · <b>Cash</b>', 299, 199]]);
-  expect(await pointTo(400, 300)).toBeGreaterThan(200);
+  for (const [x, y] of [
+    [300, 200],
+    [400, 300],
+  ] as const) {
+    await pointTo(x, y);
+    const [overlay] = shown();
+    const words = 'Varnok · <b>Cash</b>';
+    expect([overlay?.visible, await overlay?.page.evaluate(read)]).toEqual([true, [words, x - 1, y - 1]]);
+  }
 
   await indicator.show(NOTES.area, 'Notes', true, { x: 1280 + 300, y: 150 });
   expect(shown().map(({ bounds }) => bounds.x)).toEqual([1280]);
@@ -35,11 +35,15 @@ test('words and pointer lie over the display of the window, and follow it to ano
   expect(shown()).toEqual([]);
 });
 
-test('nothing moves for whoever has asked for that', async () => {
-  windows.reducedMotion = true;
+test.each([
+  ['frame and pointer move', false, ['frame', 'pointer']],
+  ['nothing moves for whoever has asked for that', true, []],
+])('%s', async (_, reducedMotion, moving) => {
+  windows.reducedMotion = reducedMotion;
   await pointTo(300, 200);
-  const before = await shown()[0]?.page.evaluate('document.getAnimations().length');
-  const still = shown()[0]?.page.evaluate(`paint({ text: '', paused: false, point: { x: 900, y: 700 } })
-    .then(() => document.getAnimations().length)`);
-  expect([before, await still]).toEqual([0, 0]);
+  const seen = shown()[0]?.page.evaluate(`(() => {
+    void paint({ text: '', paused: false, point: { x: 900, y: 700 } });
+    return document.getAnimations().filter((one) => !(one instanceof CSSTransition)).map(({ effect }) => effect.target.id);
+  })()`);
+  expect(await seen).toEqual(moving);
 });

@@ -2,10 +2,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Browser, Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { freePort } from '../../../../tests/support/application';
+import { connect as connectTo, freePort } from '../../../../tests/support/application';
 import { press, questionText } from '../../../../tests/support/interface-page';
 import { serverPort } from '../../../../tests/support/running-programs';
 import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
@@ -17,19 +17,27 @@ let main: MainWindow;
 let browser: Browser;
 let page: Page;
 
-beforeAll(async () => {
+async function openWindow() {
   const devToolsPort = await freePort();
-  opened = await openTestWindow({ devToolsPort, serve: answer });
+  const window = await openTestWindow({ devToolsPort, serve: answer });
+  const [driver, first] = await connectTo(devToolsPort);
+  return { window, driver, first };
+}
+
+beforeAll(async () => {
+  ({ window: opened, driver: browser, first: page } = await openWindow());
   ({ host, main } = opened);
   host.pages.handle('echo', (_sender, ...values) => values);
   host.pages.handle('sender', (sender) => sender.url);
   host.pages.handle('fail', () => {
     throw new TypeError('No such thing');
   });
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
-  page = browser.contexts()[0]?.pages()[0] ?? expect.fail('No page');
-}, 30_000);
-
+});
+/** As it was at first, whatever a test has left. */
+beforeEach(async () => {
+  await page.evaluate(() => history.replaceState(null, '', '/first?a=1#b'));
+  await page.reload();
+});
 afterAll(async () => {
   await browser?.close();
   await opened?.end();
@@ -68,10 +76,6 @@ test('events and answers arrive in the order in which they were sent', async () 
     return [seen.length, seen.findIndex((value, index) => value !== index), seen.at(-1)];
   });
   expect(order).toEqual([10_001, 10_000, 'done']);
-});
-
-test('history begins with the first page', async () => {
-  expect(await page.evaluate(() => history.length)).toBe(1);
 });
 
 test('another program is turned away everywhere', async () => {
@@ -194,7 +198,8 @@ test('closing the window asks first, whatever the page did before', async () => 
     document.body.insertAdjacentHTML('beforeend', links);
   });
   // Otherwise the driver lets the page go before the host can refuse.
-  page.on('dialog', () => {});
+  const wait = () => {};
+  page.on('dialog', wait);
   const requests: string[] = [];
   let after = '';
   const stop = main.onCloseRequest((request) => {
@@ -217,6 +222,7 @@ test('closing the window asks first, whatever the page did before', async () => 
   }
   expect(requests).toEqual(Object.keys(steps));
   expect(main.destroyed).toBe(false);
+  page.off('dialog', wait);
   stop();
 });
 
@@ -289,16 +295,23 @@ test('the chosen theme reaches page and shell, and unsaved changes are known', a
     window.onbeforeunload = () => 'unsaved';
   });
   expect(await main.hasUnsavedChanges()).toBe(true);
+  await page.evaluate(() => {
+    window.onbeforeunload = null;
+  });
 });
 
-test('a page that crashed can be loaded again', async () => {
-  const session = await page.context().newCDPSession(page);
-  const gone = new Promise<void>((resolve) => main.onProcessGone(resolve));
-  const again = new Promise<void>((resolve) => main.onNewDocument(resolve));
+test('history begins with the first page, and a page that crashed can be loaded again', async () => {
+  const { window, driver, first } = await openWindow();
+  expect(await first.evaluate(() => history.length)).toBe(1);
+  const session = await first.context().newCDPSession(first);
+  const gone = new Promise<void>((resolve) => window.main.onProcessGone(resolve));
+  const again = new Promise<void>((resolve) => window.main.onNewDocument(resolve));
   session.send('Page.crash').catch(() => {});
   await gone;
-  await expect(host.desktop.copyText('lost')).rejects.toThrow();
-  main.reload();
+  await expect(window.host.desktop.copyText('lost')).rejects.toThrow();
+  window.main.reload();
   await again;
-  await host.desktop.copyText('works');
+  await window.host.desktop.copyText('works');
+  await driver.close();
+  await window.end();
 });

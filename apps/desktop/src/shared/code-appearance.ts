@@ -3,13 +3,16 @@ import { isRecord, oneOf } from './values';
 export const backgroundFormats = ['png', 'jpg', 'jpeg', 'webp', 'mp4', 'webm'] as const;
 export type BackgroundFormat = (typeof backgroundFormats)[number];
 
+const textSizes = ['normal', 'large'] as const;
+const threadWidths = ['centered', 'wide'] as const;
+
 export interface CodeAppearance {
   /** "none", "custom" (the imported file) or the id of a built-in background. */
   background: string;
   /** Kept while another background is chosen. */
   imported: { id: string; name: string; format: BackgroundFormat } | null;
-  textSize: 'normal' | 'large';
-  threadWidth: 'centered' | 'wide';
+  textSize: (typeof textSizes)[number];
+  threadWidth: (typeof threadWidths)[number];
 }
 
 export interface BackgroundPreset {
@@ -51,8 +54,6 @@ const retiredBackgrounds: ReadonlyMap<string, string> = new Map([
   ['dither-field-phosphor', 'rainy-window'],
 ]);
 
-const textSizes = ['normal', 'large'] as const;
-const threadWidths = ['centered', 'wide'] as const;
 const LONGEST_NAME = 160;
 
 /** Any value as a Code appearance; what is missing or wrong comes from the base. */

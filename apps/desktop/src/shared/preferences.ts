@@ -3,16 +3,20 @@ import { booleanOr, isRecord, oneOf } from './values';
 
 export type Theme = 'system' | 'light' | 'dark';
 
+const startRoutes = ['last', 'chat', 'create', 'code'] as const;
+const shortcuts = ['double-alt', 'ctrl-alt-space'] as const;
+const destinations = ['automatic', 'current', 'new'] as const;
+
 export interface Preferences {
-  startIn: 'last' | 'chat' | 'create' | 'code';
+  startIn: (typeof startRoutes)[number];
   confirmClose: boolean;
   computerAuto: boolean;
   computerApps: { id: string; name: string }[];
   notifications: { chat: boolean; finished: boolean; input: boolean; background: boolean; sound: boolean };
   appshots: {
     enabled: boolean;
-    shortcut: 'double-alt' | 'ctrl-alt-space';
-    destination: 'automatic' | 'current' | 'new';
+    shortcut: (typeof shortcuts)[number];
+    destination: (typeof destinations)[number];
     sound: boolean;
   };
   codeAppearance: CodeAppearance;
@@ -37,9 +41,6 @@ export function defaultPreferences(): Preferences {
   };
 }
 
-const startRoutes = ['last', 'chat', 'create', 'code'] as const;
-const shortcuts = ['double-alt', 'ctrl-alt-space'] as const;
-const destinations = ['automatic', 'current', 'new'] as const;
 const LONGEST_APP_ID = 600;
 const LONGEST_APP_NAME = 200;
 const MOST_APPS = 100;

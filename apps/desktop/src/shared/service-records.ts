@@ -233,7 +233,9 @@ export interface ChatVideoStatus {
   result?: ChatGeneratedFile & { width: number; height: number };
 }
 
-export type DocumentKind = 'pdf' | 'docx' | 'xlsx' | 'pptx';
+/** Besides pictures; also the endings of their names. */
+export const documentKinds = ['pdf', 'docx', 'xlsx', 'pptx'] as const;
+export type DocumentKind = (typeof documentKinds)[number];
 export interface ChatUpload {
   id: string;
   name: string;
@@ -275,9 +277,10 @@ export interface ConversionStatus {
   error?: string;
 }
 
+export const createReferenceKinds = ['attachment', 'generated', 'video'] as const;
 /** A picture or video of a Create session. */
 export interface CreateReference {
-  kind: 'attachment' | 'generated' | 'video';
+  kind: (typeof createReferenceKinds)[number];
   id: string;
 }
 export interface CreateSessionSummary {

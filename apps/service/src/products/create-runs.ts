@@ -4,6 +4,7 @@ import {
   type CreateGraph,
   type CreateReference,
   type CreateRun,
+  createReferenceKinds,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
 import { isRecord } from '@varnok/desktop/shared/values';
@@ -33,10 +34,7 @@ export interface CreateRuns {
 const INTERRUPTED = 'Generation interrupted';
 
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/));
-const references = v.pipe(
-  v.array(v.object({ kind: v.picklist(['attachment', 'generated', 'video']), id })),
-  v.maxLength(4),
-);
+const references = v.pipe(v.array(v.object({ kind: v.picklist(createReferenceKinds), id })), v.maxLength(4));
 const common = { prompt: v.pipe(v.string(), v.maxLength(30_000)), references };
 const frameOffset = v.fallback(v.optional(v.picklist([0, 0.25, 0.5, 1]), 0), 0);
 const runRequest = v.variant('kind', [

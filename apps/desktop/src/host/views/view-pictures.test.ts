@@ -5,7 +5,7 @@ import { viewPictures } from './view-pictures';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('pictures are asked for until one of the wanted size has come, and anew for each document', async () => {
+test('pictures are asked for ever less often until one of the wanted size has come, and anew for each document', async () => {
   const heard = new Map<string, (params: unknown) => void>();
   let asked = 0;
   const page = {
@@ -27,9 +27,9 @@ test('pictures are asked for until one of the wanted size has come, and anew for
   };
 
   void pictures.start({ width: 400, height: 300 });
-  expect(await askedWithin(1000)).toBe(3);
+  expect(await askedWithin(1000)).toBe(2);
   arrives(800);
-  expect(await askedWithin(1000)).toBe(3);
+  expect(await askedWithin(2000)).toBe(1);
   arrives(400);
   expect(shown).toHaveBeenCalledTimes(1);
   expect(await askedWithin(10_000)).toBe(0);

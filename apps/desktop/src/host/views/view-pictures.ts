@@ -20,7 +20,7 @@ const ROUNDING = 2;
 /** So many pictures within a second are a video, or something like it. */
 const MOVING_PER_SECOND = 24;
 const REST_MS = 250;
-/** A picture that was asked for comes much sooner, if it comes. */
+/** A picture that was asked for usually comes much sooner, if it comes. */
 const LATE_MS = 300;
 const JPEG_QUALITY = 85;
 
@@ -42,24 +42,26 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
   let late: NodeJS.Timeout | undefined;
 
   /** While a new document takes over, asking is refused or meant the old one: then no picture ever comes. */
-  const expectOne = () => {
+  const expectOne = (within = LATE_MS) => {
     clearTimeout(late);
-    if (wanted) late = setTimeout(() => change(format), LATE_MS);
+    // A busy computer may need longer, and asking again drops the picture that it works on.
+    if (wanted) late = setTimeout(() => change(format, 2 * within), within);
   };
   /** The browser waits for this before it sends more; when it is refused, only a new start helps. */
-  const acknowledge = (sessionId: number) => void page.send('Page.screencastFrameAck', { sessionId }).catch(expectOne);
+  const acknowledge = (sessionId: number) =>
+    void page.send('Page.screencastFrameAck', { sessionId }).catch(() => expectOne());
   /** What is refused is mended by the next picture, or by its absence. */
   const act = (sent: Promise<unknown>) => void sent.catch(() => undefined);
-  const begin = (next: typeof format) => {
+  const begin = (next: typeof format, within?: number) => {
     format = next;
     times = [];
-    expectOne();
+    expectOne(within);
     // Without the last flag a page that comes to rest meanwhile would keep its last change to itself.
     act(page.send('Page.startScreencast', { format, quality: JPEG_QUALITY, sendLastFrame: true }));
   };
-  const change = (next: typeof format) => {
+  const change = (next: typeof format, within?: number) => {
     act(page.send('Page.stopScreencast'));
-    begin(next);
+    begin(next, within);
   };
 
   function followMotion(): void {

@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { type Browser, type CDPSession, chromium, type Page } from 'playwright';
+import type { Browser, CDPSession, Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { freePort } from '../../../../../tests/support/application';
+import { connect, freePort } from '../../../../../tests/support/application';
 import { appears, press } from '../../../../../tests/support/interface-page';
 import type { ContextMenu, WebView } from '../application-host';
 import { openTestWindow, type TestWindow } from '../test-window';
@@ -67,8 +67,7 @@ beforeAll(async () => {
   const devToolsPort = await freePort();
   const serve = () => new Response(INTERFACE, { headers: { 'content-type': 'text/html' } });
   opened = await openTestWindow({ devToolsPort, serve });
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devToolsPort}`);
-  page = browser.contexts()[0]?.pages()[0] ?? expect.fail('No page');
+  [browser, page] = await connect(devToolsPort);
   driver = await page.context().newCDPSession(page);
   view = await opened.main.addView('persist:test', 'tab');
   view.place({ x: 100, y: 50, width: 500, height: 400 });
@@ -86,8 +85,8 @@ afterAll(async () => {
 const click = (at: readonly [number, number], button: 'left' | 'right' | 'middle' = 'left') =>
   page.mouse.click(...at, { button });
 /** Reads the site as its own scripts do. */
-async function inSite(expression: string): Promise<unknown> {
-  const session = await view.devTools();
+async function inSite(expression: string, tab = view): Promise<unknown> {
+  const session = await tab.devTools();
   const { result } = (await session.send('Runtime.evaluate', { expression, returnByValue: true })) as {
     result: { value: unknown };
   };
@@ -298,7 +297,10 @@ test('a list opens in the interface, and its choice reaches the page', async () 
   await expect.poll(() => inSite('document.querySelector("#list").value + seen')).toBe('Twochange');
 
   await click(AT.name);
-  for (const key of ['Control+a', 'g', 'ArrowDown']) await page.keyboard.press(key);
+  for (const key of ['Control+a', 'g']) await page.keyboard.press(key);
+  // Nobody asks for suggestions before the letter is there.
+  await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('g');
+  await page.keyboard.press('ArrowDown');
   await expect.poll(() => list.locator('option').allTextContents()).toEqual(['Grace']);
   await list.selectOption('Grace');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Grace');
@@ -429,25 +431,34 @@ test('several files are chosen in the interface', async () => {
 
 test('a page fills no folder with downloads: one by itself, ten after a press', async () => {
   const kept = async () => (await readdir(join(homedir(), 'Downloads')).catch(() => [])).length;
-  const many = `for (let at = 0; at < 30; at++) {
-    const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(new Blob(['x'])), download: 'x.txt' });
-    setTimeout(() => link.click(), at * 20);
-  }`;
+  const many = `(async () => {
+    document.title = '';
+    for (let at = 0; at < 30; at++) {
+      const href = URL.createObjectURL(new Blob(['x']));
+      Object.assign(document.createElement('a'), { href, download: 'x.txt' }).click();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    document.title = 'All asked for';
+  })()`;
+  const keeps = async (count: number, tab = view) => {
+    await expect.poll(() => inSite('document.title', tab)).toBe('All asked for');
+    await expect.poll(kept).toBe(count);
+    // Others would come right after.
+    await pause(500);
+    expect(await kept()).toBe(count);
+  };
   const fresh = await opened.main.addView('persist:test', 'fresh');
   await fresh.load(`${site}/`);
-  await (await fresh.devTools()).send('Runtime.evaluate', { expression: many });
-  await pause(1500);
-  expect(await kept()).toBe(1);
+  await inSite(many, fresh);
+  await keeps(1, fresh);
   fresh.close();
   await inSite(`document.querySelector('#ask').onclick = () => { ${many} }`);
   await click(AT.ask);
-  await pause(1500);
-  expect(await kept()).toBe(11);
+  await keeps(11);
   // An agent that only moves the pointer has pressed nothing.
   await (await view.devTools()).send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
   await inSite(many);
-  await pause(1500);
-  expect(await kept()).toBe(11);
+  await keeps(11);
 });
 
 test('the interface keeps nothing of a closed tab', async () => {
