@@ -91,6 +91,8 @@ test('what is sent while the service is away arrives once, and a broken answer k
   await page.reload();
   await expect.poll(() => typed(page)).toBe('Are you there?');
   await service.comeBack();
+  // Read later, the conversation would tell what arrived.
+  await see(page, 'Hello.');
   // It is carried out, but nobody hears of it.
   service.loseAnswer('POST /api/chat/conversations');
   model.answers.push(slowly(`I am. ${'Still '.repeat(500)}`));
