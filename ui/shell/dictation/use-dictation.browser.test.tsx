@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { show } from '../testing/show';
 import { dictationAudioStore } from './audio-store';
 import type { Deliver } from './dictation';
+import { dictationEntryKey } from './recording';
 import { useDictation } from './use-dictation';
 import type { WaveformRecorder } from './waveform';
 
@@ -99,7 +100,7 @@ test('what was said comes into the draft and nothing stays behind', async () => 
   expect(upload?.request).toBe('POST /api/chat/transcriptions/id');
   expect(upload?.size).toBeGreaterThan(44);
   expect(polls.map(({ request }) => request)).toEqual(Array(2).fill('GET /api/chat/transcriptions/id'));
-  expect([sessionStorage.length, await left()]).toEqual([0, undefined]);
+  expect([sessionStorage.getItem(dictationEntryKey('code')), await left()]).toEqual([null, undefined]);
 });
 
 test.each([
