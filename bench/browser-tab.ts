@@ -74,7 +74,7 @@ export interface BrowserTabFigures {
   rate: number;
   /** Pixels that differ from a screenshot, at every factor. */
   differing: number;
-  /** Processor time of all processes while a film plays, by that without a screencast. */
+  /** Processor time of all processes while a film is seen, by that for a bare screencast of it. */
   film: number;
   /** A key press beside the tab while it plays, by one beside a page at rest. */
   typing: number;
@@ -115,9 +115,18 @@ async function measure(): Promise<BrowserTabFigures> {
     const typingAtRest = await tab.typing();
     await tab.load(`${site.url}/film`, 'Playing');
     const typing = await tab.typing();
+    await bare.load(`${site.url}/film`);
+    await bare.untilPlaying();
     const film: number[] = [];
     for (let round = 0; round < 3; round++) {
-      film.push((await tab.processorTime(true)) / (await tab.processorTime(false)));
+      // It plays in both all the time, and is seen in one of them.
+      const seen: number[] = [];
+      for (const inTab of [true, false]) {
+        tab.show(inTab);
+        await bare.show(!inTab);
+        seen.push(await processorTime());
+      }
+      film.push((seen[0] ?? 0) / (seen[1] ?? 0));
     }
     return {
       press: median(own) / median(others),
@@ -131,6 +140,13 @@ async function measure(): Promise<BrowserTabFigures> {
     await Promise.all([bare.end(), tab.end()]);
     site.close();
   }
+}
+
+async function processorTime(): Promise<number> {
+  await wait(1000);
+  const before = processorSeconds();
+  await wait(WATCHED_MS);
+  return processorSeconds() - before;
 }
 
 /** The same browser, with nothing between its pipe and the measurement. */
@@ -158,6 +174,17 @@ async function openBare() {
       // Answered only with its first picture.
       void session.send('Page.startScreencast', { format: 'png' });
       await wait(200);
+    },
+    async untilPlaying(): Promise<void> {
+      const expression = `new Promise((resolve) => (function look() {
+        document.title === 'Playing' ? resolve() : setTimeout(look, 200);
+      })())`;
+      await session.send('Runtime.evaluate', { expression, awaitPromise: true });
+    },
+    async show(on: boolean): Promise<void> {
+      await session.send('Page.stopScreencast');
+      // As tabs show what moves.
+      if (on) void session.send('Page.startScreencast', { format: 'jpeg', quality: 85 });
     },
     async press(): Promise<number> {
       await wait(100);
@@ -230,13 +257,7 @@ async function openTab() {
       }
       return median(await driver.evaluate<number[]>('typed.splice(0)'));
     },
-    async processorTime(shown: boolean): Promise<number> {
-      view.place(shown ? place : null);
-      await wait(1000);
-      const before = processorSeconds();
-      await wait(WATCHED_MS);
-      return processorSeconds() - before;
-    },
+    show: (on: boolean) => view.place(on ? place : null),
     async end(): Promise<void> {
       driver.close();
       await opened.end();

@@ -267,7 +267,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       note('  in time', pressMs, 'ms'),
       atLeast('Pictures of a page that always moves, of those that a bare screencast has', 100 * rate, 90, '%'),
       atMost('Pixels of a page at rest that differ from its screenshot, at three factors', differing, 0, ''),
-      timesAtMost('Processor time while a film plays in it', film, 4.5, 'the same film in a tab that nobody sees'),
+      timesAtMost('Processor time while a film plays in it', film, 2.5, 'a bare screencast of the same film'),
       timesAtMost('A key press beside it meanwhile', typing, 3, 'one beside a page at rest'),
     ];
   },
