@@ -204,14 +204,19 @@ test('what is scaled with others keeps its proportions, but a text still grows w
   expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
 });
 
+const column = { display: 'flex', direction: 'column' };
+const FILLED = { fill: '#b5533c' };
+
 test.each([
-  ['row', 'column', { display: 'flex', direction: 'column' }],
-  ['row', 'grid', { display: 'grid' }],
-  ['page', 'column', { display: 'flex', direction: 'column' }],
-])('a button that goes from the %s into a %s doesn’t become a bar', async (from, _name, layout) => {
+  ['a button in a column', column, FILLED],
+  ['a button in a grid', { display: 'grid' }, FILLED],
+  ['a button from the page', column, { ...FILLED, x: 320, y: 0 }],
+  ['a button with nothing but an outline', column, { stroke: { color: '#b5533c', width: 1, align: 'inside' } }],
+  ['a button with a gradient', column, { gradient: 'linear-gradient(red, blue)' }],
+])('where it is dropped %s doesn’t become a bar', async (_name, layout, style) => {
   const card = box('card', [text('title')], { layout: layout as never, style: { height: '200px', fill: '#f3f3f3' } });
-  const order = text('order', { style: { fill: '#b5533c', ...(from === 'page' && { x: 320, y: 0 }) } });
-  await (from === 'page' ? showCanvas([card], [order]) : showCanvas([line(order), card], [], ['order']));
+  const order = text('order', { style });
+  await ('x' in style ? showCanvas([card], [order]) : showCanvas([line(order), card], [], ['order']));
   const [{ x, width }, to] = [boxOnStage(drawnLayer('order')), boxOnStage(drawnLayer('card'))];
   dragLayer('order', to.x - x, to.height / 2);
   await vi.waitFor(() => expect(drawnLayer('order').parentElement?.dataset.layerId).toBe('card'));

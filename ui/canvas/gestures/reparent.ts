@@ -1,5 +1,5 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
-import { isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
+import { hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 
 type Values = Record<string, string | number>;
@@ -89,12 +89,11 @@ export function buildReparentPatch(
 function keptWidth({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
   if (!container || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
   const own = getComputedStyle(element);
-  const hasGround = !own.backgroundColor.endsWith(', 0)') || Number.parseFloat(own.borderLeftWidth) > 0;
   // On the page itself there is nothing to fill.
   const around = own.position === 'absolute' ? null : element.parentElement;
   const wasWide = around !== null && isWidened(getComputedStyle(around), own);
   const target = getComputedStyle(container);
-  if (!hasGround || wasWide || !isWidened(target)) return {};
+  if (!hasGround(own) || wasWide || !isWidened(target)) return {};
   return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
 }
 

@@ -2,6 +2,7 @@ import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
 import { keepWords, releaseWords } from '../state/kept-words';
 import { redrawLayer } from './layer';
+import { hasGround } from './measured-box';
 
 interface TextEdit {
   readonly id: string;
@@ -93,10 +94,7 @@ function isSeenEmpty(element: HTMLElement): boolean {
   element.replaceChildren();
   const { width, height } = element.getBoundingClientRect();
   if (width * height === 0) return false;
-  const style = getComputedStyle(element);
-  const hasGround = !/^rgba\(.*, 0\)$/.test(style.backgroundColor) || style.backgroundImage !== 'none';
-  const hasEdge = /[1-9]/.test(style.borderWidth) || style.outlineStyle !== 'none' || style.boxShadow !== 'none';
-  return hasGround || hasEdge;
+  return hasGround(getComputedStyle(element));
 }
 
 /** The edited layer is gone from the document. */
