@@ -11,19 +11,16 @@ import {
 import { desktop, failure } from '@varnok/shell/bridge';
 import type { CanvasSelection } from '@varnok/shell/lib/window-events';
 import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
-import { endTextEdit } from '../stage/text-editing';
-import type { CanvasCommands, CanvasParts, CanvasState, DraftText } from '../state/canvas-state';
+import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
-import { keptWords, releaseWords } from '../state/kept-words';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
 import { copiedInto, copiedItems, withoutOffset } from './clipboard';
 import { createFitView } from './fit-view';
 import { iconPath } from './icon-path';
+import { createTextCommands } from './text-commands';
 
 /** Milliseconds a notice stays. */
 const NOTICE_TIME = 4500;
-
-const TEXT_FONT = '"Manrope", -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
 
 /** Everything that can be done with a canvas, for keys, menus, gestures and panels alike. */
 export function createCommands(parts: CanvasParts): CanvasCommands & { readonly sync: DocumentSync } {
@@ -115,35 +112,6 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       (folder, canvasId, revision) => desktop.canvas.createLayer(folder, canvasId, input, revision),
       state().lockedTool ? {} : { tool: 'select' },
     );
-  };
-
-  const addText = ({ targetFrameId, x, y, pageX, pageY, width, color, text }: DraftText) => {
-    const { doc } = state();
-    // Its frame may have been deleted meanwhile.
-    const isFramed = targetFrameId !== null && doc !== undefined && findItemInDoc(doc, targetFrameId) !== null;
-    addLayer({
-      frameId: isFramed ? targetFrameId : null,
-      layer: {
-        id: '',
-        kind: 'text',
-        name: text.trim().replace(/\s+/g, ' ').slice(0, 32),
-        tag: 'p',
-        content: text,
-        style: {
-          ...(isFramed ? { x, y, position: 'absolute' } : { x: pageX, y: pageY }),
-          margin: '0',
-          ...(width !== undefined && { width: `${width}px`, wordBreak: 'break-word' }),
-        },
-        typography: {
-          fontFamily: TEXT_FONT,
-          fontSize: 16,
-          fontWeight: 400,
-          lineHeight: '1.35',
-          color,
-          whiteSpace: width === undefined ? 'pre' : 'pre-wrap',
-        },
-      },
-    });
   };
 
   const deleteItems = (ids: readonly string[]) => {
@@ -260,6 +228,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       );
     },
     addLayer,
+    ...createTextCommands(parts, { addLayer, applyEdits, deleteItems }),
     reorderItem: (where, id = state().selection.length === 1 ? state().selection[0] : undefined) => {
       const { doc } = state();
       const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;
@@ -270,29 +239,6 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       const last = ids.length - 1;
       const index = { front: last, back: 0, forward: Math.min(last, from + 1), backward: Math.max(0, from - 1) }[where];
       if (index !== from) applyEdits([{ layerId: id, reorder: { index } }]);
-    },
-    commitDraftText: () => {
-      const { draftText, lockedTool } = state();
-      if (!draftText) return;
-      store.setState({ draftText: undefined });
-      releaseWords(props().canvasId);
-      if (draftText.text.trim()) addText(draftText);
-      else if (lockedTool !== 'text') store.setState({ tool: 'select', lockedTool: undefined });
-    },
-    takeKeptWords: () => {
-      const { doc } = state();
-      const { canvasId } = props();
-      const words = keptWords(canvasId);
-      if (!doc || !words) return;
-      releaseWords(canvasId);
-      if ('box' in words) addText(words.box);
-      else if (findLayerInDoc(doc, words.layerId)) applyEdits([{ layerId: words.layerId, setText: words.text }]);
-    },
-    commitTextEdit: () => {
-      const change = endTextEdit(parts);
-      // Without words there would be nothing to find it by.
-      if (change?.isGone) deleteItems([change.patch.layerId]);
-      else if (change) applyEdits([change.patch]);
     },
     toggleSelection: (id, additive) => {
       const { selection } = state();

@@ -1,20 +1,18 @@
-import { type Box, getPageItems, type LayerLocation, type LayerNode, parentIdOf } from '@varnok/canvas-core/interface';
+import {
+  type Box,
+  type CanvasFrame,
+  findLayerInDoc,
+  getPageItems,
+  type LayerLocation,
+  type LayerNode,
+} from '@varnok/canvas-core/interface';
 import { isFullBleedWrapper } from '../stage/click-targets';
-import type { StageRect } from '../stage/stage-elements';
 import type { Point } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
-import { isPositioned } from '../state/tree-queries';
+import { type Container, DraggedLayers, isInFlow, isInside } from './dragged-layers';
+import { flowAxis, flowInsertion, type InsertionBar, overNeighbour } from './flow-insertion';
 
-interface Holder {
-  readonly frameId: string | null;
-  /** Null at the top of a frame. */
-  readonly parentId: string | null;
-  readonly layer?: LayerNode;
-  readonly container: Element;
-  readonly children: readonly LayerNode[];
-}
-
-interface InContainer extends Holder {
+interface TargetContainer extends Container {
   readonly containerBox: Box;
   /** All that is dragged lies in this container already. */
   readonly isSource: boolean;
@@ -23,363 +21,172 @@ interface InContainer extends Holder {
 /** Where a release would put what is dragged. */
 export type DropTarget =
   | { readonly kind: 'page'; readonly appendIndex: number }
-  | (InContainer & {
+  | (TargetContainer & {
       readonly kind: 'flow';
       /** The child before which the layers go; nothing for the end. */
       readonly nextId: string | undefined;
       readonly indicator: InsertionBar;
     })
-  | (InContainer & {
+  | (TargetContainer & {
       readonly kind: 'free';
       readonly appendIndex: number;
       /** A container that has to be positioned before something can be placed in it. */
       readonly ensureRelativeId: string | undefined;
     });
 
-interface Candidate extends InContainer {
+interface Candidate extends TargetContainer {
+  /** How many layers it lies in. */
   readonly depth: number;
-  /** Later ones are painted over earlier ones. */
-  readonly paintOrder: number;
-  readonly isFlow: boolean;
-  /** What is dragged gets a place between the others. */
-  readonly isLinedUp: boolean;
   /** What is dragged would change places with it, and goes into it only when that is asked for. */
   readonly isNeighbour: boolean;
-  /** Absent for a frame. */
-  readonly location: Pick<LayerLocation, 'frame' | 'layer' | 'list'> | undefined;
 }
 
-type Place = Pick<Holder, 'frameId' | 'parentId'>;
+/** Finds where dragged layers would drop. All boxes are those measured when the drag began. */
+export class DropFinder {
+  readonly #canvas: CanvasParts;
+  readonly #dragged: DraggedLayers;
+  readonly #blockedFrames: ReadonlySet<string>;
 
-/** The layer lies in this container already, not deeper. */
-export function liesIn(layer: LayerLocation, { frameId, parentId }: Place): boolean {
-  return frameId === (layer.frame?.id ?? null) && parentId === parentIdOf(layer);
-}
+  constructor(canvas: CanvasParts, sources: readonly LayerLocation[], blockedFrames: ReadonlySet<string>) {
+    this.#canvas = canvas;
+    this.#dragged = new DraggedLayers(sources, canvas.elements);
+    this.#blockedFrames = blockedFrames;
+  }
 
-/**
- * Finds where dragged layers would drop, or copies of them, which leave the
- * layers themselves where they are. Boxes are those measured when the drag
- * began, and a container's computed style is read once.
- */
-export function dropFinder(
-  { store, elements, live }: CanvasParts,
-  sources: readonly LayerLocation[],
-  blocked: ReadonlySet<string>,
-): (point: Point, direct: boolean, isCopy: boolean) => DropTarget {
-  const dragged = new Set(sources.map(({ layer }) => layer.id));
-  const styles = new Map<Element, CSSStyleDeclaration>();
-  const styleOf = (element: Element) => {
-    const style = styles.get(element) ?? getComputedStyle(element);
-    styles.set(element, style);
-    return style;
-  };
-  const sizes = sources.flatMap(({ layer }) => elements.boxOf(layer.id) ?? []);
-  const areFrames = sources.every(({ layer }) => layer.kind === 'frame');
-  const areInFlow = sources.every((source) => !isPositioned(source));
-  const [first] = sources;
-  const areTogether = sources.every(({ list }) => list === first?.list);
-  const isSourceOf = (place: Place) => areTogether && first !== undefined && liesIn(first, place);
-  const isBeside = (layer: LayerNode) => !dragged.has(layer.id) && isInFlow(layer);
-  /** It is the container that they come out of, or made like it, as the columns of a board are. */
-  const isLikeHome = (container: LayerNode | undefined): boolean =>
-    container !== undefined &&
-    sources.every(({ layer, parent }) => {
-      const home = parent?.layer;
-      return home && likeness(container, home) > Math.max(likeness(container, layer), likeness(home, home) / 2);
-    });
-
-  /** Cards and sections change places with their like. They don't go into one another, where nobody would see them. */
-  const isAlike = (layer: LayerNode, box: Box, { container, children, ...place }: Holder): boolean => {
-    if (!areInFlow || !isSourceOf(place)) {
-      // What is alone in an artboard holds all the rest.
-      const isOneOfSeveral = children.filter(isBeside).length > 1 || isLikeHome(place.layer);
-      return areFrames && isOneOfSeveral && !isLikeHome(layer) && sizes.some((size) => shareCovered(box, size) > 0.5);
+  /**
+   * The first of these that fits:
+   *
+   * 1. What was placed freely in a card, such as a badge, stays free there, and in the next card too.
+   * 2. A container that lines up its children gives it a place between them. Over a card like itself it gets
+   *    that one's place.
+   * 3. Elsewhere it is placed freely.
+   *
+   * With `direct` it goes into the card like itself, or else to a free place. Copies leave the layers
+   * themselves where they are.
+   */
+  find(point: Point, direct: boolean, isCopy: boolean): DropTarget {
+    const found = this.#containersAt(point, direct);
+    const [innermost] = found;
+    const outermost = found.at(-1);
+    if (!innermost || !outermost) return { kind: 'page', appendIndex: this.#pageItems().length };
+    const freePlace = found.find((target) => this.#takesFree(target)) ?? outermost;
+    if (direct) {
+      const neighbour = found.findLast(({ isNeighbour }) => isNeighbour);
+      const between = neighbour && isFlow(neighbour) && this.#placeBetween(neighbour, point, isCopy);
+      return between || placeFreely(neighbour ?? freePlace);
     }
-    const { display, flexDirection } = styleOf(container);
-    const across = display.includes('flex') && flexDirection.startsWith('row') ? 'height' : 'width';
-    const hasRoom = ({ width, height }: Box) => width < box.width - 1 && height < box.height - 1;
-    return display.includes('grid') || sizes.some((size) => !hasRoom(size) || size[across] > box[across] * 0.6);
-  };
+    const home = this.#dragged.areFree && this.#homeIn(found);
+    if (home) return placeFreely(home);
+    const between = this.#linesUp(innermost, point) && this.#placeBetween(innermost, point, isCopy);
+    return between || placeFreely(freePlace);
+  }
 
-  const collect = (point: Point, direct: boolean): Candidate[] => {
-    const [page] = store.getState().doc?.pages ?? [];
+  #pageItems() {
+    const [page] = this.#canvas.store.getState().doc?.pages ?? [];
+    return page ? getPageItems(page) : [];
+  }
+
+  /** The containers under the pointer: inner ones before those around them, upper ones before those beneath. */
+  #containersAt(point: Point, direct: boolean): Candidate[] {
+    const { elements, live } = this.#canvas;
     const { zoom } = live.shown;
-    const isNeighbour = (layer: LayerNode, holder: Holder) => {
-      const box = layer.kind === 'frame' ? elements.boxOf(layer.id) : undefined;
-      return box !== undefined && isInside(point, box, 0) && isAlike(layer, box, holder);
-    };
+    // One has to pull a little before a layer leaves its row.
+    const pull = Math.max(8, Math.min(28, 14 * zoom)) / zoom;
     const found: Candidate[] = [];
-    let paintOrder = 0;
-    const consider = (
-      holder: Holder,
-      id: string,
-      more: Pick<Candidate, 'depth' | 'location' | 'isNeighbour'>,
-    ): boolean => {
-      const { container, children } = holder;
+    const consider = (target: Container, id: string, depth: number, isNeighbour = false): boolean => {
       const containerBox = elements.boxOf(id);
       if (!containerBox || containerBox.width * containerBox.height === 0) return false;
-      const isFlow = /flex|grid/.test(styleOf(container).display);
-      const isSource = isSourceOf(holder);
-      // In a plain container sections follow one another too.
-      const isRow = isFlow || (isSource && areInFlow && children.some(isBeside));
-      // One has to pull a little before a layer leaves its row.
-      const margin = isSource && isRow ? Math.max(8, Math.min(28, 14 * zoom)) / zoom : 0;
-      if (!isInside(point, containerBox, margin)) return false;
-      const isLinedUp = isRow || children.some((child) => isBeside(child) && isNeighbour(child, holder));
-      found.push({ ...holder, ...more, containerBox, isSource, paintOrder, isFlow, isLinedUp });
+      if (!isInside(point, containerBox, this.#isOwnRow(target) ? pull : 0)) return false;
+      found.push({ ...target, containerBox, isSource: this.#dragged.comeFrom(target), depth, isNeighbour });
       return true;
     };
-    const walk = (list: readonly LayerNode[], frame: LayerLocation['frame'], depth: number, around?: Holder) => {
-      for (const layer of list) {
-        paintOrder += 1;
-        if (dragged.has(layer.id) || layer.visible === false || layer.locked || layer.kind !== 'frame') continue;
-        const isPassed = around !== undefined && isNeighbour(layer, around);
-        if (isPassed && !direct) continue;
-        const container = elements.layerElement(layer.id);
+    const walk = (layers: readonly LayerNode[], frameId: string | null, depth: number, around?: Container) => {
+      for (const layer of layers) {
+        if (layer.kind !== 'frame' || layer.visible === false || layer.locked || this.#dragged.has(layer)) continue;
+        const isNeighbour = around !== undefined && this.#dragged.changePlacesWith(layer, around, point);
         const { id, children } = layer;
-        const holder = container && { frameId: frame?.id ?? null, parentId: id, layer, container, children };
-        if (holder) consider(holder, id, { depth, location: { frame, layer, list }, isNeighbour: isPassed });
+        const container = elements.layerElement(id);
+        if (!container || (isNeighbour && !direct)) continue;
+        const target = { frameId, parentId: id, layer, container, children };
+        consider(target, id, depth, isNeighbour);
         // Children may stick out of their container.
-        walk(children, frame, depth + 1, holder);
+        walk(children, frameId, depth + 1, target);
       }
     };
-    for (const item of page ? getPageItems(page) : []) {
-      if (item.kind === 'layer') {
-        walk([item.layer], null, 0);
-        continue;
-      }
-      paintOrder += 1;
-      const { frame } = item;
-      if (frame.visible === false || frame.locked || frame.lockedByAgent || blocked.has(frame.id)) continue;
-      const container = elements.frameContent(frame.id);
-      if (!container) continue;
-      const holder = { frameId: frame.id, parentId: null, container, children: frame.children };
-      const isUnder = consider(holder, frame.id, { depth: 0, location: undefined, isNeighbour: false });
-      if (isUnder) walk(frame.children, frame, 1, holder);
+    const enter = ({ id, children, visible, locked, lockedByAgent }: CanvasFrame) => {
+      const container = elements.frameContent(id);
+      if (!container || visible === false || locked || lockedByAgent || this.#blockedFrames.has(id)) return;
+      const target = { frameId: id, parentId: null, container, children };
+      if (consider(target, id, 0)) walk(children, id, 1, target);
+    };
+    for (const item of this.#pageItems()) {
+      if (item.kind === 'frame') enter(item.frame);
+      else walk([item.layer], null, 0);
     }
-    return found.sort((a, b) => b.depth - a.depth || b.paintOrder - a.paintOrder);
-  };
+    // Later ones are painted over earlier ones.
+    return found.toReversed().sort((a, b) => b.depth - a.depth);
+  }
 
-  const insertion = (target: Candidate, point: Point, isCopy: boolean): DropTarget | undefined => {
-    const { children, location, isSource, container, containerBox } = target;
-    const others = isCopy ? children : children.filter(({ id }) => !dragged.has(id));
-    if (others.length === 0 && (isSource || (location && isFullBleedWrapper(location)))) return undefined;
-    const itemsOf = (list: readonly LayerNode[]) =>
-      list.flatMap((child, index): FlowItem[] => {
-        const rect = isInFlow(child) ? elements.stageRectOf(child.id) : undefined;
-        return rect ? [{ index, rect }] : [];
-      });
-    const all = itemsOf(children);
-    const flow = flowAxis(styleOf(container), all);
+  /** Whether they are lined up in it now. In a plain container sections follow one another too. */
+  #isOwnRow(target: Container): boolean {
+    const { areInFlow } = this.#dragged;
+    const hasOthers = () => this.#dragged.othersIn(target).length > 0;
+    return this.#dragged.comeFrom(target) && (isFlow(target) || (areInFlow && hasOthers()));
+  }
+
+  /** A plain container does it for sections that are dragged over their like. */
+  #linesUp(target: Container, point: Point): boolean {
+    const isOverLike = () =>
+      this.#dragged.othersIn(target).some((child) => this.#dragged.changePlacesWith(child, target, point));
+    return isFlow(target) || this.#isOwnRow(target) || isOverLike();
+  }
+
+  /** The card that a free layer lies in, or one made like it. One that lies in the artboard itself may go into a card. */
+  #homeIn(found: readonly Candidate[]): Candidate | undefined {
+    const own = found.find(({ isSource, layer }, at) => isSource && (layer || at === 0));
+    return own ?? found.find(({ layer }) => this.#dragged.isLikeHome(layer));
+  }
+
+  /** A row has no free places, and what is cut off could not be seen. */
+  #takesFree(target: Candidate): boolean {
+    if (!target.layer || (this.#dragged.areFree && target.isSource)) return true;
+    return !isFlow(target) && !/hidden/.test(getComputedStyle(target.container).overflow);
+  }
+
+  /** Nothing where the dragged layers are all that the container has. */
+  #placeBetween(target: Candidate, point: Point, isCopy: boolean): DropTarget | undefined {
+    const { elements } = this.#canvas;
+    const { children, isSource, container, containerBox } = target;
+    const stays = (child: LayerNode) => isCopy || !this.#dragged.has(child);
+    if (!children.some(stays) && (isSource || this.#isFullBleed(target))) return undefined;
+    const items = children.flatMap((child, index) => {
+      const rect = isInFlow(child) ? elements.stageRectOf(child.id) : undefined;
+      return rect ? [{ index, rect, stays: stays(child) }] : [];
+    });
+    const others = items.filter((item) => item.stays);
+    const flow = flowAxis(getComputedStyle(container), items);
     const { left: x, top: y } = elements.toStageRect({ ...point, width: 0, height: 0 });
-    const isMoved = isSource && areInFlow && !isCopy;
-    const taken = isMoved && placeTaken({ x, y }, all, (item) => dragged.has(children[item.index]?.id ?? ''), flow);
+    const moved = isSource && this.#dragged.areInFlow ? items.find((item) => !item.stays) : undefined;
     const { index, indicator } = flowInsertion({
       ...flow,
-      items: itemsOf(others),
-      pointer: taken || { x, y },
+      items: others,
+      pointer: moved ? overNeighbour({ x, y }, others, moved, flow) : { x, y },
       container: elements.toStageRect(containerBox),
     });
-    return { ...target, kind: 'flow', nextId: others[index]?.id, indicator };
-  };
-
-  return (point, direct, isCopy) => {
-    const candidates = collect(point, direct);
-    const [first] = candidates;
-    if (!first) {
-      const [page] = store.getState().doc?.pages ?? [];
-      return { kind: 'page', appendIndex: page ? getPageItems(page).length : 0 };
-    }
-    // What was placed freely in a card, such as a badge, stays free there and in the next one, also above rows in it.
-    const areFree = sources.every(isPositioned);
-    const own =
-      candidates.find(({ isSource, location }) => isSource && (location ?? first.isSource)) ??
-      candidates.find(({ layer }) => isLikeHome(layer));
-    const home = !direct && areFree ? own : undefined;
-    const neighbour = candidates.findLast(({ isNeighbour }) => isNeighbour);
-    const row = direct ? neighbour?.isFlow && neighbour : !home && first.isLinedUp && first;
-    const inserted = row && insertion(row, point, isCopy);
-    if (inserted) return inserted;
-    const takesFree = ({ location, isFlow, isSource, container }: Candidate) =>
-      !location || (areFree && isSource) || (!isFlow && !/hidden/.test(styleOf(container).overflow));
-    const chosen = home ?? neighbour ?? candidates.find(takesFree) ?? candidates.at(-1) ?? first;
-    const isStatic = chosen.location && styleOf(chosen.container).position === 'static';
-    return {
-      ...chosen,
-      kind: 'free',
-      appendIndex: chosen.children.length,
-      ensureRelativeId: isStatic ? chosen.location?.layer.id : undefined,
-    };
-  };
-}
-
-/** How many styles two layers have in common. */
-function likeness(one: LayerNode, other: LayerNode): number {
-  const stylesOf = ({ style, layout }: LayerNode) =>
-    Object.entries({ ...style, ...layout }).map((entry) => JSON.stringify(entry));
-  const others = new Set(stylesOf(other));
-  return stylesOf(one).filter((style) => others.has(style)).length;
-}
-
-const isInFlow = ({ visible, style }: LayerNode) => visible !== false && style?.position !== 'absolute';
-
-/** How much of a box something of this size would hide. */
-function shareCovered(box: Box, { width, height }: Box): number {
-  return (Math.min(width, box.width) * Math.min(height, box.height)) / (box.width * box.height);
-}
-
-function isInside({ x, y }: Point, box: Box, margin: number): boolean {
-  return (
-    x >= box.x - margin && x <= box.x + box.width + margin && y >= box.y - margin && y <= box.y + box.height + margin
-  );
-}
-
-/**
- * The place of each layer in the list of a container that they go into one after
- * the other; it counts once the layer has left its old one. And whether the list
- * is the same afterwards.
- */
-export function flowIndexes(
-  { children, nextId }: Pick<InContainer, 'children'> & { readonly nextId: string | undefined },
-  ids: readonly string[],
-  isCopy: boolean,
-): { indexes: number[]; isSame: boolean } {
-  const before = children.map(({ id }) => id);
-  const list = [...before];
-  const indexes = ids.map((id) => {
-    const old = isCopy ? -1 : list.indexOf(id);
-    if (old >= 0) list.splice(old, 1);
-    const index = nextId === undefined ? list.length : list.indexOf(nextId);
-    list.splice(index, 0, isCopy ? '' : id);
-    return index;
-  });
-  return { indexes, isSame: list.length === before.length && list.every((id, at) => id === before[at]) };
-}
-
-export interface FlowItem {
-  /** Among the children that stay. */
-  readonly index: number;
-  readonly rect: StageRect;
-}
-interface FlowAxis {
-  readonly axis: 'row' | 'column' | 'grid';
-  readonly reversed: boolean;
-}
-
-const centreX = ({ left, width }: StageRect) => left + width / 2;
-const centreY = ({ top, height }: StageRect) => top + height / 2;
-
-/**
- * Where the pointer has to be for what is dragged over one of its neighbours to get that one's place,
- * by whichever corner it was taken hold of.
- */
-function placeTaken(
-  pointer: Point,
-  items: readonly FlowItem[],
-  isDragged: (item: FlowItem) => boolean,
-  { reversed }: FlowAxis,
-): Point | undefined {
-  const isUnder = ({ rect: { left, top, width, height } }: FlowItem) =>
-    pointer.x >= left && pointer.x <= left + width && pointer.y >= top && pointer.y <= top + height;
-  const neighbour = items.find((item) => !isDragged(item) && isUnder(item));
-  const from = items.findIndex(isDragged);
-  if (!neighbour || from < 0) return undefined;
-  const beyond = from < items.indexOf(neighbour) === reversed ? -1 : 1;
-  return { x: centreX(neighbour.rect) + beyond, y: centreY(neighbour.rect) + beyond };
-}
-
-type FlowStyle = 'display' | 'flexDirection' | 'flexWrap' | 'direction';
-
-/** In which direction a container lines its children up; what wraps counts as a grid. */
-export function flowAxis(
-  { display, flexDirection, flexWrap, direction }: Pick<CSSStyleDeclaration, FlowStyle>,
-  items: readonly FlowItem[],
-): FlowAxis {
-  const [first] = items;
-  const isFromRight = direction === 'rtl';
-  if (display.includes('flex')) {
-    const isBack = flexDirection.endsWith('-reverse');
-    const wraps = flexWrap !== '' && flexWrap !== 'nowrap';
-    const isWrapped = wraps && first && items.some(({ rect }) => Math.abs(rect.top - first.rect.top) > 16);
-    if (isWrapped) return { axis: 'grid', reversed: isBack !== isFromRight };
-    const isRow = flexDirection === '' || flexDirection.startsWith('row');
-    return isRow ? { axis: 'row', reversed: isBack !== isFromRight } : { axis: 'column', reversed: isBack };
-  }
-  let hasRow = false;
-  let hasColumn = false;
-  items.forEach(({ rect }, at) => {
-    for (const { rect: other } of items.slice(at + 1)) {
-      const across = Math.abs(centreX(rect) - centreX(other));
-      const down = Math.abs(centreY(rect) - centreY(other));
-      hasRow ||= down < 12 && across > 8;
-      hasColumn ||= across < 12 && down > 8;
-    }
-  });
-  if (!hasRow) return { axis: 'column', reversed: false };
-  return { axis: hasColumn ? 'grid' : 'row', reversed: isFromRight };
-}
-
-type InsertionBar = StageRect & { readonly orientation: 'vertical' | 'horizontal' };
-
-interface FlowInput extends FlowAxis {
-  readonly items: readonly FlowItem[];
-  readonly pointer: Point;
-  readonly container: StageRect;
-}
-
-/** Between which children the pointer is, and the bar that shows it. */
-export function flowInsertion({ axis, reversed, items, pointer, container }: FlowInput): {
-  index: number;
-  indicator: InsertionBar;
-} {
-  const isColumn = axis === 'column';
-  if (items.length === 0) {
-    const { left: x, top: y, width, height } = container;
-    const indicator: InsertionBar = isColumn
-      ? { orientation: 'horizontal', left: x + 6, top: y + 8, width: Math.max(16, width - 12), height: 2 }
-      : { orientation: 'vertical', left: x + 8, top: y + 6, width: 2, height: Math.max(16, height - 12) };
-    return { index: 0, indicator };
-  }
-  if (axis === 'grid') {
-    const distance = ({ rect }: FlowItem) => Math.hypot(pointer.x - centreX(rect), pointer.y - centreY(rect));
-    const nearest = items.reduce((best, item) => (distance(item) < distance(best) ? item : best));
-    const isBefore = pointer.x < centreX(nearest.rect);
-    const { rect } = nearest;
-    return {
-      index: nearest.index + (isBefore === reversed ? 1 : 0),
-      indicator: {
-        orientation: 'vertical',
-        left: isBefore ? rect.left - 3 : rect.left + rect.width + 1,
-        top: rect.top,
-        width: 2,
-        height: Math.max(12, rect.height),
-      },
-    };
+    return { ...target, kind: 'flow', nextId: children.slice(index).find(stays)?.id, indicator };
   }
 
-  // The same along both axes: `start` and `end` lie on the way of the flow, `from` and `to` across it.
-  const sides = ({ rect }: FlowItem) => {
-    const { left: x, top: y, width, height } = rect;
-    return isColumn
-      ? { start: y, end: y + height, from: x, to: x + width }
-      : { start: x, end: x + width, from: y, to: y + height };
-  };
-  const sorted = items.toSorted((a, b) => sides(a).start - sides(b).start);
-  const at = isColumn ? pointer.y : pointer.x;
-  const slot = sorted.findIndex((item) => (sides(item).start + sides(item).end) / 2 > at);
-  const next = slot < 0 ? undefined : sorted[slot];
-  const previous = slot < 0 ? sorted.at(-1) : sorted[slot - 1];
-  // Against the flow, what stands before on screen comes later in the list.
-  const index = next ? next.index + (reversed ? 1 : 0) : (previous?.index ?? 0) + (reversed ? 0 : 1);
-  const before = previous && sides(previous);
-  const after = next && sides(next);
-  const place = before && after ? (before.end + after.start) / 2 - 1 : after ? after.start - 3 : (before?.end ?? 0) + 1;
-  const from = Math.min(before?.from ?? Infinity, after?.from ?? Infinity);
-  const length = Math.max(12, Math.max(before?.to ?? -Infinity, after?.to ?? -Infinity) - from);
-  return {
-    index,
-    indicator: isColumn
-      ? { orientation: 'horizontal', left: from, top: place, width: length, height: 2 }
-      : { orientation: 'vertical', left: place, top: from, width: 2, height: length },
-  };
+  #isFullBleed({ layer }: Container): boolean {
+    const { doc } = this.#canvas.store.getState();
+    const location = doc && layer && findLayerInDoc(doc, layer.id);
+    return location ? isFullBleedWrapper(location) : false;
+  }
+}
+
+const isFlow = ({ container }: Container) => /flex|grid/.test(getComputedStyle(container).display);
+
+function placeFreely(target: Candidate): DropTarget {
+  const { layer, container, children } = target;
+  const isStatic = layer && getComputedStyle(container).position === 'static';
+  return { ...target, kind: 'free', appendIndex: children.length, ensureRelativeId: isStatic ? layer.id : undefined };
 }

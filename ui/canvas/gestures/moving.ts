@@ -19,8 +19,10 @@ import {
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isPositioned, movableItems } from '../state/tree-queries';
+import { liesIn } from './dragged-layers';
 import { blockedFrames } from './drawing';
-import { type DropTarget, dropFinder, flowIndexes, liesIn } from './drop-target';
+import { DropFinder, type DropTarget } from './drop-target';
+import { flowIndexes } from './flow-insertion';
 import type { Gesture, PointerInput } from './pointer';
 import { buildMovePatch, buildReparentPatch } from './reparent';
 import { lockAxis } from './resize-box';
@@ -74,10 +76,10 @@ export function startMove(
       drag ??= beginDrag(canvas, start, id);
       const last = { isCopy, isStaying };
       isCopy = pointer.alt;
-      const { items, box, findDrop } = drag;
+      const { items, box, drops } = drag;
       if (!box) return;
       way = lockAxis({ x: pointer.world.x - start.world.x, y: pointer.world.y - start.world.y }, pointer.shift);
-      drop = findDrop?.({ x: start.world.x + way.x, y: start.world.y + way.y }, pointer.command, isCopy);
+      drop = drops?.find({ x: start.world.x + way.x, y: start.world.y + way.y }, pointer.command, isCopy);
       isStaying = items.every((item) => staysIn(item, drop));
       if (isCopy !== last.isCopy || isStaying !== last.isStaying) elements.endPreviews();
       if (isStaying) {
@@ -123,8 +125,8 @@ function beginDrag(canvas: Canvas, start: PointerInput, id: string) {
     context,
   );
   // Frames stay on the page, and what is moved with them goes nowhere else.
-  const findDrop = layers.length === items.length ? dropFinder(canvas, layers, blockedFrames(canvas)) : undefined;
-  return { items, box, candidates, findDrop };
+  const drops = layers.length === items.length ? new DropFinder(canvas, layers, blockedFrames(canvas)) : undefined;
+  return { items, box, candidates, drops };
 }
 
 type Drag = ReturnType<typeof beginDrag>;

@@ -111,14 +111,15 @@ const part = (id: string, style: object, children: readonly LayerNode[] = []) =>
 const line = (...children: readonly LayerNode[]) =>
   box('line', children, { layout: { display: 'flex', gap: '10px' } as never, style: { width: '280px' } });
 
-test.each<[string, layer: LayerNode, across: number, down: number]>([
+test.each<[string, layer: LayerNode, across: number, down: number, isLoose?: boolean]>([
   ['a card with a share of its row', line(part('badge', { flex: '1' }), part('other', { flex: '1' })), 24, 0],
   ['a column beside a picture', line(part('badge', { flex: '1' }), part('other', { width: '140px' })), 24, 0],
   ['one of two that fill their row', line(part('badge', { width: '50%' }), part('other', { width: '50%' })), 24, 0],
   ['a column with a limit', part('badge', { width: '100%', maxWidth: '50%' }), 24, 0],
   ['a section with a least height', part('badge', { minHeight: '120px', height: undefined }), 0, -24],
-])('a handle gives the size that it shows: %s', async (_name, layer, across, down) => {
-  await showCanvas([layer], [], ['badge']);
+  ['a card on the page with a limit', part('badge', { width: '80px', maxWidth: '80px' }), 24, 0, true],
+])('a handle gives the size that it shows: %s', async (_name, layer, across, down, isLoose = false) => {
+  await showCanvas(isLoose ? [] : [layer], isLoose ? [layer] : [], ['badge']);
   const { x, y, width, height } = seen();
   const [fromX, fromY] = across ? [x + width, y + height / 2] : [x + width / 2, y + height];
   pointer('down', fromX, fromY);
@@ -203,14 +204,21 @@ test('what is scaled with others keeps its proportions, but a text still grows w
   expect(layer('lines')?.style).toEqual({ ...at(300), width: '160px' });
 });
 
+const column = { display: 'flex', direction: 'column' };
+const FILLED = { fill: '#b5533c' };
+
 test.each([
-  ['column', { display: 'flex', direction: 'column' }],
-  ['grid', { display: 'grid' }],
-])('a button that goes into a %s doesn’t become a bar', async (_name, layout) => {
+  ['a button in a column', column, FILLED],
+  ['a button in a grid', { display: 'grid' }, FILLED],
+  ['a button from the page', column, { ...FILLED, x: 320, y: 0 }],
+  ['a button with nothing but an outline', column, { stroke: { color: '#b5533c', width: 1, align: 'inside' } }],
+  ['a button with a gradient', column, { gradient: 'linear-gradient(red, blue)' }],
+])('where it is dropped %s doesn’t become a bar', async (_name, layout, style) => {
   const card = box('card', [text('title')], { layout: layout as never, style: { height: '200px', fill: '#f3f3f3' } });
-  await showCanvas([line(text('order', { style: { fill: '#b5533c' } })), card], [], ['order']);
-  const { width } = boxOnStage(drawnLayer('order'));
-  dragLayer('order', 0, boxOnStage(drawnLayer('card')).height / 2);
+  const order = text('order', { style });
+  await ('x' in style ? showCanvas([card], [order]) : showCanvas([line(order), card], [], ['order']));
+  const [{ x, width }, to] = [boxOnStage(drawnLayer('order')), boxOnStage(drawnLayer('card'))];
+  dragLayer('order', to.x - x, to.height / 2);
   await vi.waitFor(() => expect(drawnLayer('order').parentElement?.dataset.layerId).toBe('card'));
   await vi.waitFor(() => expect(boxOnStage(drawnLayer('order')).width).toBeCloseTo(width, 0));
 });

@@ -1,5 +1,5 @@
-import type { Box, LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
-import { isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
+import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
+import { hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 
 type Values = Record<string, string | number>;
@@ -23,45 +23,6 @@ export function withoutSides({ kind, style = {} }: LayerNode, css: CSSStyleDecla
     ...NO_SIDES,
     ...(css && kind !== 'icon' && isBetween(left, right, style.width) && { width: css.width }),
     ...(css && kind !== 'icon' && isBetween(top, bottom, style.height) && { height: css.height }),
-  };
-}
-
-/** Styles that go, or are nothing from now on. */
-export type Freed = Readonly<Record<string, '0' | null>>;
-
-/** Finds what would keep a layer from a size that it is given: its share of a row, a full row, or a limit on this side. */
-export function limitsOf(element: Element | undefined): (size: Partial<Pick<Box, 'width' | 'height'>>) => Freed {
-  const row = element?.parentElement;
-  if (!row) return () => ({});
-  // Read now: computed styles follow what is shown meanwhile.
-  const { position, flexGrow, flexBasis, flexShrink } = getComputedStyle(element);
-  const { width, height, minWidth, maxWidth, minHeight, maxHeight } = getComputedStyle(element);
-  const { display, flexDirection } = getComputedStyle(row);
-  const isItem = display.includes('flex') && position !== 'absolute';
-  const isShare = isItem && (flexGrow !== '0' || flexBasis !== 'auto');
-  const givesWay = (other: Element) => other !== element && getComputedStyle(other).flexGrow !== '0';
-  const isSqueezed = isItem && flexShrink !== '0' && !Array.from(row.children).some(givesWay);
-  const along = flexDirection.startsWith('row') ? 'width' : 'height';
-  const sides = [
-    { side: 'width', was: Number.parseFloat(width), limits: { minWidth, maxWidth } },
-    { side: 'height', was: Number.parseFloat(height), limits: { minHeight, maxHeight } },
-  ] as const;
-
-  return (size) => {
-    const freed: Record<string, '0' | null> = {};
-    for (const { side, was, limits } of sides) {
-      const to = size[side];
-      if (to === undefined) continue;
-      if (isShare && side === along) Object.assign(freed, { flex: null, flexGrow: null, flexBasis: null });
-      if (isSqueezed && side === along && to > was) freed.flexShrink = '0';
-      for (const [name, limit] of Object.entries(limits)) {
-        // One that depends on the surroundings goes as soon as the size comes nearer to it.
-        const end = limit.endsWith('px') ? Number.parseFloat(limit) : was;
-        const isBeyond = name.startsWith('max') ? to > end + 0.5 : to < end - 0.5;
-        if (isBeyond && !/^(?:none|auto)$/.test(limit)) freed[name] = null;
-      }
-    }
-    return freed;
   };
 }
 
@@ -126,13 +87,13 @@ export function buildReparentPatch(
 
 /** A button that was as wide as its words stays so in a column that would make a bar of it. */
 function keptWidth({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
-  const around = element.parentElement;
-  if (!container || !around || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
+  if (!container || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
   const own = getComputedStyle(element);
-  const hasGround = !own.backgroundColor.endsWith(', 0)') || Number.parseFloat(own.borderLeftWidth) > 0;
-  const wasWide = own.position !== 'absolute' && isWidened(getComputedStyle(around), own);
+  // On the page itself there is nothing to fill.
+  const around = own.position === 'absolute' ? null : element.parentElement;
+  const wasWide = around !== null && isWidened(getComputedStyle(around), own);
   const target = getComputedStyle(container);
-  if (!hasGround || wasWide || !isWidened(target)) return {};
+  if (!hasGround(own) || wasWide || !isWidened(target)) return {};
   return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
 }
 

@@ -22,7 +22,7 @@ import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
 import { isLayerLocked, isPositioned, movableItems } from '../state/tree-queries';
 import type { Gesture, PointerInput } from './pointer';
-import { type Freed, isFluidSize, limitsOf, NO_SIDES, withoutSides } from './reparent';
+import { isFluidSize, NO_SIDES, withoutSides } from './reparent';
 import {
   LEAST_FRAME,
   LEAST_LAYER,
@@ -32,6 +32,7 @@ import {
   scaleInUnion,
   snapAngle45,
 } from './resize-box';
+import { type Freed, limitsOf } from './size-limits';
 import { snapCandidates, snapToGuides } from './snap-guides';
 
 /** Starts at a handle of the box around what is selected. */

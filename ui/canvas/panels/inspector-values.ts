@@ -1,5 +1,6 @@
 import type { LayerNode, LayerPatch } from '@varnok/canvas-core/interface';
-import { limitsOf, NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
+import { NO_MARGINS, NO_SIDES, withoutSides } from '../gestures/reparent';
+import { limitsOf } from '../gestures/size-limits';
 import { type InspectorTarget, MIXED } from './inspector-targets';
 
 /** A patch without the item that it is for. */

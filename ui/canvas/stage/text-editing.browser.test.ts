@@ -1,6 +1,7 @@
 import { box, text } from '@varnok/canvas-core/testing/documents';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { keepWords, keptWords } from '../state/kept-words';
 import { boxOnStage, drawnLayer, pointer, stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
@@ -125,6 +126,25 @@ test.each([
   again.close();
   const last = await showCanvas([text('title', { content: 'Soup' })]);
   expect(contents(last)).not.toContain(content);
+});
+
+test('a crash costs a text no line end', async () => {
+  keepWords('cvs_1', { layerId: 'title', text: 'Soup\nand salad' });
+  const { layer } = await showCanvas([text('title', { content: 'Soup' })]);
+  const typography = { whiteSpace: 'pre-wrap' };
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Soup\nand salad', typography }));
+});
+
+test('after a crash a new box without words leaves nothing', async () => {
+  await showCanvas([text('title')]);
+  stage().focus();
+  await userEvent.keyboard('t');
+  pointer('down', 60, 200);
+  pointer('up', 60, 200);
+  await userEvent.keyboard('a');
+  expect(keptWords('cvs_1')).toMatchObject({ box: { text: 'a' } });
+  await userEvent.keyboard('{Backspace}');
+  expect(keptWords('cvs_1')).toBeUndefined();
 });
 
 test('what is not touched leaves the words of others alone', async () => {

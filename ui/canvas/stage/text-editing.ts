@@ -2,6 +2,7 @@ import { findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
 import type { CanvasParts } from '../state/canvas-state';
 import { keepWords, releaseWords } from '../state/kept-words';
 import { redrawLayer } from './layer';
+import { hasGround } from './measured-box';
 
 interface TextEdit {
   readonly id: string;
@@ -72,16 +73,20 @@ export function endTextEdit({ store, drawing, props }: CanvasParts): TextChange 
   store.setState({ editingId: undefined });
   element.removeAttribute('contenteditable');
   // While it can be written in, the browser keeps every line end.
-  const { whiteSpace } = getComputedStyle(element);
+  const patch = wordsPatch(id, text, element);
   element.classList.remove('cv-layer-editing');
   if (element.matches(':focus')) element.blur();
   const isGone = !text.trim() && !isSeenEmpty(element);
   // Brings back what the layer says by now, and its own element.
   redrawLayer(id, drawing);
-  if (text === before) return undefined;
-  // A line end would not be seen otherwise.
-  const shown = text.includes('\n') ? { normal: 'pre-wrap', nowrap: 'pre' }[whiteSpace] : undefined;
-  return { isGone, patch: { layerId: id, setText: text, ...(shown && { setTypography: { whiteSpace: shown } }) } };
+  return text === before ? undefined : { isGone, patch };
+}
+
+/** Gives a text other words. Where it would not show their line ends, it does from now on. */
+export function wordsPatch(layerId: string, setText: string, element: Element | undefined): LayerPatch {
+  const old = element && setText.includes('\n') ? getComputedStyle(element).whiteSpace : '';
+  const whiteSpace = { normal: 'pre-wrap', nowrap: 'pre' }[old];
+  return { layerId, setText, ...(whiteSpace && { setTypography: { whiteSpace } }) };
 }
 
 /** Whether a layer still shows where it is without words, as a badge of some size does. */
@@ -89,10 +94,7 @@ function isSeenEmpty(element: HTMLElement): boolean {
   element.replaceChildren();
   const { width, height } = element.getBoundingClientRect();
   if (width * height === 0) return false;
-  const style = getComputedStyle(element);
-  const hasGround = !/^rgba\(.*, 0\)$/.test(style.backgroundColor) || style.backgroundImage !== 'none';
-  const hasEdge = /[1-9]/.test(style.borderWidth) || style.outlineStyle !== 'none' || style.boxShadow !== 'none';
-  return hasGround || hasEdge;
+  return hasGround(getComputedStyle(element));
 }
 
 /** The edited layer is gone from the document. */

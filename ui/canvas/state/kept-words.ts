@@ -9,7 +9,9 @@ const KEY = 'varnok-canvas-words:';
 
 /** Keeps them beyond a crash, until they are in the document. */
 export function keepWords(canvasId: string, words: WrittenWords) {
-  persistent.writeJson(KEY + canvasId, words);
+  const { text } = 'box' in words ? words.box : words;
+  if (text.trim()) persistent.writeJson(KEY + canvasId, words);
+  else releaseWords(canvasId);
 }
 
 export function releaseWords(canvasId: string) {

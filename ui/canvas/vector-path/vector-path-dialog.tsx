@@ -21,8 +21,11 @@ interface VectorPathProps {
 /** Whether a part of the drawing, or of its line, lies out of the box. */
 function isBeyond(drawing: SVGSVGElement, { x, y, width, height }: ViewBox): boolean {
   const shape = drawing.getBBox();
-  const { stroke, strokeWidth } = getComputedStyle(drawing);
-  const line = stroke === 'none' ? 0 : Number.parseFloat(strokeWidth) / 2;
+  const lines = Array.from(drawing.children, (part) => {
+    const { stroke, strokeWidth } = getComputedStyle(part);
+    return stroke === 'none' ? 0 : Number.parseFloat(strokeWidth) / 2;
+  });
+  const line = Math.max(0, ...lines);
   return (
     shape.x - line < x ||
     shape.y - line < y ||

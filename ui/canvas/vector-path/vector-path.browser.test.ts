@@ -43,6 +43,18 @@ test('one use of the path editor is one edit, and none without a change', async 
   await vi.waitFor(() => expect(layer('leaf')).toMatchObject({ style: { overflow: 'visible' } }));
 });
 
+test('a shape with a line of its own is seen whole, too', async () => {
+  const attrs = { stroke: '#b5533c', 'stroke-width': '12' };
+  const leaf = path('leaf', { viewBox: '0 0 100 100', primitives: [{ tag: 'path', d: 'M14 20h60v60', attrs }] });
+  const { layer } = await showCanvas([leaf]);
+  await row('leaf').click();
+  await page.getByRole('button', { name: 'Edit vector path' }).click();
+  await expect.element(points).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}');
+  await page.getByRole('button', { name: 'Done' }).click();
+  await vi.waitFor(() => expect(layer('leaf')).toMatchObject({ style: { overflow: 'visible' } }));
+});
+
 test('an icon becomes a path in its own colour, whose points open', async () => {
   const { layer, shell } = await showCanvas([icon('star', { color: '#c8412b', strokeWidth: 3 })]);
   await row('star').click({ button: 'right' });

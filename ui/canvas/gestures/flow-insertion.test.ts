@@ -1,6 +1,6 @@
 import { box } from '@varnok/canvas-core/testing/documents';
 import { expect, test } from 'vitest';
-import { type FlowItem, flowAxis, flowIndexes, flowInsertion } from './drop-target';
+import { type FlowItem, flowAxis, flowIndexes, flowInsertion } from './flow-insertion';
 
 const item = (index: number, left: number, top: number): FlowItem => ({
   index,
