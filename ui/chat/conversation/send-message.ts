@@ -63,8 +63,10 @@ export function createSending(chat: Chat) {
       if (!conversation) return;
       await postMessage(conversation, request);
     } catch (error) {
+      // The conversation may show it already: then only the answer got lost.
+      const isAwaited = isShown(request);
       if (isRefused(error)) dropPending(conversation, request);
-      finish(isShown(request) || store.getState().id === conversation ? requestFailure(error) : '');
+      finish(isAwaited ? requestFailure(error) : '');
       return;
     }
     try {
