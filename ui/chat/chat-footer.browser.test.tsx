@@ -4,10 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { ChatFooter } from './chat-footer';
 import { Chat, ChatContext } from './conversation/chat';
-import { partsOfText } from './conversation/drafts';
 
 let chat: Chat;
-/** The composer of a chat whose message can't be sent: nobody answers. */
+/** The composer of an open chat. Nobody answers. */
 beforeEach(async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   chat = new Chat('ada');
@@ -21,30 +20,37 @@ beforeEach(async () => {
       </ChatContext>
     </LayoutContext>,
   );
-  await settled(() =>
-    chat.drafts.changeDraft(chat.drafts.composerPlace(), (draft) => ({
-      ...draft,
-      text: 'Hello',
-      parts: partsOfText('Hello'),
-    })),
-  );
-  await page.getByRole('textbox', { name: 'Message' }).click();
-  await userEvent.keyboard('{Enter}');
 });
 afterEach(() => void vi.unstubAllGlobals());
 
+const message = page.getByRole('textbox', { name: 'Message' });
 const followUp = page.getByRole('textbox', { name: 'Follow-up' });
-
-test('whoever sends a message once more goes on writing', async () => {
-  const retry = page.getByRole('button', { name: 'Retry same send' });
-  await expect.element(retry).toBeVisible();
-  vi.stubGlobal('fetch', () => new Promise(() => {}));
-  await retry.click();
+async function send() {
+  await message.click();
+  await userEvent.keyboard('Hello{Enter}');
   await expect.element(followUp).toHaveFocus();
+}
+function answer() {
+  const conversation = { id: 'c', title: '', title_state: 'done', temporary: false, expires_at: null, updated_at: '' };
+  const running = { id: 'm', role: 'assistant', parent_id: 'a', state: 'responding', text: '' } as const;
+  const messages = [{ ...running, attachments: [], sources: [] }];
+  return settled(() => chat.store.setState({ snapshot: { conversation, messages } }));
+}
+
+test.each([
+  ['Retry same send', send, followUp],
+  ['Stop', answer, message],
+])('whoever presses "%s" goes on writing, whenever the service answers', async (name, begin, field) => {
+  await begin();
+  const button = page.getByRole('button', { name });
+  await expect.element(button).toBeVisible();
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  await button.click();
+  await expect.element(field).toHaveFocus();
 });
 
 test('a temporary chat that ends while a message is on its way takes no other', async () => {
-  await expect.element(followUp).toHaveFocus();
+  await send();
   await settled(() => chat.temporary.endTemporaryChat('c'));
   await expect.element(followUp).not.toBeInTheDocument();
 });

@@ -122,11 +122,7 @@ function Composer({ docked }: { docked: boolean }) {
       files={composer.attachments}
       pending={composer.pending !== null}
       writeAhead={chat.drafts.writeAhead}
-      send={() => {
-        void chat.sending.sendChatMessage();
-        // The button that was pressed may be gone, and the keyboard with it.
-        chat.focusComposer();
-      }}
+      send={() => void chat.sending.sendChatMessage()}
       stop={() => void chat.conversations.stopResponse()}
       upload={chat.files.uploadChatFiles}
       onError={chat.showError}
