@@ -21,7 +21,7 @@ export function WrittenAhead({ editor, isSending, readOnly, writtenAhead, writeA
   const [isComposing, setComposing] = useState(false);
   const [isOpen, setOpen] = useState(false);
   const hasText = writtenAhead !== '';
-  const isNeeded = isSending || ((isOpen || hasText) && (isComposing || readOnly));
+  const isNeeded = isSending || isComposing || (hasText && readOnly);
   if (isNeeded && !isOpen) setOpen(true);
 
   useEffect(() => {
@@ -36,7 +36,8 @@ export function WrittenAhead({ editor, isSending, readOnly, writtenAhead, writeA
     const text = element.value;
     const hadFocus = document.activeElement === element;
     writeAhead('');
-    if (text === '' && !hadFocus) return;
+    // A chat that is over, or not read yet, takes no text.
+    if (text === '' && (!hadFocus || readOnly)) return;
     // Editor and page are about to be told so, and until then no caret could stand there.
     editor.setEditable(true);
     const root = editor.getRootElement();
@@ -53,7 +54,7 @@ export function WrittenAhead({ editor, isSending, readOnly, writtenAhead, writeA
       { discrete: true },
     );
     if (hadFocus) root?.focus({ preventScroll: true });
-  }, [editor, isOpen, isNeeded, hasText, writeAhead]);
+  }, [editor, isOpen, isNeeded, hasText, readOnly, writeAhead]);
 
   const keys = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) event.preventDefault();

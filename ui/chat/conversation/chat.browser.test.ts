@@ -173,16 +173,21 @@ test('a first message that was refused or not confirmed waits under "New chat", 
   expect([...service.chats.values()].flatMap(({ messages }) => messages)).toHaveLength(2);
 });
 
-test('a message that the conversation shows has arrived, also when nobody confirms it', async () => {
+test.each(['before', 'after'])('a message that is shown %s its answer gets lost has arrived', async (when) => {
   const conversation = add('a');
   await open('a');
   write('Hello');
   service.refusals.push(503);
-  await chat.sending.sendChatMessage();
+  const lose = hold('POST /api/chat/conversations/a/messages');
+  const sending = chat.sending.sendChatMessage();
   const key = chat.store.getState().composer.pending?.key ?? '';
   const sent = { id: 'm', send_key: key, text: 'Hello', role: 'user', parent_id: null, state: 'completed' } as const;
   const show = () =>
     chat.conversations.showSnapshot({ conversation, messages: [{ ...sent, attachments: [], sources: [] }] });
+  if (when === 'before') show();
+  lose();
+  await sending;
+  expect(chat.store.getState().error).toBe(when === 'before' ? '' : 'Not now.');
   show();
   expect([typed(), chat.store.getState().composer.pending]).toEqual(['', null]);
   write('Next');

@@ -169,11 +169,14 @@ export function createConversations(chat: Chat) {
       showSnapshot(chosen);
     });
 
-  const stopResponse = () =>
-    runExclusive(async () => {
+  const stopResponse = () => {
+    // The button that was pressed goes with the answer.
+    chat.focusComposer();
+    return runExclusive(async () => {
       const { id } = store.getState();
       if (id) await changeConversation(id, 'cancel');
-    }).finally(() => chat.focusComposer());
+    });
+  };
 
   return {
     stay,

@@ -50,6 +50,8 @@ export function createSending(chat: Chat) {
     if (busy || uploading || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
     const request = composer.pending ?? newRequest(state, retry);
     if (!request) return;
+    // Not when it has arrived: the button that was pressed may go, and the next words come meanwhile.
+    chat.focusComposer();
     // Drawn, stored and locked, such a text would hold the window up for seconds, and then be refused.
     if (!composer.pending && request.text.length > longestMessage) return chat.showError(chatErrorMessages.size);
     chat.temporary.touchTemporaryChat();
@@ -63,8 +65,10 @@ export function createSending(chat: Chat) {
       if (!conversation) return;
       await postMessage(conversation, request);
     } catch (error) {
+      // The conversation may show it already: then only the answer got lost.
+      const isAwaited = isShown(request);
       if (isRefused(error)) dropPending(conversation, request);
-      finish(isShown(request) || store.getState().id === conversation ? requestFailure(error) : '');
+      finish(isAwaited ? requestFailure(error) : '');
       return;
     }
     try {
@@ -82,11 +86,7 @@ export function createSending(chat: Chat) {
     void chat.history.reloadConversations();
   };
 
-  const finish = (error = '') => {
-    store.setState(({ error: before }) => ({ busy: false, error: error || before }));
-    // Whoever has opened a menu meanwhile, or writes elsewhere, stays there.
-    if (document.activeElement === document.body) chat.focusComposer();
-  };
+  const finish = (error = '') => store.setState(({ error: before }) => ({ busy: false, error: error || before }));
 
   return { sendChatMessage, settleSeen };
 }

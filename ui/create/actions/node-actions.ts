@@ -184,6 +184,7 @@ export async function saveUndoable(studio: Studio, change: (graph: CreateGraph) 
 
 /** Puts back what was deleted or replaced last on the open canvas, and is still missing. */
 export function undoLoss(studio: Studio): void {
+  if (!canAct(studio)) return;
   const { store, work } = studio;
   const { session } = store.getState();
   const last = work.lost.findLast(

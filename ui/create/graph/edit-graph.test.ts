@@ -45,6 +45,12 @@ test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => 
     (graph) => changeNode(graph, 'made', (each) => ({ ...each, x: 70 })),
     ['first: made:paid last:', 'made>last first>last'],
   ],
+  [
+    'the same after another canvas was open',
+    attach,
+    structuredClone,
+    ['first: made:paid last:', 'made>last first>last'],
+  ],
 ])('undo puts back %s', (_, lose, goOn, expected) => {
   const after = lose(before);
   expect(told(putBack(goOn(after), before, after))).toEqual(expected);

@@ -28,15 +28,7 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
  * place of a picture since stays, and the picture returns beside it.
  */
 export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
-  const back = before.nodes.flatMap((old): CreateNode[] => {
-    const next = after.nodes.find(({ id }) => id === old.id);
-    const now = graph.nodes.find(({ id }) => id === old.id);
-    if (!next) return now || !old.kind ? [] : [old];
-    if (next.attachment === old.attachment || !(old.key ?? old.attachment)) return [];
-    const { x, y } = now ?? old;
-    const isFree = !now || (now.key === undefined && now.attachment === next.attachment);
-    return [isFree ? { ...old, x, y } : { ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }];
-  });
+  const back = missingNodes(graph, before, after);
   const { nodes } = putNodes(graph, back);
   const isThere = (id: string) => nodes.some((node) => node.id === id);
 
@@ -50,6 +42,22 @@ export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGr
     edges.splice(next === -1 ? edges.length : next, 0, edge);
   }
   return back.length > 0 || edges.length > graph.edges.length ? { nodes, edges } : graph;
+}
+
+function missingNodes(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateNode[] {
+  return before.nodes.flatMap((old) => {
+    const left = after.nodes.find(({ id }) => id === old.id);
+    const now = graph.nodes.find(({ id }) => id === old.id);
+    // Deleted; an empty bubble is no loss.
+    if (!left) return now || !old.kind ? [] : [old];
+    const hadPicture = old.key !== undefined || old.attachment !== undefined;
+    if (!hadPicture || left.attachment?.id === old.attachment?.id) return [];
+    // Replaced.
+    if (!now) return [old];
+    const isAsLeft = now.key === undefined && now.attachment?.id === left.attachment?.id;
+    if (isAsLeft) return [{ ...old, x: now.x, y: now.y }];
+    return [{ ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }];
+  });
 }
 
 /** Two nodes have one connection in each direction at most. */

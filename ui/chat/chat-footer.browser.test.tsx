@@ -1,0 +1,56 @@
+import { LayoutContext } from '@varnok/shell/layout/layout-context';
+import { settled, show } from '@varnok/shell/testing/show';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ChatFooter } from './chat-footer';
+import { Chat, ChatContext } from './conversation/chat';
+
+let chat: Chat;
+/** The composer of an open chat. Nobody answers. */
+beforeEach(async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  chat = new Chat('ada');
+  chat.store.setState({ id: 'c', loading: false, searchAvailable: true });
+  const ignore = () => undefined;
+  const layout = { visible: true, leaving: false, navigate: ignore, switchProduct: ignore, created: ignore };
+  await show(
+    <LayoutContext value={layout}>
+      <ChatContext value={chat}>
+        <ChatFooter docked={false} />
+      </ChatContext>
+    </LayoutContext>,
+  );
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const message = page.getByRole('textbox', { name: 'Message' });
+const followUp = page.getByRole('textbox', { name: 'Follow-up' });
+async function send() {
+  await message.click();
+  await userEvent.keyboard('Hello{Enter}');
+  await expect.element(followUp).toHaveFocus();
+}
+function answer() {
+  const conversation = { id: 'c', title: '', title_state: 'done', temporary: false, expires_at: null, updated_at: '' };
+  const running = { id: 'm', role: 'assistant', parent_id: 'a', state: 'responding', text: '' } as const;
+  const messages = [{ ...running, attachments: [], sources: [] }];
+  return settled(() => chat.store.setState({ snapshot: { conversation, messages } }));
+}
+
+test.each([
+  ['Retry same send', send, followUp],
+  ['Stop', answer, message],
+])('whoever presses "%s" goes on writing, whenever the service answers', async (name, begin, field) => {
+  await begin();
+  const button = page.getByRole('button', { name });
+  await expect.element(button).toBeVisible();
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  await button.click();
+  await expect.element(field).toHaveFocus();
+});
+
+test('a temporary chat that ends while a message is on its way takes no other', async () => {
+  await send();
+  await settled(() => chat.temporary.endTemporaryChat('c'));
+  await expect.element(followUp).not.toBeInTheDocument();
+});
