@@ -486,3 +486,18 @@ test('a section written again from memory leaves new words of the user alone, un
   });
   expect(await write('Good morning, friends')).toMatchObject({ saved: true });
 });
+
+test('what a refusal says to read again is enough, however large the frame', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const texts = Array.from({ length: 400 }, () => ({ kind: 'text', content: 'x'.repeat(100) }));
+  const layer = { kind: 'frame', children: [{ kind: 'frame', children: texts }] };
+  const { layer: outer } = await ask('canvas_create_layer', { canvas_id, frame_id, layer });
+  const engine = await server.getEngine(project, canvas_id);
+  const title = outer.children[0].children[9].id;
+  engine.editLayers([{ layerId: title, setText: 'Good morning' }], { actor: 'user' });
+  await ask('canvas_context', { canvas_id });
+  const redraw = { canvas_id, frame_id, replace_all: true, sections: [{ id: 'hero', html: 'Welcome' }] };
+  const { details } = await ask('canvas_write_sections', redraw);
+  await ask(details.reread.tool, details.reread);
+  expect(await ask('canvas_write_sections', redraw)).toMatchObject({ saved: true });
+});
