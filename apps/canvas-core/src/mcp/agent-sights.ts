@@ -1,5 +1,6 @@
 import { NEIGHBOR_TEXT } from '../design/page-placement';
 import { isRecord } from '../document/fields';
+import { findFrameInDoc } from '../document/find-layer';
 import { writtenTexts } from '../engine/replaced-texts';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteMeta } from '../engine/write-guards';
@@ -40,8 +41,9 @@ export class AgentSights {
     const [next] = news.flatMap((change) =>
       frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
     );
+    const scope = frameId === undefined ? engine : findFrameInDoc(engine.snapshot(), frameId)?.frame;
     return {
-      ...(frameId === undefined && { revision: engine.revision }),
+      revision: scope?.revision,
       ...(next !== undefined && { limit: next - 1 }),
       unseenWords: (lost) => {
         const known = new Map(Array.from(words, ([id, shown]) => [id, [shown]]));

@@ -501,3 +501,18 @@ test('what a refusal says to read again is enough, however large the frame', asy
   await ask(details.reread.tool, details.reread);
   expect(await ask('canvas_write_sections', redraw)).toMatchObject({ saved: true });
 });
+
+test.each([false, true])(
+  'a write that names no revision is for what the agent was shown (frame: %s)',
+  async (isFrame) => {
+    const { canvas_id, frame_id } = await createFrame();
+    const { layer_id } = await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'shape' } });
+    const engine = await server.getEngine(project, canvas_id);
+    engine.editLayers([{ layerId: layer_id, setStyle: { fill: 'blue' } }], { actor: 'user' });
+    const scope = isFrame && { frame_revision_scope: frame_id };
+    const paint = { canvas_id, ...scope, patches: [{ layer_id, set_style: { fill: 'red' } }] };
+    expect(await ask('canvas_edit_layers', paint)).toMatchObject({ error: 'REVISION_CONFLICT' });
+    await ask('canvas_get_tree', { canvas_id, frame_id });
+    expect(await ask('canvas_edit_layers', paint)).toMatchObject({ saved: true });
+  },
+);
