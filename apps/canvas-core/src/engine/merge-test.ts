@@ -35,7 +35,9 @@ export function canMerge(
     .every(
       (change) =>
         !Object.hasOwn(change.frameRevisions, renewedFrame) &&
-        change.ops.every((prior) => isFollowingName(prior, change) || !meets(prior, { doc, changes, change, write, scope })),
+        change.ops.every(
+          (prior) => isFollowingName(prior, change) || !meets(prior, { doc, changes, change, write, scope }),
+        ),
     );
 }
 

@@ -1,6 +1,7 @@
 import { testFolder } from '@varnok/common/test-folder';
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { beforeEach, expect, test } from 'vitest';
+import { findLayerInDoc } from '../document/find-layer';
 import { writtenTexts } from '../engine/replaced-texts';
 import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
@@ -479,12 +480,15 @@ test('a section written again from memory leaves new words of the user alone, un
   const engine = await server.getEngine(project, canvas_id);
   const text = [...writtenTexts(engine.changes().at(-1)?.ops.at(-1) ?? expect.fail())][0]?.id ?? '';
   engine.editLayers([{ layerId: text, setText: 'Good morning' }], { actor: 'user' });
+  const parentId = findLayerInDoc(engine.snapshot(), text)?.parent?.layer.id;
+  const hours = { kind: 'text', id: 'hours', name: 'Hours', content: 'Open from nine' } as const;
+  engine.createLayer({ frameId: frame_id, parentId, layer: hours }, { actor: 'user' });
   await ask('canvas_context', { canvas_id });
   expect(await write('Welcome, friends')).toMatchObject({
     error: 'REVISION_CONFLICT',
-    details: { changedIds: [text] },
+    details: { changedIds: [text, 'hours'] },
   });
-  expect(await write('Good morning, friends')).toMatchObject({ saved: true });
+  expect(await write('Good morning, friends. Open from nine')).toMatchObject({ saved: true });
 });
 
 test('what a refusal says to read again is enough, however large the frame', async () => {
