@@ -21,6 +21,7 @@ test.each<[string, FieldMap, (id: string) => LayerNode]>([
     (id) => card(id, { flex: '1', margin: '0 6px', ...line }, { paddingLeft: 30 }),
   ],
   ['that begin as wide as their words', { gap: '24px' }, (id) => card(id, { flexGrow: '1' }, padded)],
+  ['that begin at a part of the row', { gap: '24px' }, (id) => card(id, { flex: '1 1 20%' }, padded)],
   ['that begin at a width', { gap: '24px' }, (id) => card(id, { flex: '1 1 80px' }, padded)],
   [
     'one of which doesn’t grow',

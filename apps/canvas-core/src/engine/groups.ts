@@ -114,13 +114,17 @@ function shareOf(members: readonly LayerLocation[], boxes: readonly Box[]): stri
   const [first] = members;
   const layout = (first?.parent ? first.parent.layer : first?.frame)?.layout;
   const isRow = isInRow(layout);
-  const taken = inFlow.map(({ layer, box, ...one }) => {
+  let percent = 0;
+  let room = (inFlow.length - 1) * gapOf(layout, isRow);
+  for (const { layer, box, basis, ...one } of inFlow) {
     const { inside, outside } = edgesOf(layer, isRow);
-    const size = one.share > 0 ? parsePx(one.basis) : isRow ? box?.width : box?.height;
-    return outside + Math.max(inside, size ?? 0);
-  });
-  const room = taken.reduce((sum, one) => sum + one, (inFlow.length - 1) * gapOf(layout, isRow));
-  return `${share} 1 ${Math.round(room * 100) / 100}px`;
+    const part = one.share > 0 ? Number(/^([\d.]+)%$/.exec(String(basis))?.[1] ?? 0) : 0;
+    const size = one.share > 0 ? parsePx(basis) : isRow ? box?.width : box?.height;
+    percent += part;
+    room += outside + (part > 0 ? 0 : Math.max(inside, size ?? 0));
+  }
+  const pixels = `${Math.round(room * 100) / 100}px`;
+  return `${share} 1 ${percent > 0 ? `calc(${percent}% + ${pixels})` : pixels}`;
 }
 
 /** Pixels along a row or column that a layer's padding and border take inside of it, and its margins outside. */

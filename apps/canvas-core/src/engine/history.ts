@@ -1,5 +1,6 @@
+import { findInside } from '../document/find-layer';
 import { changeFrame } from '../document/revise';
-import type { Actor, CanvasDocument, CanvasFrame } from '../document/types';
+import type { Actor, CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasOp } from './apply-ops';
 
 /** One step of a document to its next revision: a write, or something taken back or done again. */
@@ -18,6 +19,17 @@ export interface UndoEntry extends Change {
   readonly actor: Actor;
   readonly turnId?: string;
   readonly timestamp: string;
+}
+
+/** What no longer is in the document, as it was when it went. */
+export function deletedItem(changes: readonly Change[], id: string): CanvasFrame | LayerNode | undefined {
+  for (const { ops } of changes.toReversed()) {
+    for (const op of ops) {
+      const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
+      const found = removed && findInside(removed, id);
+      if (found) return found;
+    }
+  }
 }
 
 export function raiseFrameRevisions(doc: CanvasDocument, frameIds: Iterable<string>, atLeast = 0): CanvasDocument {

@@ -129,6 +129,11 @@ test.each<[string, Write, { goesWith?: readonly Write[]; meets?: readonly Write[
     move('price1', 0, 'card2'),
     { goesWith: [say('price1'), remove('card1')], meets: [remove('card2'), section('cards')] },
   ],
+  [
+    'takes a section away and deletes it there',
+    all(move('menu', 0, null, 'about'), remove('menu')),
+    { meets: [section('menu')], goesWith: [section('cards'), section('new')] },
+  ],
   ['takes a text out of its section', move('link', 0, null), { meets: [section('menu')], goesWith: [remove('menu')] }],
   [
     'takes a section out of its frame and back',

@@ -2,7 +2,7 @@ import { getNestedField } from '../document/fields';
 import { findFrameInDoc, findInside, findLayerInDoc, itemsIn } from '../document/find-layer';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '../document/types';
 import type { CanvasOp, FramePropOp, LayerMoveOp, LayerOp, LayerPropOp } from './apply-ops';
-import type { Change } from './history';
+import { type Change, deletedItem } from './history';
 import type { WriteMeta } from './write-guards';
 
 /** What a write does that may go together with changes of others. */
@@ -35,7 +35,9 @@ export function canMerge(
     .every(
       (change) =>
         !Object.hasOwn(change.frameRevisions, renewedFrame) &&
-        change.ops.every((prior) => isFollowingName(prior, change) || !meets(prior, { doc, change, write, scope })),
+        change.ops.every(
+          (prior) => isFollowingName(prior, change) || !meets(prior, { doc, changes, change, write, scope }),
+        ),
     );
 }
 
@@ -98,13 +100,14 @@ type Reach = ReturnType<typeof reachOf>;
 
 interface Meeting {
   readonly doc: CanvasDocument;
+  readonly changes: readonly Change[];
   /** What the earlier op was part of. */
   readonly change: Change;
   readonly write: Reach;
   readonly scope: string | undefined;
 }
 
-function meets(prior: CanvasOp, { doc, change, write, scope }: Meeting): boolean {
+function meets(prior: CanvasOp, { doc, changes, change, write, scope }: Meeting): boolean {
   const { fields, moves, gone, counted, sections, frames } = write;
   // Whoever knows only the new frame of a layer has not seen what was written in it before.
   if (moves.some(leavesFrame)) return true;
@@ -126,8 +129,8 @@ function meets(prior: CanvasOp, { doc, change, write, scope }: Meeting): boolean
     case 'layer_move': {
       if (scope !== undefined && leavesFrame(prior)) return true;
       const [from, to] = [oldList(prior), newList(prior)];
-      // Taken out of its section, a layer would be there twice.
-      const moved = findLayerInDoc(doc, prior.layerId)?.layer;
+      // Taken out of its section, a layer would be there twice; deleted where it went, it would come back.
+      const moved = findLayerInDoc(doc, prior.layerId)?.layer ?? deletedItem(changes, prior.layerId);
       const wasWritten = gone.has(from) || (moved !== undefined && sections.has(sectionIn(from, moved)));
       const comesBack = sections.size > 0 && from !== to && wasWritten;
       const isSame = gone.has(prior.layerId) || moves.some(({ layerId }) => layerId === prior.layerId);
@@ -144,7 +147,7 @@ function meets(prior: CanvasOp, { doc, change, write, scope }: Meeting): boolean
 const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
 const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
 const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
-const sectionIn = (list: string, { sectionId }: LayerNode) => `${list} ${sectionId}`;
+const sectionIn = (list: string, item: LayerNode | CanvasFrame) => `${list} ${'kind' in item && item.sectionId}`;
 const leavesFrame = ({ fromFrameId, toFrameId }: LayerMoveOp) => fromFrameId !== toFrameId;
 
 /** Whether a write is for something that was written anew. What only came into a group, or out of it, is as it was. */

@@ -2,7 +2,6 @@ import { CanvasError } from '../document/canvas-error';
 import { frozenCopy, getNestedField, textOf } from '../document/fields';
 import {
   type FrameLocation,
-  findInside,
   findItemInDoc,
   findLayerInDoc,
   findTargetContainerList,
@@ -25,7 +24,7 @@ import type {
 import { isPicture } from '../markup/css-declarations';
 import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
-import type { Change } from './history';
+import { type Change, deletedItem } from './history';
 import { followingName, layerName } from './new-layers';
 
 /** New values of fields; null removes a field. */
@@ -101,17 +100,6 @@ export function planEdits(
   }
   if (warnings.length > 0 && updatedIds.length === 0) throw new CanvasError('NOT_FOUND', warnings.join(' '));
   return { changedIds: updatedIds, warnings, data: { updatedIds } };
-}
-
-/** What no longer is in the document, as it was when it went. */
-function deletedItem(changes: readonly Change[], id: string): CanvasFrame | LayerNode | undefined {
-  for (const { ops } of changes.toReversed()) {
-    for (const op of ops) {
-      const removed = op.kind === 'layer_remove' ? op.layer : op.kind === 'frame_remove' ? op.frame : undefined;
-      const found = removed && findInside(removed, id);
-      if (found) return found;
-    }
-  }
 }
 
 /** Sets one field of the patched item, unless it has this value; an absent value removes it. */

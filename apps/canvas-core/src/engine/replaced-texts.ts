@@ -71,7 +71,7 @@ function holdsWords(text: string, words: string): boolean {
 }
 
 /** Who last wrote the words of each text, as far as the history reaches. */
-function writersOf(texts: readonly Text[], history: readonly UndoEntry[]): Map<string, UndoEntry['actor']> {
+export function writersOf(texts: readonly Text[], history: readonly UndoEntry[]): Map<string, UndoEntry['actor']> {
   const open = new Set(texts.map(({ id }) => id));
   const writers = new Map<string, UndoEntry['actor']>();
   for (let at = history.length - 1; at >= 0 && open.size > 0; at -= 1) {

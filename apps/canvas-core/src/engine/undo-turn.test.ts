@@ -110,3 +110,29 @@ test('a removed layer comes back whole beside a new one that took an id of it', 
     { id: 'a2', content: 'Mine', style: { fill: 'green' } },
   ]);
 });
+
+test('words that the user wrote in a section stay, also when the turn drew the section again afterwards', () => {
+  const engine = start();
+  const draw = (id: string, content: string) =>
+    engine.writeSections(
+      { frameId: 'frm_a', sections: [{ id: 's', layers: [box(id, [text(`${id}1`, { content })])] }] },
+      turn,
+    );
+  draw('old', 'Hello');
+  engine.editLayers([{ layerId: 'old1', setText: 'Mine' }], user);
+  draw('new', 'Mine');
+  expect(engine.undoAgentTurn('t1').preserved).toEqual([
+    { targetId: 'old', field: 'layer', reason: 'Layer edited later' },
+  ]);
+  expect(findLayerInDoc(engine.snapshot(), 'old1')?.layer).toMatchObject({ content: 'Mine' });
+  expect(findLayerInDoc(engine.snapshot(), 'new')).toBeNull();
+});
+
+test.each(['a2', 'frm_a'])('what the turn deleted comes back with the words that the user wrote there (%s)', (id) => {
+  const engine = start();
+  engine.editLayers([{ layerId: 'a2', setStyle: { fill: 'red' } }], turn);
+  engine.editLayers([{ layerId: 'a2', setText: 'Mine' }], user);
+  engine.deleteLayers([id], turn);
+  expect(engine.undoAgentTurn('t1').preserved).toEqual([]);
+  expect(findLayerInDoc(engine.snapshot(), 'a2')?.layer).toMatchObject({ content: 'Mine', style: {} });
+});

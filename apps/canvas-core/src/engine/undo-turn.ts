@@ -7,6 +7,7 @@ import {
   findTargetContainerList,
   isFrameLocation,
   isIdInUse,
+  itemsIn,
 } from '../document/find-layer';
 import { makeId } from '../document/ids';
 import { pageOrder } from '../document/page-items';
@@ -121,7 +122,8 @@ function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChang
       return revertField(draft, op, later);
     case 'layer_add': {
       const location = findLayerInDoc(doc, op.layer.id);
-      if (later.touched.has(op.layer.id) || !location) {
+      // What the turn drew again came back a moment ago, with what others had changed in it.
+      if (!location || Array.from(itemsIn(location.layer)).some(({ id }) => later.touched.has(id))) {
         return { targetId: op.layer.id, field: 'layer', reason: 'Layer edited later' };
       }
       draft.removeLayer(location);
@@ -139,7 +141,7 @@ function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChang
       const { layer, pageId, frameId, parentId } = op;
       const isGone = !findTargetContainerList(doc, pageId, frameId, parentId);
       const restored = withFreeIds(doc, layer, later.replaced);
-      if (isGone || later.touched.has(layer.id) || restored.id !== layer.id) {
+      if (isGone || later.replaced.has(layer.id) || restored.id !== layer.id) {
         return { targetId: layer.id, field: 'layer', reason: 'Destination changed later' };
       }
       draft.add({ ...op, kind: 'layer_add', layer: frozenCopy(restored) });
@@ -147,7 +149,7 @@ function revert(draft: Draft, op: CanvasOp, later: LaterChanges): PreservedChang
     }
     case 'frame_remove': {
       const children = op.frame.children.map((layer) => withFreeIds(doc, layer, later.replaced));
-      if (later.touched.has(op.frame.id) || isIdInUse(doc, op.frame.id)) {
+      if (later.replaced.has(op.frame.id) || isIdInUse(doc, op.frame.id)) {
         return { targetId: op.frame.id, field: 'frame', reason: 'Destination changed later' };
       }
       draft.add({ ...op, kind: 'frame_add', frame: frozenCopy({ ...op.frame, children }) });

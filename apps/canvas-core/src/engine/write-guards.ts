@@ -18,8 +18,11 @@ export interface WriteMeta {
   readonly baseRevision?: number;
   /** A frame id: `baseRevision` is that frame's, and the write stays inside the frame. */
   readonly frameRevisionScope?: string;
-  /** Which of the texts that a write overwrites or deletes have words that the writer can't know: it must not. */
-  readonly unseenWords?: (lost: readonly Text[]) => readonly Text[];
+  /**
+   * Which of the texts that a write overwrites or deletes have words that the writer can't know: it must not.
+   * `isRewritten` says that it puts new layers in the place of old ones.
+   */
+  readonly unseenWords?: (lost: readonly Text[], isRewritten: boolean) => readonly Text[];
   /** Stands for the input when requests are compared: places that were looked for differ each time. */
   readonly creationIntent?: Readonly<Record<string, unknown>>;
 }
@@ -125,7 +128,7 @@ export function checkWords(doc: CanvasDocument, { unseenWords }: WriteMeta, ops:
   );
   const added = ops.flatMap((op) => (op.kind === 'layer_add' ? op.layer : []));
   const lost = [...textsIn(reworded), ...lostTexts(removed, added)];
-  const ids = lost.length > 0 ? unseenWords(lost).map(({ id }) => id) : [];
+  const ids = lost.length > 0 ? unseenWords(lost, added.length > 0).map(({ id }) => id) : [];
   if (ids.length === 0) return;
   throw new CanvasError(
     'REVISION_CONFLICT',

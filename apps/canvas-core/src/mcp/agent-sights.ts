@@ -1,6 +1,7 @@
 import { NEIGHBOR_TEXT } from '../design/page-placement';
 import { isRecord } from '../document/fields';
-import { writtenTexts } from '../engine/replaced-texts';
+import { findFrameInDoc } from '../document/find-layer';
+import { writersOf, writtenTexts } from '../engine/replaced-texts';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteMeta } from '../engine/write-guards';
 import type { CanvasCall } from './calls';
@@ -40,16 +41,22 @@ export class AgentSights {
     const [next] = news.flatMap((change) =>
       frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
     );
+    const scope = frameId === undefined ? engine : findFrameInDoc(engine.snapshot(), frameId)?.frame;
     return {
-      ...(frameId === undefined && { revision: engine.revision }),
+      revision: scope?.revision,
       ...(next !== undefined && { limit: next - 1 }),
-      unseenWords: (lost) => {
+      unseenWords: (lost, isRewritten) => {
         const known = new Map(Array.from(words, ([id, shown]) => [id, [shown]]));
         for (const { agentId: writer, ops } of engine.changes()) {
           if (writer !== agentId) continue;
           for (const { id, content } of ops.flatMap(writtenTexts)) known.set(id, [...(known.get(id) ?? []), content]);
         }
-        return lost.filter(({ id, content }) => known.get(id)?.includes(content) === false);
+        // Who draws a section again from memory would leave out what the user added to it.
+        const writers = isRewritten ? writersOf(lost, engine.history()) : undefined;
+        return lost.filter(({ id, content }) => {
+          const shown = known.get(id);
+          return shown ? !shown.includes(content) : writers?.get(id) === 'user';
+        });
       },
     };
   }

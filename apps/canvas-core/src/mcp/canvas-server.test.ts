@@ -92,6 +92,9 @@ test('what can’t be saved is told all the same, and tried again: by itself, by
   await fail('At the end');
   await server.close();
   expect(await nameOnDisk(id)).toBe('At the end');
+  const failing = fail('While it ends');
+  await Promise.all([server.saves.close(), failing]);
+  expect(await nameOnDisk(id)).toBe('While it ends');
 });
 
 test('a change of a canvas that the window doesn’t show is marked', async () => {

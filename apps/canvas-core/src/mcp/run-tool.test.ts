@@ -1,6 +1,7 @@
 import { testFolder } from '@varnok/common/test-folder';
 import { MESSAGE_META, SESSION_META } from '@varnok/common/tool-call-meta';
 import { beforeEach, expect, test } from 'vitest';
+import { findLayerInDoc } from '../document/find-layer';
 import { writtenTexts } from '../engine/replaced-texts';
 import type { RenderedElement } from '../render/in-page/rendered-metrics';
 import type { CanvasRuntime, CompileRequest, CompileResult } from '../render/render-records';
@@ -479,10 +480,43 @@ test('a section written again from memory leaves new words of the user alone, un
   const engine = await server.getEngine(project, canvas_id);
   const text = [...writtenTexts(engine.changes().at(-1)?.ops.at(-1) ?? expect.fail())][0]?.id ?? '';
   engine.editLayers([{ layerId: text, setText: 'Good morning' }], { actor: 'user' });
+  const parentId = findLayerInDoc(engine.snapshot(), text)?.parent?.layer.id;
+  const hours = { kind: 'text', id: 'hours', name: 'Hours', content: 'Open from nine' } as const;
+  engine.createLayer({ frameId: frame_id, parentId, layer: hours }, { actor: 'user' });
   await ask('canvas_context', { canvas_id });
   expect(await write('Welcome, friends')).toMatchObject({
     error: 'REVISION_CONFLICT',
-    details: { changedIds: [text] },
+    details: { changedIds: [text, 'hours'] },
   });
-  expect(await write('Good morning, friends')).toMatchObject({ saved: true });
+  expect(await write('Good morning, friends. Open from nine')).toMatchObject({ saved: true });
 });
+
+test('what a refusal says to read again is enough, however large the frame', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const texts = Array.from({ length: 400 }, () => ({ kind: 'text', content: 'x'.repeat(100) }));
+  const layer = { kind: 'frame', children: [{ kind: 'frame', children: texts }] };
+  const { layer: outer } = await ask('canvas_create_layer', { canvas_id, frame_id, layer });
+  const engine = await server.getEngine(project, canvas_id);
+  const title = outer.children[0].children[9].id;
+  engine.editLayers([{ layerId: title, setText: 'Good morning' }], { actor: 'user' });
+  await ask('canvas_context', { canvas_id });
+  const redraw = { canvas_id, frame_id, replace_all: true, sections: [{ id: 'hero', html: 'Welcome' }] };
+  const { details } = await ask('canvas_write_sections', redraw);
+  await ask(details.reread.tool, details.reread);
+  expect(await ask('canvas_write_sections', redraw)).toMatchObject({ saved: true });
+});
+
+test.each([false, true])(
+  'a write that names no revision is for what the agent was shown (frame: %s)',
+  async (isFrame) => {
+    const { canvas_id, frame_id } = await createFrame();
+    const { layer_id } = await ask('canvas_create_layer', { canvas_id, frame_id, layer: { kind: 'shape' } });
+    const engine = await server.getEngine(project, canvas_id);
+    engine.editLayers([{ layerId: layer_id, setStyle: { fill: 'blue' } }], { actor: 'user' });
+    const scope = isFrame && { frame_revision_scope: frame_id };
+    const paint = { canvas_id, ...scope, patches: [{ layer_id, set_style: { fill: 'red' } }] };
+    expect(await ask('canvas_edit_layers', paint)).toMatchObject({ error: 'REVISION_CONFLICT' });
+    await ask('canvas_get_tree', { canvas_id, frame_id });
+    expect(await ask('canvas_edit_layers', paint)).toMatchObject({ saved: true });
+  },
+);

@@ -60,9 +60,13 @@ function failureOf(error: unknown): Pick<CanvasError, 'code' | 'message' | 'deta
   return { code: 'INTERNAL_ERROR', message: error instanceof Error ? error.message : 'Canvas operation failed.' };
 }
 
-/** Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own. */
+/**
+ * Whoever wrote to an old state has to look at what the write was for, with its texts. A variant names its own, and
+ * words of others are named one by one: of a large frame the tree would leave them out.
+ */
 function withReread({ canvas_id, frame_id: target, patches, sections, ids }: Fields, details: Fields = {}): Fields {
-  if (details.target_id !== undefined) return details;
+  const namesTexts = isRecord(details.reread) && details.reread.layer_ids !== undefined;
+  if (details.target_id !== undefined || namesTexts) return details;
   if (Array.isArray(sections) && sections.length > 0)
     return { ...details, reread: { tool: 'canvas_get_tree', canvas_id, frame_id: target } };
   const targets: unknown = Array.isArray(patches) ? patches.map((patch) => isRecord(patch) && patch.layer_id) : ids;

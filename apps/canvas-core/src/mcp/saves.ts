@@ -39,7 +39,9 @@ export class CanvasSaves {
 
   /** Tries a last time to save what isn't yet. */
   async close(): Promise<void> {
-    await Promise.allSettled([...this.#states.keys()].map((engine) => this.settled(engine)));
+    const engines = [...this.#states.keys()];
+    // The save that was on its way may fail only now.
+    await Promise.allSettled(engines.map((engine) => this.settled(engine).catch(() => this.settled(engine))));
     for (const { retry } of this.#states.values()) clearTimeout(retry);
   }
 
