@@ -118,6 +118,13 @@ test('a plain pattern is not too much for a large file in which every line match
   expect(String(content).split('\n').slice(-2)).toEqual(['a.txt:200: ab', '(more lines match; narrow the search)']);
 });
 
+test('a search for empty lines finds those that there are', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a\n\nb\n');
+  for (const path of ['.', 'a.txt']) {
+    expect((await searchFiles.run({ pattern: '^$', path }, call)).content).toBe('a.txt:2: ');
+  }
+});
+
 test('a pattern that would never end is given up', async () => {
   await writeFile(join(folder, 'a.txt'), `${'a'.repeat(50)}b`);
   await expect(searchFiles.run({ pattern: '(a+)+$' }, call)).rejects.toThrow('This pattern takes too long.');

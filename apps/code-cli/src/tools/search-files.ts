@@ -145,7 +145,7 @@ async function* pieces(root: string, files: string[]): AsyncGenerator<FileText[]
         // Data may be a single line, which would not fit into a text.
         if (end === 0 && bytes.length > MAX_FILE_BYTES) end = lastCharacter(bytes);
         const text = decodeNarrow(bytes.subarray(0, end));
-        if (end) yield [{ file, text: text.endsWith('\n') ? text.slice(0, -1) : text, first }];
+        if (end) yield [{ file, text, first }];
         if (!bytesRead) break;
         first += text.split('\n').length - 1;
         rest = bytes.subarray(end);
@@ -217,7 +217,7 @@ const SCAN = new Script(`((texts, anywhere, inLine, most) => {
   const found = [];
   for (const { file, text, first = 1 } of texts) {
     if (!anywhere.test(text)) continue;
-    for (let start = 0, number = first; start <= text.length && found.length <= most; number++) {
+    for (let start = 0, number = first; start < text.length && found.length <= most; number++) {
       const feed = text.indexOf('\\n', start);
       const end = feed < 0 ? text.length : feed;
       const line = text.slice(start, text[end - 1] === '\\r' ? end - 1 : end);
