@@ -46,6 +46,14 @@ test('of a link the link itself is deleted', async () => {
   expect(await readdir(folder)).toEqual(['a.txt']);
 });
 
+test('a file that should take the place of a link doesn’t overwrite what the link leads to', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a');
+  await symlink('a.txt', join(folder, 'link'));
+  const changes = [{ delete: true }, { content: 'b' }].map((change) => ({ path: 'link', ...change }));
+  await expect(patchFiles.run({ changes }, call)).rejects.toThrow('in a call of its own');
+  expect(await read('a.txt')).toBe('a');
+});
+
 test.each([
   ['nowhere', 'leads nowhere'],
   ['picture', 'holds no text'],
