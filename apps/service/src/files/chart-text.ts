@@ -1,6 +1,6 @@
 import { SSF } from '@e965/xlsx';
 import { cellText } from '@varnok/desktop/shared/cell-text';
-import { localName, parseMarkup, type Relation } from './office-package';
+import { isOff, localName, parseMarkup, type Relation } from './office-package';
 import { wordsOf } from './office-words';
 
 /** Between the first days of the two kinds of workbooks. */
@@ -41,7 +41,7 @@ export function chartText(xml: string): string {
         into = open?.[TOLD[element]];
         format = '';
       } else if (element === 'pt') place = Number(attributes.idx);
-      else if (element === 'date1904' && attributes.val !== '0') firstDay = DAYS_TO_1904;
+      else if (element === 'date1904' && !isOff(attributes.val)) firstDay = DAYS_TO_1904;
     });
     parser.on('text', (text) => {
       // Labels that somebody wrote are no names of a series.
