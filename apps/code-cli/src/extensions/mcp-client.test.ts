@@ -171,6 +171,25 @@ test('an answer that can’t be read is not waited for again, and a server’s w
   await client.close();
 });
 
+test('after news that can’t be read others are heard', async () => {
+  const news = ['<html>', JSON.stringify({ method: 'notifications/tools/list_changed' })];
+  const listings: { name: string }[][] = [[{ name: 'tide' }], [{ name: 'moon' }]];
+  const place = await serve(async (request, response) => {
+    if (request.method === 'GET') {
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(`data: ${news.shift()}\n\n`);
+      return;
+    }
+    const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+    if (id === undefined) return response.writeHead(202).end();
+    const result =
+      method === 'initialize' ? { capabilities: { tools: { listChanged: true } } } : { tools: listings.shift() };
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ id, result }));
+  });
+  const client = await connect(place);
+  await expect.poll(() => client.tools, { timeout: 5000 }).toMatchObject([{ name: 'moon' }]);
+  await client.close();
+});
+
 test('the address of an older protocol is told apart from a wrong one', async () => {
   const place = await serve((_, response) => response.writeHead(404).end());
   await expect(connect(`${place}/sse`)).rejects.toThrow('Try its address ending in /mcp.');

@@ -113,7 +113,12 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
         // Without a place nobody knows what was missed.
         if (hasOpened && place.last === undefined) listener.toolsChanged();
         hasOpened = true;
-        yield* readMessages(response, place);
+        try {
+          yield* readMessages(response, place);
+        } catch (error) {
+          // After news that can't be read others may come.
+          if (kind === 'answer') throw error;
+        }
       } else if (response) {
         response.destroy();
         if (status === 404 && session && hasOpened) listener.ended();
