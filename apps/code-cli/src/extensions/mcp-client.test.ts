@@ -34,7 +34,8 @@ async function serve(listener: RequestListener): Promise<string> {
   const address = server.address();
   return `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}`;
 }
-const connect = (url: string) => connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener));
+const connect = (url: string, signal?: AbortSignal) =>
+  connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener), { signal });
 
 test('an older server hears of the version it chose alone; one that breaks off is said to have done so', async () => {
   const place = await serve(async (request, response) => {
@@ -131,6 +132,61 @@ test('a server that says nothing by itself is asked once', async () => {
   const client = await connect(place);
   await wait(1500);
   expect(asked).toHaveBeenCalledOnce();
+  await client.close();
+});
+
+test.each(['notifications/initialized', 'tools/list'])(
+  'a server that never answers %s holds nobody up who gives it up',
+  async (silent) => {
+    const stop = new AbortController();
+    const place = await serve(async (request, response) => {
+      const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+      if (method === silent) return stop.abort(new Error('Removed'));
+      if (id === undefined) return response.writeHead(202).end();
+      response.setHeader('content-type', 'application/json');
+      response.end(JSON.stringify({ id, result: results[method] }));
+    });
+    await expect(connect(place, stop.signal)).rejects.toThrow('Removed');
+  },
+);
+
+test('an answer that can’t be read is not waited for again, and a server’s wish for a pause has an end', async () => {
+  const heard = vi.fn();
+  const place = await serve(async (request, response) => {
+    response.setHeader('content-type', 'text/event-stream');
+    if (request.method === 'GET') {
+      heard();
+      return response.end('retry: 99999999999\n\n');
+    }
+    const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+    const result = method === 'initialize' ? { capabilities: { tools: { listChanged: true } } } : results[method];
+    const data = method === 'tools/call' ? '<html>' : JSON.stringify({ id, result });
+    response.end(`id: 1\ndata:\n\nid: 2\ndata: ${data}\n\n`);
+  });
+  const client = await connect(place);
+  const { signal } = new AbortController();
+  await expect(client.call('tide', {}, { signal })).rejects.toThrow('can’t be read');
+  await wait(100);
+  expect(heard).toHaveBeenCalledOnce();
+  await client.close();
+});
+
+test('after news that can’t be read others are heard', async () => {
+  const news = ['<html>', JSON.stringify({ method: 'notifications/tools/list_changed' })];
+  const listings: { name: string }[][] = [[{ name: 'tide' }], [{ name: 'moon' }]];
+  const place = await serve(async (request, response) => {
+    if (request.method === 'GET') {
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(`data: ${news.shift()}\n\n`);
+      return;
+    }
+    const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
+    if (id === undefined) return response.writeHead(202).end();
+    const result =
+      method === 'initialize' ? { capabilities: { tools: { listChanged: true } } } : { tools: listings.shift() };
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ id, result }));
+  });
+  const client = await connect(place);
+  await expect.poll(() => client.tools, { timeout: 5000 }).toMatchObject([{ name: 'moon' }]);
   await client.close();
 });
 

@@ -11,7 +11,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 export interface McpTransport {
   /** One request; completes with its result. Raising the signal tells the server to stop. */
   request(method: string, params: object, signal: AbortSignal): Promise<unknown>;
-  notify(method: string, params?: object): Promise<void>;
+  notify(method: string, params?: object, signal?: AbortSignal): Promise<void>;
   /** Hears what the server says between requests, where that needs a connection of its own. */
   listen?(): void;
   /** Tells the server to stop what it still does for us. */
@@ -87,9 +87,9 @@ interface ConnectOptions {
 
 export async function connectMcp(
   open: (listener: McpListener) => McpTransport,
-  { ended = () => {}, limitMs = CONNECT_MS, signal: stop }: ConnectOptions = {},
+  { ended = () => {}, limitMs = CONNECT_MS, signal: stop = new AbortController().signal }: ConnectOptions = {},
 ): Promise<McpClient> {
-  stop?.throwIfAborted();
+  stop.throwIfAborted();
   let tools: McpTool[] = [];
   let hasChanged = false;
   let reading: Promise<void> | undefined;
@@ -97,7 +97,7 @@ export async function connectMcp(
     // Many say so for each of the tools they add.
     while (hasChanged) {
       hasChanged = false;
-      tools = await listTools(transport).catch(() => tools);
+      tools = await listTools(transport, stop).catch(() => tools);
     }
     reading = undefined;
   };
@@ -107,16 +107,16 @@ export async function connectMcp(
   };
   const transport = open({ ended, toolsChanged });
   try {
-    const signal = stop ? withTimeLimit(stop, limitMs) : AbortSignal.timeout(limitMs);
+    const signal = withTimeLimit(stop, limitMs);
     const answer = await transport.request(
       'initialize',
       { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo: { name: 'varnok', version: '1.0.0' } },
       signal,
     );
-    await transport.notify('notifications/initialized');
+    await transport.notify('notifications/initialized', undefined, signal);
     const listen = tellsOfTools(answer) ? transport.listen : undefined;
     listen?.();
-    tools = await listTools(transport);
+    tools = await listTools(transport, stop);
     const instructions = isRecord(answer) && typeof answer.instructions === 'string' ? answer.instructions : undefined;
     return {
       instructions,
@@ -147,11 +147,11 @@ const tellsOfTools = (answer: unknown) =>
   isRecord(answer.capabilities.tools) &&
   answer.capabilities.tools.listChanged === true;
 
-async function listTools(transport: McpTransport): Promise<McpTool[]> {
+async function listTools(transport: McpTransport, stop: AbortSignal): Promise<McpTool[]> {
   const tools: McpTool[] = [];
   let cursor: unknown;
   for (let page = 0; page < MAX_PAGES; page++) {
-    const signal = AbortSignal.timeout(CONNECT_MS);
+    const signal = withTimeLimit(stop, CONNECT_MS);
     const answer = await transport.request('tools/list', cursor === undefined ? {} : { cursor }, signal);
     if (!isRecord(answer) || !Array.isArray(answer.tools)) break;
     tools.push(...answer.tools.flatMap(readTool));

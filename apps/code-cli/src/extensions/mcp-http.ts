@@ -102,27 +102,28 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
     let pause = PAUSE_MS;
     for (;;) {
       const since = Date.now();
-      try {
-        const response = await ask('GET', signal, {
-          accept: 'text/event-stream',
-          ...(place.last === undefined ? undefined : { 'last-event-id': place.last }),
-        });
-        const status = response.statusCode ?? 0;
-        if (status === 200 && isEventStream(response)) {
-          // Nothing stays awake for it.
-          response.socket.setKeepAlive(true, KEEP_ALIVE_MS).unref();
-          // Without a place nobody knows what was missed.
-          if (hasOpened && place.last === undefined) listener.toolsChanged();
-          hasOpened = true;
-          yield* readMessages(response, signal, place);
-        } else {
-          response.destroy();
-          if (status === 404 && session && hasOpened) listener.ended();
-          // It may be starting anew, or not have noticed that the last connection is gone.
-          if (!hasOpened || (status < 500 && status !== 409)) return;
+      const response = await ask('GET', signal, {
+        accept: 'text/event-stream',
+        ...(place.last === undefined ? undefined : { 'last-event-id': place.last }),
+      }).catch(() => undefined);
+      const status = response?.statusCode ?? 0;
+      if (response && status === 200 && isEventStream(response)) {
+        // Nothing stays awake for it.
+        response.socket.setKeepAlive(true, KEEP_ALIVE_MS).unref();
+        // Without a place nobody knows what was missed.
+        if (hasOpened && place.last === undefined) listener.toolsChanged();
+        hasOpened = true;
+        try {
+          yield* readMessages(response, place);
+        } catch (error) {
+          // After news that can't be read others may come.
+          if (kind === 'answer') throw error;
         }
-      } catch {
-        signal.throwIfAborted();
+      } else if (response) {
+        response.destroy();
+        if (status === 404 && session && hasOpened) listener.ended();
+        // It may be starting anew, or not have noticed that the last connection is gone.
+        if (!hasOpened || (status < 500 && status !== 409)) return;
       }
       if (Date.now() - since > WHILE_MS) pause = PAUSE_MS;
       await wait(Math.max(pause, place.pauseMs ?? 0), undefined, { signal, ref: false });
@@ -132,11 +133,7 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
 
   async function* answersTo(message: object, signal: AbortSignal): AsyncGenerator<Record<string, unknown>> {
     const place: Place = {};
-    try {
-      yield* readMessages(await post(message, signal), signal, place);
-    } catch (error) {
-      if (signal.aborted || place.last === undefined) throw error;
-    }
+    yield* readMessages(await post(message, signal), place);
     if (place.last === undefined) return;
     await wait(place.pauseMs ?? PAUSE_MS, undefined, { signal });
     yield* hear('answer', place, signal);
@@ -173,8 +170,9 @@ export function openServerAddress({ url, headers }: ServerAddress, listener: Mcp
             return result;
           }
         }
-        signal.throwIfAborted();
         throw brokenOff();
+      } catch (error) {
+        throw signal.aborted ? signal.reason : error;
       } finally {
         signal.removeEventListener('abort', cancel);
       }
@@ -243,15 +241,12 @@ async function readReason(response: IncomingMessage): Promise<string | undefined
 
 const isEventStream = ({ headers }: IncomingMessage) => headers['content-type']?.startsWith('text/event-stream');
 
-async function* readMessages(
-  response: IncomingMessage,
-  signal: AbortSignal,
-  place: Place,
-): AsyncGenerator<Record<string, unknown>> {
+/** Ends where the connection breaks; what can't be read would be no better a second time, and fails. */
+async function* readMessages(response: IncomingMessage, place: Place): AsyncGenerator<Record<string, unknown>> {
   const events = isEventStream(response);
   response.setEncoding('utf8');
   let text = '';
-  for await (const piece of untilBroken(response, signal)) {
+  for await (const piece of untilBroken(response)) {
     if (text.length + piece.length > MAX_ANSWER) throw new McpError('The server’s answer is too long.');
     // A blank line ends an event; what was looked through already can't hold one.
     let from = Math.max(0, text.length - 3);
@@ -265,18 +260,26 @@ async function* readMessages(
       yield* readEvent(event, place);
     }
   }
-  // One that was cut off is no place to go on from.
-  if (events) yield* readEvent(text, {});
+  if (!response.complete) return;
+  if (events) yield* readLastEvent(text);
   else yield* readMessage(text);
 }
 
 const brokenOff = () => new McpError('The server closed the connection without an answer.');
 
-async function* untilBroken(response: IncomingMessage, signal: AbortSignal): AsyncGenerator<string> {
+/** Whether all has come is told by `complete`. */
+async function* untilBroken(response: IncomingMessage): AsyncGenerator<string> {
   try {
     yield* response;
+  } catch {}
+}
+
+/** Some leave out the blank line after it. One that can't be read was cut off, and is no place to go on from. */
+function readLastEvent(text: string): Record<string, unknown>[] {
+  try {
+    return [...readEvent(text, {})];
   } catch {
-    throw signal.aborted ? signal.reason : brokenOff();
+    return [];
   }
 }
 
@@ -290,7 +293,7 @@ function* readEvent(event: string, place: Place): Generator<Record<string, unkno
   if (data.some(Boolean)) yield* readMessage(data.join('\n'));
   for (const { name, value } of fields) {
     if (name === 'id') place.last = value || undefined;
-    else if (name === 'retry' && /^\d+$/.test(value)) place.pauseMs = Number(value);
+    else if (name === 'retry' && /^\d+$/.test(value)) place.pauseMs = Math.min(Number(value), LONGEST_PAUSE_MS.news);
   }
 }
 

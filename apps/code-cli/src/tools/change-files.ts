@@ -146,8 +146,14 @@ function notFound(text: string, old: string): string {
 async function change(action: string, edits: FileEdit[], call: ToolCall): Promise<ToolResult> {
   const directory = call.session.directory;
   const files = new Map<string, Rewrite>();
+  const targets = new Map<unknown, string>();
   for (const { path: given, rewrite } of edits) {
     const target = await reachFile(given, rewrite === remove ? 'delete' : 'change', call);
+    // Deleted is a link itself, changed what it leads to: whoever puts a file in its place means only the first.
+    if ((targets.get(given) ?? target) !== target) {
+      throw new ToolError(`${String(given)} is a link. Delete it in a call of its own.`);
+    }
+    targets.set(given, target);
     const earlier = files.get(target);
     files.set(target, earlier ? (text) => rewrite(earlier(text)) : rewrite);
   }

@@ -46,6 +46,14 @@ test('of a link the link itself is deleted', async () => {
   expect(await readdir(folder)).toEqual(['a.txt']);
 });
 
+test('a file that should take the place of a link doesn’t overwrite what the link leads to', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a');
+  await symlink('a.txt', join(folder, 'link'));
+  const changes = [{ delete: true }, { content: 'b' }].map((change) => ({ path: 'link', ...change }));
+  await expect(patchFiles.run({ changes }, call)).rejects.toThrow('in a call of its own');
+  expect(await read('a.txt')).toBe('a');
+});
+
 test.each([
   ['nowhere', 'leads nowhere'],
   ['picture', 'holds no text'],
@@ -116,6 +124,13 @@ test('a plain pattern is not too much for a large file in which every line match
   await writeFile(join(folder, 'a.txt'), 'ab\n'.repeat(600_000));
   const { content } = await searchFiles.run({ pattern: 'a' }, call);
   expect(String(content).split('\n').slice(-2)).toEqual(['a.txt:200: ab', '(more lines match; narrow the search)']);
+});
+
+test('a search for empty lines finds those that there are', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a\n\nb\n');
+  for (const path of ['.', 'a.txt']) {
+    expect((await searchFiles.run({ pattern: '^$', path }, call)).content).toBe('a.txt:2: ');
+  }
 });
 
 test('a pattern that would never end is given up', async () => {

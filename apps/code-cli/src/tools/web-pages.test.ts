@@ -1,23 +1,48 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
-import { expect, test } from 'vitest';
+import { createServer, type RequestListener } from 'node:http';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { ToolCall } from './tool';
 import { fetchPage } from './web-pages';
 
-test('a page that names its encoding only itself is readable', async () => {
-  const words = Buffer.from([0xcf, 0xf0, 0xe8, 0xe2, 0xe5, 0xf2]);
-  const server = createServer((_, response) => {
-    response.writeHead(200, { 'content-type': 'text/html' });
-    response.end(Buffer.concat([Buffer.from('<head><meta charset="windows-1251"><p>'), words]));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = address && typeof address !== 'string' ? address.port : 0;
-  const call = { allow: async () => {}, signal: new AbortController().signal } as unknown as ToolCall;
-  try {
-    expect(await fetchPage.run({ url: `http://127.0.0.1:${port}/` }, call)).toEqual({ content: 'Привет' });
-  } finally {
+const servers: ReturnType<typeof createServer>[] = [];
+afterEach(() => {
+  vi.restoreAllMocks();
+  for (const server of servers.splice(0)) {
     server.close();
     server.closeAllConnections();
   }
+});
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  servers.push(server);
+  await once(server, 'listening');
+  const address = server.address();
+  return `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}/`;
+}
+const read = (url: string, allow = async () => {}) =>
+  fetchPage.run({ url }, { allow, signal: new AbortController().signal } as unknown as ToolCall);
+
+test('a page that names its encoding only itself is readable', async () => {
+  const words = Buffer.from([0xcf, 0xf0, 0xe8, 0xe2, 0xe5, 0xf2]);
+  const url = await serve((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' });
+    response.end(Buffer.concat([Buffer.from('<head><meta charset="windows-1251"><p>'), words]));
+  });
+  expect(await read(url)).toEqual({ content: 'Привет' });
+});
+
+test('the time in which the user thinks about another site is not taken from that site', async () => {
+  const limits: AbortController[] = [];
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+    const limit = new AbortController();
+    limits.push(limit);
+    return limit.signal;
+  });
+  const target = await serve((_, response) => response.writeHead(200, { 'content-type': 'text/plain' }).end('Here'));
+  const url = await serve((_, response) => response.writeHead(302, { location: target }).end());
+  const allow = async () => {
+    for (const limit of limits) limit.abort(new DOMException('Too late', 'TimeoutError'));
+  };
+  expect(await read(url, allow)).toEqual({ content: 'Here' });
 });

@@ -22,9 +22,9 @@ export const fetchPage: Tool = {
     }
     let address = new URL(url);
     await call.allow({ action: 'webfetch', resources: [address.href] });
-    const signal = withTimeLimit(call.signal, LIMIT_MS);
     try {
       for (let count = 0; count <= MAX_REDIRECTS; count++) {
+        const signal = withTimeLimit(call.signal, LIMIT_MS);
         const response = await fetch(address, { signal, redirect: 'manual', headers: { accept: 'text/*, */*;q=0.5' } });
         const next = response.headers.get('location');
         if (response.status >= 300 && response.status < 400 && next) {
@@ -43,8 +43,9 @@ export const fetchPage: Tool = {
     } catch (error) {
       call.signal.throwIfAborted();
       if (error instanceof ToolError) throw error;
+      const isLate = error instanceof Error && error.name === 'TimeoutError';
       throw new ToolError(
-        signal.aborted ? 'The page did not answer in time.' : `${address.host} can’t be reached. Check the address.`,
+        isLate ? 'The page did not answer in time.' : `${address.host} can’t be reached. Check the address.`,
       );
     }
   },

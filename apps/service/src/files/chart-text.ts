@@ -1,6 +1,6 @@
 import { SSF } from '@e965/xlsx';
 import { cellText } from '@varnok/desktop/shared/cell-text';
-import { localName, parseMarkup, type Relation } from './office-package';
+import { isOff, localName, parseMarkup, type Relation } from './office-package';
 import { wordsOf } from './office-words';
 
 /** Between the first days of the two kinds of workbooks. */
@@ -16,6 +16,9 @@ export const drawnWords = (related: readonly Relation[], parts: ReadonlyMap<stri
 
 /** By place: an empty cell has none. */
 type Points = Map<number, string>;
+/** What is told of a series, by the elements that hold it. */
+const TOLD = { tx: 'tx', cat: 'cat', xVal: 'cat', val: 'val', yVal: 'val' } as const;
+const isTold = (element: string): element is keyof typeof TOLD => Object.hasOwn(TOLD, element);
 
 /** Titles of a chart, then each series as "Sales: 1st Qtr 8.2, 2nd Qtr 3.2". */
 export function chartText(xml: string): string {
@@ -31,22 +34,21 @@ export function chartText(xml: string): string {
   parseMarkup(xml, (parser) => {
     parser.on('opentag', ({ name: full, attributes }) => {
       element = localName(full);
-      if (element === 'numCache') format = '';
       if (element === 'ser') {
         open = { tx: new Map(), cat: new Map(), val: new Map() };
         series.push(open);
-      } else if (element === 'tx') into = open?.tx;
-      else if (element === 'cat' || element === 'xVal') into = open?.cat;
-      else if (element === 'val' || element === 'yVal') into = open?.val;
-      else if (element === 'pt') place = Number(attributes.idx);
-      else if (element === 'date1904' && attributes.val !== '0') firstDay = DAYS_TO_1904;
+      } else if (isTold(element)) {
+        into = open?.[TOLD[element]];
+        format = '';
+      } else if (element === 'pt') place = Number(attributes.idx);
+      else if (element === 'date1904' && !isOff(attributes.val)) firstDay = DAYS_TO_1904;
     });
     parser.on('text', (text) => {
       // Labels that somebody wrote are no names of a series.
       if (element === 'formatCode') format = text;
-      else if (element === 't' || (element === 'v' && !into)) titles.push(text.trim());
+      else if (element === 't' || (element === 'v' && !open)) titles.push(text.trim());
       else if (element === 'v' && into) {
-        const word = into === open?.cat && SSF.is_date(format) ? dateOf(Number(text) + firstDay, format) : text.trim();
+        const word = SSF.is_date(format) ? dateOf(Number(text), format, firstDay) : text.trim();
         // Categories may have several levels.
         into.set(place, [into.get(place), word].filter(Boolean).join(' '));
       }
@@ -55,7 +57,7 @@ export function chartText(xml: string): string {
       element = '';
       const name = localName(full);
       if (name === 'ser') open = undefined;
-      if (['tx', 'cat', 'xVal', 'val', 'yVal'].includes(name)) into = undefined;
+      if (isTold(name)) into = undefined;
     });
   });
   const lines = series.map(({ tx, cat, val }) => {
@@ -69,4 +71,6 @@ export function chartText(xml: string): string {
 const rounded = (value: string) =>
   Number.isFinite(Number(value)) ? String(Number(Number(value).toPrecision(15))) : value;
 
-const dateOf = (day: number, format: string) => cellText({ t: 'n', v: day, z: format });
+/** Lengths of time, as "[h]:mm", begin on no day. */
+const dateOf = (days: number, format: string, firstDay: number) =>
+  cellText({ t: 'n', v: /\[[hms]+\]/i.test(format) ? days : days + firstDay, z: format });

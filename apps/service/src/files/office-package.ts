@@ -74,6 +74,9 @@ export function attributesOf(xml: string, name: string): Record<string, string>[
   return found;
 }
 
+/** Whether an attribute says no; one that is missing says yes. */
+export const isOff = (value: unknown) => /^(0|false)$/.test(String(value));
+
 export const localName = (name: string) => name.slice(name.indexOf(':') + 1);
 
 /** What is there is read, also of a document that is damaged further on. */

@@ -1,4 +1,4 @@
-import { localName, parseMarkup } from './office-package';
+import { isOff, localName, parseMarkup } from './office-package';
 import type { ParagraphSigns } from './word-numbering';
 
 export const PICTURES_LEFT_OUT = { warning: 'Its pictures are left out, only the text is read.' };
@@ -83,8 +83,7 @@ export function wordsOf(
         const subject = subjects.get(String(attributes['w:id']))?.trim();
         out.push(`${attributes['w:author']}${subject ? ` on “${subject}”` : ''}: `);
       } else if (name === 'checkBox') isTicked = false;
-      else if (isTicked !== undefined && (name === 'checked' || name === 'default'))
-        isTicked = !/^(0|false)$/.test(value);
+      else if (isTicked !== undefined && (name === 'checked' || name === 'default')) isTicked = !isOff(value);
       else if (!paragraph) return;
       else if (name === 'pStyle') paragraph.style = value;
       else if (name === 'numId') paragraph.list = value;
