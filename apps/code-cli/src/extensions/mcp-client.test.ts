@@ -173,7 +173,6 @@ test('an answer that can’t be read is not waited for again, and a server’s w
 
 test('after news that can’t be read others are heard', async () => {
   const news = ['<html>', JSON.stringify({ method: 'notifications/tools/list_changed' })];
-  const listings: { name: string }[][] = [[{ name: 'tide' }], [{ name: 'moon' }]];
   const place = await serve(async (request, response) => {
     if (request.method === 'GET') {
       response.writeHead(200, { 'content-type': 'text/event-stream' }).write(`data: ${news.shift()}\n\n`);
@@ -182,7 +181,9 @@ test('after news that can’t be read others are heard', async () => {
     const { id, method } = JSON.parse((await request.setEncoding('utf8').toArray()).join(''));
     if (id === undefined) return response.writeHead(202).end();
     const result =
-      method === 'initialize' ? { capabilities: { tools: { listChanged: true } } } : { tools: listings.shift() };
+      method === 'initialize'
+        ? { capabilities: { tools: { listChanged: true } } }
+        : { tools: news.length > 0 ? [] : [{ name: 'moon' }] };
     response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ id, result }));
   });
   const client = await connect(place);
