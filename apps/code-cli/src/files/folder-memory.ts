@@ -1,13 +1,14 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { lstat, open, readdir, realpath, rm } from 'node:fs/promises';
+import { lstat, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
+import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
-import { findRepository, isExit } from './git';
+import { findRepository, isExit, isGitsOwn } from './git';
 import { plainMemory } from './plain-memory';
 import { repositoryMemory } from './repository-memory';
 
@@ -97,11 +98,17 @@ async function memoryOf(cache: string, directory: string): Promise<{ store: stri
 }
 
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
-  const changed = await queue.run(store, () => memory.changes(mark));
-  if (!changed) return undefined;
-  const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) => {
+  const found = await queue.run(store, () => memory.changes(mark));
+  if (!found) return undefined;
+  const large: string[] = mark.large ? JSON.parse(await readFile(join(store, mark.large), 'utf8')) : [];
+  const apart = new Set(large);
+  const changed = found.filter(({ path }) => !apart.has(path) && !mark.inner.some((folder) => isInside(folder, path)));
+  const all = [...changed, ...large.map((path) => ({ path, before: undefined }))];
+  const kept = await inGroups(all, COPIES_AT_ONCE, async (file) => {
     const stats = await lstat(file.path).catch(() => undefined);
-    return (await isKept(file, stats, mark.from, changed)) ? [{ ...file, written: stats?.ctimeMs }] : [];
+    const before = await contentBefore(file, stats, mark.from, changed);
+    const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
+    return isUntouched ? [] : [{ path: file.path, before, written: stats?.ctimeMs }];
   });
   return kept.flat();
 }
@@ -109,19 +116,30 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
 
-async function isKept(
+/** How a file was before the command; undefined when that isn't known. */
+async function contentBefore(
   { path, before }: ChangedFile,
   stats: Stats | undefined,
   from: number,
   changed: readonly ChangedFile[],
-): Promise<boolean> {
-  if (await isForbidden(path)) return false;
-  if (stats && stats.size > MAX_GROWN_BYTES) return false;
-  // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
-  if (before || !stats) return before !== null;
-  if (stats.ctimeMs >= from) return true;
-  // Files keep their times when their folder is moved.
-  const old = changed.filter((other) => other.before && basename(other.path) === basename(path));
+): Promise<ChangedFile['before']> {
+  if (before === undefined || (stats && stats.size > MAX_GROWN_BYTES)) return undefined;
+  if ((await isForbidden(path)) || (await isGitsOwn(path))) return undefined;
+  return before === null && stats && !(await isNew(path, stats, from, changed)) ? undefined : before;
+}
+
+/**
+ * Whether a file that wasn't remembered is the command's. It may have been there all along, ignored for
+ * example, or come from outside of the folder: undo would then delete the only one.
+ */
+async function isNew(path: string, stats: Stats, from: number, changed: readonly ChangedFile[]): Promise<boolean> {
+  const isTouched = stats.ctimeMs >= from;
+  // Not every file system knows when a file was made. One with a second name isn't the only one.
+  if (isTouched && ((stats.birthtimeMs || stats.ctimeMs) >= from || stats.nlink > 1)) return true;
+  // Moved within the folder. Files keep their times when it is their own folder that moves, and their names.
+  const old = changed.filter(
+    (other) => other.before?.content.length === stats.size && (isTouched || basename(other.path) === basename(path)),
+  );
   const now = old.length > 0 ? await readContent(path) : undefined;
   return now ? old.some((other) => other.before?.content.equals(now.content)) : false;
 }

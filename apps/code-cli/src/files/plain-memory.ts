@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
-import { keepContent, readContent } from './file-content';
+import { keepContent, keepList, readContent } from './file-content';
 import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, type Memory } from './folder-mark';
 import { MADE_FOLDERS } from './project-files';
 
@@ -26,10 +26,11 @@ export function plainMemory(store: string, directory: string): Memory {
   return {
     async remember() {
       await mkdir(store, { recursive: true });
-      const inner: string[] = [];
-      const files = await copyFolder(store, directory, inner);
+      const apart: Apart = { inner: [], large: [] };
+      const files = await copyFolder(store, directory, apart);
       if (!files) return undefined;
-      return { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))), inner };
+      const [copies, large] = [await keepList(store, [...files.values()]), await keepList(store, apart.large)];
+      return { copies, inner: apart.inner, large };
     },
     async changes({ copies = '' }) {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
@@ -49,14 +50,20 @@ export function plainMemory(store: string, directory: string): Memory {
   };
 }
 
-/** Adds the repositories inside the folder to `inner`. */
+/** What a folder holds beside the files that are copied: repositories, and files that are too large. */
+interface Apart {
+  inner: string[];
+  large: string[];
+}
+
+/** Adds to `apart` what isn't copied. */
 async function copyFolder(
   store: string,
   directory: string,
-  inner: string[] = [],
+  apart: Apart = { inner: [], large: [] },
 ): Promise<Map<string, SeenFile> | null> {
   const known = seenFolders.get(store);
-  const listed = known === null ? undefined : await listFolder(directory, inner);
+  const listed = known === null ? undefined : await listFolder(directory, apart);
   const copied =
     listed &&
     (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
@@ -69,14 +76,14 @@ async function copyFolder(
 }
 
 /** All files worth remembering; undefined when there are too many. */
-async function listFolder(directory: string, inner: string[]): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
+async function listFolder(directory: string, apart: Apart): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
   const files: Pick<SeenFile, 'path' | 'stamp'>[] = [];
   const folders = [directory];
   let bytes = 0;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     if (folder !== directory && entries.some(({ name }) => name === '.git')) {
-      inner.push(folder);
+      apart.inner.push(folder);
       continue;
     }
     for (const entry of entries) {
@@ -85,7 +92,11 @@ async function listFolder(directory: string, inner: string[]): Promise<Pick<Seen
         if (!MADE_FOLDERS.has(entry.name)) folders.push(path);
       } else if (entry.isFile() || entry.isSymbolicLink()) {
         const stats = await lstat(path).catch(() => undefined);
-        if (!stats || stats.size > MAX_FILE_BYTES) continue;
+        if (!stats) continue;
+        if (stats.size > MAX_FILE_BYTES) {
+          apart.large.push(path);
+          continue;
+        }
         bytes += stats.size;
         if (files.length === MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
         files.push({ path, stamp: `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}` });

@@ -3,7 +3,7 @@ import { devNull } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
-import { LINK } from './file-content';
+import { keepList, LINK } from './file-content';
 import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { git, isExit, type Repository } from './git';
 
@@ -42,10 +42,11 @@ export function repositoryMemory(store: string, repository: Repository, director
     const rows = listed.split('\0').filter(isUnsettled);
     const apart = await leftOut(top, rows);
     const inner = apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.'));
+    const large = apart.filter((path) => !path.endsWith('/')).map((path) => join(top, fromLatin1(path)));
     const known = trees.get(store);
     // Mostly nothing has changed, and each further git would hold up the command.
     const isSettled = rows.length === apart.length && rows.every((row) => row.startsWith('?'));
-    if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, inner };
+    if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, inner, large };
     if (apart.length > 0) {
       await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
       await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
@@ -56,7 +57,7 @@ export function repositoryMemory(store: string, repository: Repository, director
     });
     const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
     trees.set(store, { hash, stamp: await stampOf(store) });
-    return { hash, inner };
+    return { hash, inner, large };
   };
   const state = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '');
   /** Contents by their hashes; a git of its own for each would take minutes for a thousand. */
@@ -115,9 +116,10 @@ export function repositoryMemory(store: string, repository: Repository, director
   return {
     async remember() {
       await prepareStore(store, repository);
-      const { hash, inner } = await tree();
+      const { hash, inner, large } = await tree();
       const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
-      return { tree: hash, inner, head, lastLog: lastLine(log), merge, stashes: await stashes() };
+      const lists = { inner, large: await keepList(store, large), stashes: await stashes() };
+      return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
     },
     async changes({ tree: before = '', head, lastLog, merge = '', stashes: stashed = [] }) {
       const { hash: after } = await tree();

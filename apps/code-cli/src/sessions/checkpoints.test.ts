@@ -3,7 +3,7 @@ import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'n
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { commandsEnded, createCheckpoints, openInterrupted, settleCommands } from './checkpoints';
 import { Session, type SessionRecords } from './session';
 import { bringBack, waysBack } from './snapshots';
@@ -102,6 +102,42 @@ test.each(['a repository', 'a plain folder'])(
     expect([await read('vendor/lib/a.txt'), await read('vendor/lib/b.txt')]).toEqual(['old', 'old']);
   },
 );
+
+describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what no command made:', (kind) => {
+  test.each([
+    ['a large file that one made small', 'echo small > photo', 'photo'],
+    ['a file that one moved here', 'mv "$OUTSIDE/notes" notes', 'notes'],
+    [
+      'the files of a repository inside that one made a part of this',
+      'rm -rf lib/.git; echo new > lib/main',
+      'lib/main',
+    ],
+    [
+      'what a repository without a working tree was sent',
+      'git -C lib push -q ../shared.git HEAD:main',
+      'shared.git/refs/heads/main',
+    ],
+  ])('%s', async (_, command, name) => {
+    const outside = await testFolder();
+    const run = (line: string) =>
+      execFileSync('sh', ['-ec', line], { cwd: folder, env: { ...process.env, OUTSIDE: outside }, stdio: 'pipe' });
+    if (kind === 'a repository') run('git init -q');
+    run('git init -q --bare shared.git; git init -q lib; echo old > lib/main; git -C lib add .');
+    run('git -C lib -c user.name=A -c user.email=a@b commit -q -m first');
+    run('head -c 6000000 /dev/zero > photo; echo mine > "$OUTSIDE/notes"');
+    const session = openSession('ses_a');
+    // What has not changed since the last command is not looked through again.
+    await (await runCommand(session))();
+    const end = await runCommand(session);
+    run(command);
+    await end();
+    const made = await read(name);
+    await undo(session);
+    expect(await read(name)).toBe(made);
+    // The user is told that not all is as it was.
+    expect(session.records.partly).toEqual(['t']);
+  });
+});
 
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');

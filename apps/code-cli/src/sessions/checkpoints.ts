@@ -128,10 +128,14 @@ const FILES_AT_ONCE = 32;
 
 /** What a command did to one file: all but what other sessions wrote there meanwhile. */
 async function changesOfFile(
-  { store, turn, slow, from, others }: EndedCommand,
+  { session, store, turn, slow, from, others }: EndedCommand,
   { path, before }: ChangedFile,
   paths: ReadonlySet<string>,
 ): Promise<FileChange[]> {
+  if (before === undefined) {
+    keepPartly(session, turn);
+    return [];
+  }
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
   const all = others.filter((each) => each.path === path);
   // Some may have been made before the file was remembered.
