@@ -30,6 +30,15 @@ export interface FolderMark {
   copies?: string;
 }
 
+/** What lies in a folder, but isn't remembered with it: repositories inside it, and files that are too large. */
+export interface Apart {
+  inner: string[];
+  large: string[];
+}
+
+export const asUnknown = ({ inner, large }: Apart): ChangedFile[] =>
+  [...inner, ...large].map((path) => ({ path, before: undefined }));
+
 /** How one kind of folder is remembered, and compared with how it was. */
 export interface Memory {
   remember: () => Promise<Omit<FolderMark, 'from' | 'directory'> | undefined>;

@@ -101,7 +101,7 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
   const found = await queue.run(store, () => memory.changes(mark));
   if (!found) return undefined;
   const large: string[] = mark.large ? JSON.parse(await readFile(join(store, mark.large), 'utf8')) : [];
-  const apart = new Set(large);
+  const apart = new Set([mark.directory, ...large]);
   const changed = found.filter(({ path }) => !apart.has(path) && !mark.inner.some((folder) => isInside(folder, path)));
   const all = [...changed, ...large.map((path) => ({ path, before: undefined }))];
   const kept = await inGroups(all, COPIES_AT_ONCE, async (file) => {

@@ -2,7 +2,15 @@ import { lstat, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { keepContent, keepList, readContent } from './file-content';
-import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, type Memory } from './folder-mark';
+import {
+  type Apart,
+  asUnknown,
+  type ChangedFile,
+  COPIES_AT_ONCE,
+  MAX_CHANGED,
+  MAX_FILE_BYTES,
+  type Memory,
+} from './folder-mark';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -35,33 +43,25 @@ export function plainMemory(store: string, directory: string): Memory {
     async changes({ copies = '' }) {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
       const before = new Map(listed.map((file) => [file.path, file]));
-      const after = await copyFolder(store, directory);
+      const apart: Apart = { inner: [], large: [] };
+      const after = await copyFolder(store, directory, apart);
       if (!after) return undefined;
       const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
         const [old, now] = [before.get(path), after.get(path)];
         return old?.hash !== now?.hash || old?.mode !== now?.mode;
       });
       if (paths.length > MAX_CHANGED) return undefined;
-      return inGroups(paths, COPIES_AT_ONCE, async (path) => {
+      const changed = await inGroups(paths, COPIES_AT_ONCE, async (path): Promise<ChangedFile> => {
         const old = before.get(path);
         return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
       });
+      return [...changed, ...asUnknown(apart).filter(({ path }) => !before.has(path))];
     },
   };
 }
 
-/** What a folder holds beside the files that are copied: repositories, and files that are too large. */
-interface Apart {
-  inner: string[];
-  large: string[];
-}
-
 /** Adds to `apart` what isn't copied. */
-async function copyFolder(
-  store: string,
-  directory: string,
-  apart: Apart = { inner: [], large: [] },
-): Promise<Map<string, SeenFile> | null> {
+async function copyFolder(store: string, directory: string, apart: Apart): Promise<Map<string, SeenFile> | null> {
   const known = seenFolders.get(store);
   const listed = known === null ? undefined : await listFolder(directory, apart);
   const copied =

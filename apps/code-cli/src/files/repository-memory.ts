@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
 import { keepList, LINK } from './file-content';
-import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, MAX_GROWN_BYTES, type Memory } from './folder-mark';
+import { asUnknown, COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { git, isExit, type Repository } from './git';
 
 /*
@@ -122,8 +122,8 @@ export function repositoryMemory(store: string, repository: Repository, director
       return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
     },
     async changes({ tree: before = '', head, lastLog, merge = '', stashes: stashed = [] }) {
-      const { hash: after } = await tree();
-      if (after === before) return [];
+      const { hash: after, ...apart } = await tree();
+      if (after === before) return asUnknown(apart);
       const since = logSince(await state('logs/HEAD'), lastLog);
       const headNow = await state('HEAD');
       // Another commit was checked out: its files are not the command's edits.
@@ -167,7 +167,7 @@ export function repositoryMemory(store: string, repository: Repository, director
         const permissions = (stats?.mode ?? mode) & 0o777;
         return [{ path, before: content ? { content, mode: mode === LINK ? LINK : permissions } : null }];
       });
-      return files.flat();
+      return [...files.flat(), ...asUnknown(apart)];
     },
   };
 }

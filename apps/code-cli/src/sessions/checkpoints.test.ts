@@ -139,6 +139,27 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
   });
 });
 
+describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {
+  test.each([
+    ['a new repository', 'git init -q new', ['t']],
+    ['a new large file', 'head -c 6000000 /dev/zero > new', ['t']],
+    ['the end of a large file', 'rm photo', ['t']],
+    ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
+  ])('%s', async (_, command, partly) => {
+    const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
+    if (kind === 'a repository') run('git init -q');
+    run('echo > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
+    // Longer than the steps in which file systems count time.
+    await wait(100);
+    const session = openSession('ses_a');
+    await (await runCommand(session))();
+    const end = await runCommand(session);
+    run(command);
+    await end();
+    expect(session.records.partly).toEqual(partly);
+  });
+});
+
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');
   const other = join(await testFolder(), 'a.txt');
