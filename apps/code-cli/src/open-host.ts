@@ -46,8 +46,11 @@ export async function openCodeHost(
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);
-  await openInterrupted(paths.cache, sessions.open);
-  void forgetOldCopies(paths.cache).catch(() => {});
+  const interrupted = await openInterrupted(paths.cache, sessions.open);
+  // Until then the copies tell what commands changed.
+  void Promise.all(interrupted.map(commandsEnded))
+    .then(() => forgetOldCopies(paths.cache))
+    .catch(() => {});
   const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 
   // These need the host themselves, so each is made at its first use.

@@ -33,7 +33,8 @@ const seenFolders = new Map<string, Map<string, SeenFile> | null>();
 export function plainMemory(store: string, directory: string): Memory {
   return {
     async remember() {
-      await mkdir(store, { recursive: true });
+      // The copies are gone when their folder was.
+      if (await mkdir(store, { recursive: true })) seenFolders.delete(store);
       const apart: Apart = { inner: [], large: [] };
       const files = await copyFolder(store, directory, apart);
       if (!files) return undefined;

@@ -185,12 +185,12 @@ test('what the user did after a kill in the middle of a command is no part of it
   await wait(100);
   await writeFile(file('b.txt'), 'mine');
   const again = new Map([session, other].map(({ id, records }) => [id, Object.assign(openSession(id), { records })]));
-  await openInterrupted(cache, async (id) => {
+  const interrupted = await openInterrupted(cache, async (id) => {
     const opened = again.get(id) ?? expect.fail(`${id} had no command`);
     settleCommands({ session: opened, store: storeOf(opened), cache });
     return opened;
   });
-  for (const each of again.values()) await commandsEnded(each);
+  await Promise.all(interrupted.map(commandsEnded));
   // What the user wrote is left out, and perhaps more.
   expect(again.get('ses_a')?.records.partly).toEqual(['t']);
   for (const each of again.values()) await undo(each);

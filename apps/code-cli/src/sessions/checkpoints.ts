@@ -195,15 +195,16 @@ const SLOW_MS = 3000;
  * After a kill, opens the sessions whose commands ran then: what these changed is best
  * told before anybody goes on working in their folders, and from all of them together.
  */
-export async function openInterrupted(cache: string, open: (session: string) => Promise<Session>): Promise<void> {
+export async function openInterrupted(cache: string, open: (session: string) => Promise<Session>): Promise<Session[]> {
   const names = await readdir(signsIn(cache)).catch(() => []);
   const look = async (name: string) => {
     const [id = '', command] = name.split('.');
     const session = await open(id).catch(() => undefined);
     const isKnown = session?.records.commands?.some((each) => each.id === command);
-    if (!isKnown) await rm(join(signsIn(cache), name), { force: true });
+    if (!isKnown) await rm(join(signsIn(cache), name), { force: true }).catch(() => {});
+    return session && isKnown ? [session] : [];
   };
-  await ends.run(BESIDE, () => Promise.allSettled(names.map(look)));
+  return (await ends.run(BESIDE, () => Promise.all(names.map(look)))).flat();
 }
 
 /** Finds out what commands changed whose host was killed. Their processes have ended by now. */
