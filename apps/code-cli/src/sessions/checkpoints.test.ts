@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -145,10 +145,11 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
     ['a new large file', 'head -c 6000000 /dev/zero > new', ['t']],
     ['the end of a large file', 'rm photo', ['t']],
     ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
+    ['nothing that was moved and changed', 'mv small moved; echo more >> moved', undefined],
   ])('%s', async (_, command, partly) => {
     const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
     if (kind === 'a repository') run('git init -q');
-    run('echo > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
+    run('echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
     // Longer than the steps in which file systems count time.
     await wait(100);
     const session = openSession('ses_a');
@@ -162,13 +163,16 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
 
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');
-  const other = join(await testFolder(), 'a.txt');
-  await writeFile(other, 'old');
-  const end = await runCommand(session, dirname(other));
-  for (const path of [other, file('b.txt')]) await writeFile(path, 'new');
-  expect(await end()).toEqual(['b.txt', other]);
+  const outside = await testFolder();
+  execFileSync('git', ['init', '-q', 'lib'], { cwd: outside });
+  const others = [join(outside, 'a.txt'), join(outside, 'lib/a.txt')];
+  for (const path of others) await writeFile(path, 'old');
+  const end = await runCommand(session, outside);
+  for (const path of [...others, file('b.txt')]) await writeFile(path, 'new');
+  expect(await end()).toEqual(['b.txt', ...others]);
   await undo(session);
-  expect([await readdir(folder), await readFile(other, 'utf8')]).toEqual([[], 'old']);
+  expect(await readdir(folder)).toEqual([]);
+  for (const path of others) expect(await readFile(path, 'utf8')).toBe('old');
 });
 
 test('what the user did after a kill in the middle of a command is no part of it', async () => {

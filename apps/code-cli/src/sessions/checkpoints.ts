@@ -6,7 +6,7 @@ import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { FileContent } from '../files/file-content';
 import type { ChangedFile, FolderMark } from '../files/folder-mark';
-import { changesSince, rememberAll, rememberFolder } from '../files/folder-memory';
+import { changesSince, rememberAll } from '../files/folder-memory';
 import { shownPath } from '../files/paths';
 import type { FileChange, FileState, RunningCommand, Session } from './session';
 import { currentState, keepState, same } from './snapshots';
@@ -268,7 +268,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       const giveSign = () => writeFile(sign, '').catch(() => {});
       const remember = async () => {
         const remembered = await rememberAll(cache, session.directory);
-        if (elsewhere) remembered.push(await rememberFolder(cache, elsewhere));
+        if (elsewhere) remembered.push(...(await rememberAll(cache, elsewhere)));
         const known = remembered.filter((compare) => compare !== undefined);
         if (known.length < remembered.length) keepPartly(session, turn);
         if (known.length === 0) return known;
