@@ -124,6 +124,18 @@ test.each([
   expect(await compare?.()).toEqual(expected);
 });
 
+test('what a command changes in a file that is committed, though ignored, is its change too', async () => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  git('init', '-q');
+  await writeFile(join(folder, '.gitignore'), '*.log');
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old');
+  git('add', '-f', 'a.log');
+  const compare = await rememberFolder(cache, folder);
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'new');
+  expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before: { content: Buffer.from('old') } }]);
+});
+
 test('a command can be undone after the cache was emptied', async () => {
   const [cache, folder] = [await testFolder(), await testFolder()];
   await writeFile(join(folder, 'a.txt'), 'old');

@@ -50,6 +50,16 @@ export function gitStore(store: string, repository: Repository, part: string): G
         GIT_ALTERNATE_OBJECT_DIRECTORIES: join(common, 'objects'),
       },
     });
+  /** Takes what is committed though it is ignored; from then on git looks at it like at other files. */
+  const takeIgnored = async () => {
+    const which = ['--cached', '--ignored', '--exclude-standard'];
+    const listed = (await git(['ls-files', '-z', ...which], { cwd: top })).toString('latin1');
+    const paths = listed.split('\0').filter(Boolean);
+    const apart = new Set(await leftOut(top, paths.map(asNew)));
+    const taken = paths.filter((path) => !apart.has(path));
+    if (taken.length === 0) return;
+    await own(['update-index', '--add', '--remove', '-z', '--stdin'], Buffer.from(taken.join('\0'), 'latin1'));
+  };
 
   return {
     prepare: () => prepareStore(store, repository),
@@ -69,6 +79,8 @@ export function gitStore(store: string, repository: Repository, part: string): G
         await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
         await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
       }
+      // These seldom change, so once is enough.
+      if (!known) await takeIgnored().catch(() => {});
       await own(['add', '-A', '--ignore-errors', '--', part]).catch((error: unknown) => {
         // Files that can't be read make it fail at the end, after all others were taken.
         if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
@@ -147,12 +159,15 @@ async function leftOut(top: string, rows: readonly string[]): Promise<string[]> 
     const stats = await lstat(Buffer.concat([Buffer.from(join(top, sep)), Buffer.from(path, 'latin1')])).catch(
       () => undefined,
     );
-    return stats && stats.size > (isNew ? MAX_FILE_BYTES : MAX_GROWN_BYTES) ? [path] : [];
+    const isLarge = stats && stats.size > (isNew ? MAX_FILE_BYTES : MAX_GROWN_BYTES);
+    return isLarge || (isNew && stats?.isDirectory()) ? [path] : [];
   });
   return found.flat();
 }
 
 const fromLatin1 = (path: string) => Buffer.from(path, 'latin1').toString('utf8');
+
+const asNew = (path: string) => `? ${path}`;
 
 /** All but the files that are as the index has them. */
 const isUnsettled = (row: string) => row !== '' && (!row.startsWith('H') || row.startsWith(REPOSITORY, 2));

@@ -113,6 +113,10 @@ test('a file comes back where a folder has taken its place, and the folder where
 test.each([
   ['renamed', 'mv old new'],
   ['replaced by a link', 'rm -r old; ln -s other old'],
+  [
+    'replaced by a file, and a file in it by a folder',
+    'mv old/a.txt b; rm -r old; mv b old; rm other/a.txt; mkdir other/a.txt; echo > other/a.txt/c',
+  ],
   ['filled', 'mkdir -p old/more/yet; echo > old/more/yet/c.txt'],
 ])('a folder that a command %s is as it was, and goes again', async (_, command) => {
   const run = (line: string) => execFileSync('sh', ['-c', line], { cwd: folder, encoding: 'utf8' });
