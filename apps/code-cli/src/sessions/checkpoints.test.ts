@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { commandsEnded, createCheckpoints, openInterrupted, settleCommands } from './checkpoints';
+import { createCheckpoints } from './checkpoints';
+import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
 import { bringBack, waysBack } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 let folder: string;
 let cache: string;

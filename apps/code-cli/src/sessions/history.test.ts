@@ -6,10 +6,11 @@ import type { Message } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
-import { commandsEnded, createCheckpoints } from './checkpoints';
+import { createCheckpoints } from './checkpoints';
 import { finishStepBack, isMoving, redo, undo } from './history';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 /** A session with one turn, `t`, whose files are kept in the store. */
 function sessionIn(folder: string, store: string) {

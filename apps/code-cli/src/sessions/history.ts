@@ -6,11 +6,12 @@ import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
-import { commandsEnded, tellOthers, waitFor } from './checkpoints';
+import { tellOthers } from './command-changes';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
+import { commandsEnded, waitFor } from './unsettled';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
 

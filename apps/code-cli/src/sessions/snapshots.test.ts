@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
-import { commandsEnded, createCheckpoints } from './checkpoints';
+import { createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
 import type { FileChange, Session, SessionChange, StepBack } from './session';
 import { bringBack, waysBack } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 let folder: string;
 let store: string;
