@@ -15,9 +15,10 @@ import { openSettings } from './host/settings';
 import { createViewEvents, type ViewEventOptions } from './host/view-events';
 import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
-import { commandsEnded, openInterrupted, settleCommands } from './sessions/checkpoints';
 import { finishStepBack } from './sessions/history';
+import { openInterrupted, settleCommands } from './sessions/interrupted-commands';
 import { createSessionStore } from './sessions/session-store';
+import { commandsEnded } from './sessions/unsettled';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
 
 /** Puts the parts of a host together. `end` completes when nothing runs and everything is written. */
@@ -46,8 +47,11 @@ export async function openCodeHost(
     readWaitingSends(paths.data),
     stopOrphans().catch(() => {}),
   ]);
-  await openInterrupted(paths.cache, sessions.open);
-  void forgetOldCopies(paths.cache).catch(() => {});
+  const interrupted = await openInterrupted(paths.cache, sessions.open);
+  // Until then the copies tell what commands changed.
+  void Promise.all(interrupted.map(commandsEnded))
+    .then(() => forgetOldCopies(paths.cache))
+    .catch(() => {});
   const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 
   // These need the host themselves, so each is made at its first use.

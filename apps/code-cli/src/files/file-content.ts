@@ -23,6 +23,10 @@ export async function readContent(path: string): Promise<FileContent | null | un
   }
 }
 
+/** Keeps a list under its hash. */
+export const keepList = (folder: string, list: readonly unknown[]) =>
+  keepContent(folder, Buffer.from(JSON.stringify(list)));
+
 /** Keeps a content under its hash. */
 export async function keepContent(folder: string, content: Buffer): Promise<string> {
   const hash = createHash('sha256').update(content).digest('hex');

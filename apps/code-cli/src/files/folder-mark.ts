@@ -4,7 +4,8 @@ import type { FileContent } from './file-content';
 
 export interface ChangedFile {
   path: string;
-  before: FileContent | null;
+  /** Null for no file. Undefined when nobody knows how it was: then it has to stay as it is. */
+  before: FileContent | null | undefined;
   /** When what lies there now was written, in milliseconds since 1970. */
   written?: number;
 }
@@ -16,6 +17,8 @@ export interface FolderMark {
   from: number;
   /** Repositories inside it, which are remembered by themselves. */
   inner: string[];
+  /** Files too large to be remembered: a list of their paths, by its hash. */
+  large?: string;
   /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
   head?: string;
@@ -26,6 +29,15 @@ export interface FolderMark {
   /** Elsewhere: the list of copies, by its hash. */
   copies?: string;
 }
+
+/** What lies in a folder, but isn't remembered with it: repositories inside it, and files that are too large. */
+export interface Apart {
+  inner: string[];
+  large: string[];
+}
+
+export const asUnknown = ({ inner, large }: Apart): ChangedFile[] =>
+  [...inner, ...large].map((path) => ({ path, before: undefined }));
 
 /** How one kind of folder is remembered, and compared with how it was. */
 export interface Memory {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdir, symlink, writeFile } from 'node:fs/promises';
+import { readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
@@ -122,6 +122,28 @@ test.each([
   const compare = await rememberFolder(cache, folder);
   git(command);
   expect(await compare?.()).toEqual(expected);
+});
+
+test('what a command changes in a file that is committed, though ignored, is its change too', async () => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  git('init', '-q');
+  await writeFile(join(folder, '.gitignore'), '*.log');
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old');
+  git('add', '-f', 'a.log');
+  const compare = await rememberFolder(cache, folder);
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'new');
+  expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before: { content: Buffer.from('old') } }]);
+});
+
+test('a command can be undone after the cache was emptied', async () => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  await writeFile(join(folder, 'a.txt'), 'old');
+  await rememberFolder(cache, folder);
+  await rm(join(cache, 'checkpoints'), { recursive: true });
+  const compare = await rememberFolder(cache, folder);
+  await writeFile(join(folder, 'a.txt'), 'new');
+  expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['old']);
 });
 
 test('a command may make a file unreadable; its other changes are kept', async () => {

@@ -1,13 +1,15 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { lstat, open, readdir, realpath, rm } from 'node:fs/promises';
+import { lstat, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
+import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
-import { findRepository, isExit } from './git';
+import { findRepository, isExit, isGitsOwn } from './git';
+import { isVersionOf } from './line-diff';
 import { plainMemory } from './plain-memory';
 import { repositoryMemory } from './repository-memory';
 
@@ -96,12 +98,29 @@ async function memoryOf(cache: string, directory: string): Promise<{ store: stri
   return { store, memory: repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory) };
 }
 
+/** A file that may have changed, with what lies there now. */
+interface FoundFile extends ChangedFile {
+  stats: Stats | undefined;
+}
+
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
   if (!changed) return undefined;
-  const kept = await inGroups(changed, COPIES_AT_ONCE, async (file) => {
-    const stats = await lstat(file.path).catch(() => undefined);
-    return (await isKept(file, stats, mark.from, changed)) ? [{ ...file, written: stats?.ctimeMs }] : [];
+  const large: string[] = mark.large ? JSON.parse(await readFile(join(store, mark.large), 'utf8')) : [];
+  const apart = new Set([mark.directory, ...large]);
+  const isApart = (path: string) => apart.has(path) || mark.inner.some((folder) => isInside(folder, path));
+  const all = [
+    ...changed.filter(({ path }) => !isApart(path)),
+    ...large.map((path): ChangedFile => ({ path, before: undefined })),
+  ];
+  const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
+    return { ...file, stats: await lstat(file.path).catch(() => undefined) };
+  });
+  const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
+    const { path, stats } = file;
+    const before = await contentBefore(file, mark.from, found);
+    const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
+    return isUntouched ? [] : [{ path, before, written: stats?.ctimeMs }];
   });
   return kept.flat();
 }
@@ -109,21 +128,29 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
 
-async function isKept(
-  { path, before }: ChangedFile,
-  stats: Stats | undefined,
-  from: number,
-  changed: readonly ChangedFile[],
-): Promise<boolean> {
-  if (await isForbidden(path)) return false;
-  if (stats && stats.size > MAX_GROWN_BYTES) return false;
-  // It may have been overlooked before, ignored for example; undo would then delete what was there all along.
-  if (before || !stats) return before !== null;
-  if (stats.ctimeMs >= from) return true;
-  // Files keep their times when their folder is moved.
-  const old = changed.filter((other) => other.before && basename(other.path) === basename(path));
-  const now = old.length > 0 ? await readContent(path) : undefined;
-  return now ? old.some((other) => other.before?.content.equals(now.content)) : false;
+/** How a file was before the command; undefined when that isn't known. */
+async function contentBefore(file: FoundFile, from: number, found: readonly FoundFile[]) {
+  const { path, before, stats } = file;
+  if (before === undefined || (stats && stats.size > MAX_GROWN_BYTES)) return undefined;
+  if ((await isForbidden(path)) || (await isGitsOwn(path))) return undefined;
+  return before === null && stats && !(await isNew(path, stats, from, found)) ? undefined : before;
+}
+
+/**
+ * Whether a file that wasn't remembered is the command's. It may have been there all along, ignored for
+ * example, or come from outside of the folder: undo would then delete the only one.
+ */
+async function isNew(path: string, stats: Stats, from: number, found: readonly FoundFile[]): Promise<boolean> {
+  const isTouched = stats.ctimeMs >= from;
+  // Not every file system knows when a file was made. One with a second name isn't the only one.
+  if (isTouched && ((stats.birthtimeMs || stats.ctimeMs) >= from || stats.nlink > 1)) return true;
+  // Else it was moved within the folder. Files keep times and names when it is their own folder that moves.
+  const old = found.filter(({ before, path: other }) => before && (isTouched || basename(other) === basename(path)));
+  const now = old.length > 0 ? (await readContent(path))?.content : undefined;
+  if (!now) return false;
+  if (old.some(({ before }) => before?.content.equals(now))) return true;
+  // It may have been changed in its new place.
+  return isTouched && old.some((other) => !other.stats && other.before && isVersionOf(other.before.content, now));
 }
 
 /** Whether a command took away the right to read a file. */

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
-import { realpath } from 'node:fs/promises';
-import { basename, dirname, resolve } from 'node:path';
+import { lstat, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 
 const MAX_OUTPUT = 256 * 1024 * 1024;
 
@@ -138,6 +138,19 @@ export async function changedFiles(directory: string, most: number): Promise<str
 /** What the next commit would hold of a file; undefined where that is nothing, or a merge has yet to be resolved. */
 export function stagedContent(path: string): Promise<Buffer | undefined> {
   return git(['cat-file', 'blob', `:./${basename(path)}`], { cwd: dirname(path) }).catch(() => undefined);
+}
+
+/** Whether a file is git's own, in a repository without a working tree for example. */
+export async function isGitsOwn(path: string): Promise<boolean> {
+  const folder = dirname(path);
+  const has = (name: string) =>
+    lstat(join(folder, name)).then(
+      () => true,
+      () => false,
+    );
+  // Working trees may lie beside the files of their repository.
+  if (folder === path || (await has('.git'))) return false;
+  return ((await has('HEAD')) && (await has('objects')) && (await has('refs'))) || isGitsOwn(folder);
 }
 
 /** Whether a worktree of the last commit would hold this folder. */

@@ -99,6 +99,21 @@ function wayBack(trace: Int32Array[], oldLength: number, newLength: number): (re
 
 const CONTEXT = 3;
 
+/** Whether one text is a version of the other: at least half of the lines with words in them are in both. */
+export function isVersionOf(old: Buffer, now: Buffer): boolean {
+  const [olds, nows] = [linesWithWords(old), linesWithWords(now)];
+  const shared = [...olds].filter((line) => nows.has(line)).length;
+  return shared > 0 && 2 * shared >= Math.max(olds.size, nows.size);
+}
+
+const linesWithWords = (text: Buffer) =>
+  new Set(
+    text
+      .toString('latin1')
+      .split('\n')
+      .filter((line) => /\w/.test(line)),
+  );
+
 /** A unified diff without file headers. */
 export function unifiedDiff(before: string, after: string): { patch: string; additions: number; deletions: number } {
   const [old, now] = [splitLines(before), splitLines(after)];

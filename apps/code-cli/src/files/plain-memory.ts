@@ -1,8 +1,16 @@
 import { lstat, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
-import { keepContent, readContent } from './file-content';
-import { COPIES_AT_ONCE, MAX_CHANGED, MAX_FILE_BYTES, type Memory } from './folder-mark';
+import { keepContent, keepList, readContent } from './file-content';
+import {
+  type Apart,
+  asUnknown,
+  type ChangedFile,
+  COPIES_AT_ONCE,
+  MAX_CHANGED,
+  MAX_FILE_BYTES,
+  type Memory,
+} from './folder-mark';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -25,38 +33,38 @@ const seenFolders = new Map<string, Map<string, SeenFile> | null>();
 export function plainMemory(store: string, directory: string): Memory {
   return {
     async remember() {
-      await mkdir(store, { recursive: true });
-      const inner: string[] = [];
-      const files = await copyFolder(store, directory, inner);
+      // The copies are gone when their folder was.
+      if (await mkdir(store, { recursive: true })) seenFolders.delete(store);
+      const apart: Apart = { inner: [], large: [] };
+      const files = await copyFolder(store, directory, apart);
       if (!files) return undefined;
-      return { copies: await keepContent(store, Buffer.from(JSON.stringify([...files.values()]))), inner };
+      const [copies, large] = [await keepList(store, [...files.values()]), await keepList(store, apart.large)];
+      return { copies, inner: apart.inner, large };
     },
     async changes({ copies = '' }) {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));
       const before = new Map(listed.map((file) => [file.path, file]));
-      const after = await copyFolder(store, directory);
+      const apart: Apart = { inner: [], large: [] };
+      const after = await copyFolder(store, directory, apart);
       if (!after) return undefined;
       const paths = [...new Set([...before.keys(), ...after.keys()])].filter((path) => {
         const [old, now] = [before.get(path), after.get(path)];
         return old?.hash !== now?.hash || old?.mode !== now?.mode;
       });
       if (paths.length > MAX_CHANGED) return undefined;
-      return inGroups(paths, COPIES_AT_ONCE, async (path) => {
+      const changed = await inGroups(paths, COPIES_AT_ONCE, async (path): Promise<ChangedFile> => {
         const old = before.get(path);
         return { path, before: old ? { content: await readFile(join(store, old.hash)), mode: old.mode } : null };
       });
+      return [...changed, ...asUnknown(apart).filter(({ path }) => !before.has(path))];
     },
   };
 }
 
-/** Adds the repositories inside the folder to `inner`. */
-async function copyFolder(
-  store: string,
-  directory: string,
-  inner: string[] = [],
-): Promise<Map<string, SeenFile> | null> {
+/** Adds to `apart` what isn't copied. */
+async function copyFolder(store: string, directory: string, apart: Apart): Promise<Map<string, SeenFile> | null> {
   const known = seenFolders.get(store);
-  const listed = known === null ? undefined : await listFolder(directory, inner);
+  const listed = known === null ? undefined : await listFolder(directory, apart);
   const copied =
     listed &&
     (await inGroups(listed, COPIES_AT_ONCE, async ({ path, stamp }) => {
@@ -69,14 +77,14 @@ async function copyFolder(
 }
 
 /** All files worth remembering; undefined when there are too many. */
-async function listFolder(directory: string, inner: string[]): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
+async function listFolder(directory: string, apart: Apart): Promise<Pick<SeenFile, 'path' | 'stamp'>[] | undefined> {
   const files: Pick<SeenFile, 'path' | 'stamp'>[] = [];
   const folders = [directory];
   let bytes = 0;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     if (folder !== directory && entries.some(({ name }) => name === '.git')) {
-      inner.push(folder);
+      apart.inner.push(folder);
       continue;
     }
     for (const entry of entries) {
@@ -85,7 +93,11 @@ async function listFolder(directory: string, inner: string[]): Promise<Pick<Seen
         if (!MADE_FOLDERS.has(entry.name)) folders.push(path);
       } else if (entry.isFile() || entry.isSymbolicLink()) {
         const stats = await lstat(path).catch(() => undefined);
-        if (!stats || stats.size > MAX_FILE_BYTES) continue;
+        if (!stats) continue;
+        if (stats.size > MAX_FILE_BYTES) {
+          apart.large.push(path);
+          continue;
+        }
         bytes += stats.size;
         if (files.length === MAX_FILES || bytes > MAX_ALL_BYTES) return undefined;
         files.push({ path, stamp: `${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.ino}` });

@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
-import { beforeEach, expect, test } from 'vitest';
-import { commandsEnded, createCheckpoints, openInterrupted, settleCommands } from './checkpoints';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { createCheckpoints } from './checkpoints';
+import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
 import { bringBack, waysBack } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 let folder: string;
 let cache: string;
@@ -103,15 +105,79 @@ test.each(['a repository', 'a plain folder'])(
   },
 );
 
+/** File systems count time in steps. */
+const LONGER_THAN_STEPS_MS = 100;
+
+describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what no command made:', (kind) => {
+  test.each([
+    ['a large file that one made small', 'echo small > photo', 'photo'],
+    ['a file that one moved here', 'mv "$OUTSIDE/notes" notes', 'notes'],
+    [
+      'the files of a repository inside that one made a part of this',
+      'rm -rf lib/.git; echo new > lib/main',
+      'lib/main',
+    ],
+    [
+      'what a repository without a working tree was sent',
+      'git -C lib push -q ../shared.git HEAD:main',
+      'shared.git/refs/heads/main',
+    ],
+  ])('%s', async (_, command, name) => {
+    const outside = await testFolder();
+    const run = (line: string) =>
+      execFileSync('sh', ['-ec', line], { cwd: folder, env: { ...process.env, OUTSIDE: outside }, stdio: 'pipe' });
+    if (kind === 'a repository') run('git init -q');
+    run('git init -q --bare shared.git; git init -q lib; echo old > lib/main; git -C lib add .');
+    run('git -C lib -c user.name=A -c user.email=a@b commit -q -m first');
+    run('head -c 6000000 /dev/zero > photo; echo mine > "$OUTSIDE/notes"');
+    await wait(LONGER_THAN_STEPS_MS);
+    const session = openSession('ses_a');
+    // What has not changed since the last command is not looked through again.
+    await (await runCommand(session))();
+    const end = await runCommand(session);
+    run(command);
+    await end();
+    const made = await read(name);
+    await undo(session);
+    expect(await read(name)).toBe(made);
+    // The user is told that not all is as it was.
+    expect(session.records.partly).toEqual(['t']);
+  });
+});
+
+describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {
+  test.each([
+    ['a new repository', 'git init -q new', ['t']],
+    ['a new large file', 'head -c 6000000 /dev/zero > new', ['t']],
+    ['the end of a large file', 'rm photo', ['t']],
+    ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
+    ['nothing that was moved and changed', 'mv small moved; echo more >> moved', undefined],
+  ])('%s', async (_, command, partly) => {
+    const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
+    if (kind === 'a repository') run('git init -q');
+    run('echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
+    await wait(LONGER_THAN_STEPS_MS);
+    const session = openSession('ses_a');
+    await (await runCommand(session))();
+    const end = await runCommand(session);
+    run(command);
+    await end();
+    expect(session.records.partly).toEqual(partly);
+  });
+});
+
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {
   const session = openSession('ses_a');
-  const other = join(await testFolder(), 'a.txt');
-  await writeFile(other, 'old');
-  const end = await runCommand(session, dirname(other));
-  for (const path of [other, file('b.txt')]) await writeFile(path, 'new');
-  expect(await end()).toEqual(['b.txt', other]);
+  const outside = await testFolder();
+  execFileSync('git', ['init', '-q', 'lib'], { cwd: outside });
+  const others = [join(outside, 'a.txt'), join(outside, 'lib/a.txt')];
+  for (const path of others) await writeFile(path, 'old');
+  const end = await runCommand(session, outside);
+  for (const path of [...others, file('b.txt')]) await writeFile(path, 'new');
+  expect(await end()).toEqual(['b.txt', ...others]);
   await undo(session);
-  expect([await readdir(folder), await readFile(other, 'utf8')]).toEqual([[], 'old']);
+  expect(await readdir(folder)).toEqual([]);
+  for (const path of others) expect(await readFile(path, 'utf8')).toBe('old');
 });
 
 test('what the user did after a kill in the middle of a command is no part of it', async () => {
@@ -128,12 +194,12 @@ test('what the user did after a kill in the middle of a command is no part of it
   await wait(100);
   await writeFile(file('b.txt'), 'mine');
   const again = new Map([session, other].map(({ id, records }) => [id, Object.assign(openSession(id), { records })]));
-  await openInterrupted(cache, async (id) => {
+  const interrupted = await openInterrupted(cache, async (id) => {
     const opened = again.get(id) ?? expect.fail(`${id} had no command`);
     settleCommands({ session: opened, store: storeOf(opened), cache });
     return opened;
   });
-  for (const each of again.values()) await commandsEnded(each);
+  await Promise.all(interrupted.map(commandsEnded));
   // What the user wrote is left out, and perhaps more.
   expect(again.get('ses_a')?.records.partly).toEqual(['t']);
   for (const each of again.values()) await undo(each);

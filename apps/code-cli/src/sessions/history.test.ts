@@ -7,9 +7,10 @@ import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
-import { undo } from './history';
+import { finishStepBack, isMoving, redo, undo } from './history';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 /** A session with one turn, `t`, whose files are kept in the store. */
 function sessionIn(folder: string, store: string) {
@@ -54,6 +55,22 @@ test.each([
   else await writeFile(file, 'both\n');
   expect((await undo(host, session)).notice).toBe(notice);
   expect(await readFile(file, 'utf8')).toEqual(content);
+});
+
+test('redo right after a kill in the middle of an undo brings everything back', async () => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const { session, host } = sessionIn(folder, store);
+  const path = join(folder, 'a.txt');
+  const state = (text: string) => keepState(store, { content: Buffer.from(text), mode: 0o644 });
+  await writeFile(path, 'new');
+  const files = [{ path, from: await state('new'), to: await state('old') }];
+  session.keep({ set: { stepsBack: [{ message: 't', files, unfinished: true }] } });
+  finishStepBack(session, store);
+  // Nor may a message begin a task among half of the files.
+  expect(isMoving(session)).toBe(true);
+  await redo(host, session);
+  await commandsEnded(session);
+  expect([await readFile(path, 'utf8'), session.records.stepsBack]).toEqual(['new', []]);
 });
 
 test('of what a long command changed, undo names the files in which the user may have written too', async () => {

@@ -6,11 +6,12 @@ import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import { stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
-import { commandsEnded, tellOthers, waitFor } from './checkpoints';
+import { tellOthers } from './command-changes';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
+import { commandsEnded, waitFor } from './unsettled';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
 
@@ -30,8 +31,7 @@ export async function undo(host: CodeHost, session: Session): Promise<RestoreDra
 /** Goes back to before a message: its words return as a draft, and files to what they were. */
 export async function stepBack(host: CodeHost, session: Session, id: string): Promise<RestoreDraft> {
   const message = visibleRequest(session, id);
-  mustRest(host, session);
-  await commandsEnded(session);
+  await comesToRest(host, session);
   const turns = turnsFrom(session, id);
   const all = waysBack(changesOf(session, turns));
   const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
@@ -91,13 +91,17 @@ export function finishStepBack(session: Session, store: string): void {
   // What the user has changed since stays.
   const files = step.files.map((file): Return => ({ ...file, command: true }));
   const finish = async () => {
-    await bringBack(store, session.directory, files);
-    markStepBack(session, false);
+    moving.add(session);
+    try {
+      await bringBack(store, session.directory, files);
+      markStepBack(session, false);
+    } catch {
+      // The next start tries it again.
+    } finally {
+      moving.delete(session);
+    }
   };
-  waitFor(
-    session,
-    finish().catch(() => {}),
-  );
+  waitFor(session, finish());
 }
 
 /** Notes whether the files of the last step back are still being moved. */
@@ -131,9 +135,9 @@ export async function filesToRestore(session: Session, id: string): Promise<stri
 
 /** Undoes the last step back. */
 export async function redo(host: CodeHost, session: Session): Promise<void> {
+  await comesToRest(host, session);
   const step = session.records.stepsBack.at(-1);
   if (!step) throw new Error('There is nothing to redo.');
-  mustRest(host, session);
   const ways = step.files.map(({ path, from, to }) => ({ path, from: to, to: from }));
   try {
     // After a kill in between, the session still shows the step back.
@@ -211,7 +215,18 @@ function turnsFrom(session: Session, from: string, to?: string): Set<string> {
 const changesOf = (session: Session, turns: Set<string>): FileChange[] =>
   session.changes.filter(({ turn }) => turns.has(turn));
 
-function mustRest(host: CodeHost, session: Session): void {
+/** Waits for what a stop or a kill has left to do in the session. Fails while it works. */
+async function comesToRest(host: CodeHost, session: Session): Promise<void> {
+  mustBeStopped(host, session);
+  await commandsEnded(session);
+  mustRest(host, session);
+}
+
+function mustBeStopped(host: CodeHost, session: Session): void {
   if (host.work.running().includes(session)) throw new Error('Stop the task first, or wait until it has ended.');
+}
+
+function mustRest(host: CodeHost, session: Session): void {
+  mustBeStopped(host, session);
   if (isMoving(session)) throw new Error('Wait until the files are restored.');
 }

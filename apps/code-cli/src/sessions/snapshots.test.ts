@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
-import { commandsEnded, createCheckpoints } from './checkpoints';
+import { createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
 import type { FileChange, Session, SessionChange, StepBack } from './session';
 import { bringBack, waysBack } from './snapshots';
+import { commandsEnded } from './unsettled';
 
 let folder: string;
 let store: string;
@@ -113,6 +114,10 @@ test('a file comes back where a folder has taken its place, and the folder where
 test.each([
   ['renamed', 'mv old new'],
   ['replaced by a link', 'rm -r old; ln -s other old'],
+  [
+    'replaced by a file, and a file in it by a folder',
+    'mv old/a.txt b; rm -r old; mv b old; rm other/a.txt; mkdir other/a.txt; echo > other/a.txt/c',
+  ],
   ['filled', 'mkdir -p old/more/yet; echo > old/more/yet/c.txt'],
 ])('a folder that a command %s is as it was, and goes again', async (_, command) => {
   const run = (line: string) => execFileSync('sh', ['-c', line], { cwd: folder, encoding: 'utf8' });

@@ -1,0 +1,155 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inGroups } from '@varnok/common/in-groups';
+import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
+import type { FileContent } from '../files/file-content';
+import type { ChangedFile } from '../files/folder-mark';
+import type { FileChange, FileState, Session } from './session';
+import { currentState, keepState, same } from './snapshots';
+
+/*
+ * What is different after a command is taken for its work, but for what other sessions did in the
+ * same folder meanwhile. So all that run are known here, and each learns what others wrote.
+ */
+
+/** A change that another session made; its contents lie in that one's store. */
+interface Write {
+  store: string;
+  path: string;
+  before: FileState;
+  after: FileState;
+  /** The change was seen after a command, so it may be somebody else's. */
+  command?: {
+    /** When that command began, in milliseconds since 1970. */
+    from: number;
+    /** Leaves the change to whoever made it. */
+    giveBack: () => void;
+  };
+}
+
+interface Command {
+  session: Session;
+  /** What other sessions wrote since it began. */
+  others: Write[];
+  /** Another session ran one in the same folder meanwhile; nobody can tell exactly which changed what. */
+  beside: boolean;
+}
+const running = new Set<Command>();
+
+/** To be called before the folder is remembered. */
+export function beginCommand(session: Session): Command {
+  const { directory } = session;
+  const alongside = [...running].filter(
+    ({ session: other }) =>
+      other !== session && (isInside(other.directory, directory) || isInside(directory, other.directory)),
+  );
+  for (const other of alongside) other.beside = true;
+  const command = { session, others: [], beside: alongside.length > 0 };
+  running.add(command);
+  return command;
+}
+
+export const endCommand = (command: Command) => running.delete(command);
+
+/** Tells the commands of other sessions what is none of theirs. */
+export function tellOthers(session: Session, write: Write): void {
+  for (const command of running) if (command.session !== session) command.others.push(write);
+}
+
+/** Of commands side by side the one that ended first tells the others what it changed. */
+export const ends = createSerialQueue();
+export const BESIDE = 'beside';
+
+interface EndedCommand {
+  id: string;
+  session: Session;
+  turn: string;
+  store: string;
+  /** When it began, in milliseconds since 1970. */
+  from: number;
+  /** It ran so long that the user may have written something too. */
+  slow: boolean;
+  others: readonly Write[];
+}
+
+const FILES_AT_ONCE = 32;
+
+/** Keeps what a command changed in each folder, and answers it. Undefined stands for a folder where that isn't known. */
+export async function keepChanges(
+  command: EndedCommand,
+  folders: readonly (ChangedFile[] | undefined)[],
+): Promise<FileChange[]> {
+  const { id, session, turn, store, from } = command;
+  const changed = folders.flatMap((files) => files ?? []);
+  const known = changed.flatMap(({ path, before }) => (before === undefined ? [] : [{ path, before }]));
+  if (folders.includes(undefined) || known.length < changed.length) keepPartly(session, turn);
+  const paths = new Set(changed.map(({ path }) => path));
+  const found = await inGroups(known, FILES_AT_ONCE, ({ path, before }) => changesOf(command, path, before, paths));
+  const changes = found.flat();
+  session.keep(...changes.map((file) => ({ file })), without(session, id));
+  for (const change of changes) {
+    const giveBack = () => {
+      // What a tool wrote on top of it needs it.
+      if (!session.changes.findLast(({ path }) => path === change.path)?.command) return;
+      session.keepIfPossible({ file: { ...change, before: change.after, after: change.before } });
+    };
+    tellOthers(session, { ...change, store, command: { from, giveBack } });
+  }
+  return changes;
+}
+
+/** What a command did to one file: all but what other sessions wrote there meanwhile. */
+async function changesOf(
+  { store, turn, slow, from, others }: EndedCommand,
+  path: string,
+  before: FileContent | null,
+  paths: ReadonlySet<string>,
+): Promise<FileChange[]> {
+  const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
+  const all = others.filter((each) => each.path === path);
+  // Some may have been made before the file was remembered.
+  let writes = all.slice(all.findLastIndex((write) => same(first, write.after)) + 1);
+  let steps = stepsBeside(writes, first, last, from);
+  if (steps.length > 0) {
+    // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
+    // unless that one had changed it before this one began.
+    const isTheirs = ({ command, before: old }: Write) => !command || (command.from < from && !same(first, old));
+    for (const write of writes.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
+    writes = writes.filter(isTheirs);
+    steps = stepsBeside(writes, first, last, from);
+  }
+  for (const write of writes) {
+    await copyState(store, write.store, write.before);
+    await copyState(store, write.store, write.after);
+  }
+  return steps.map((step) => ({ turn, slow, path, ...step, command: true }));
+}
+
+/** How a file went from its first to its last state, without the steps that others made. */
+function stepsBeside(writes: readonly Write[], first: FileState, last: FileState, from: number) {
+  const steps: Pick<FileChange, 'before' | 'after'>[] = [];
+  let before = first;
+  for (const write of writes) {
+    // Another's command that had begun earlier was in the middle of its step at first.
+    if (!write.command || write.command.from >= from) steps.push({ before, after: write.before });
+    before = write.after;
+  }
+  steps.push({ before, after: last });
+  return steps.filter((step) => !same(step.before, step.after));
+}
+
+async function copyState(store: string, from: string, state: FileState): Promise<void> {
+  if (state) await keepState(store, { content: await readFile(join(from, state.hash)), mode: state.mode });
+}
+
+/** The session's records when a command no longer runs. */
+export const without = (session: Session, command: string) => ({
+  set: { commands: session.records.commands?.filter(({ id }) => id !== command) },
+});
+
+/** Some of what a command of the turn changed stays when the turn is undone. */
+export function keepPartly(session: Session, turn: string): void {
+  const { partly = [] } = session.records;
+  if (!partly.includes(turn)) session.keepIfPossible({ set: { partly: [...partly, turn] } });
+}
