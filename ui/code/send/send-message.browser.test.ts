@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Outgoing } from '../composer/submit';
+import { createDraft } from '../drafts/draft';
+import { draftOf } from '../drafts/drafts';
 import { segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
@@ -46,6 +48,25 @@ test('a first message shows at once and becomes the first turn of its session', 
   ]);
   host.show('new', '/shop', { messages: [userMessage('msg_1', 'Fix it')] });
   await expect.poll(() => store.getState().pending.size).toBe(0);
+});
+
+test('a page that was killed during a first message comes back to its conversation, with what was written since', async () => {
+  const folder = `/${crypto.randomUUID()}`;
+  const host = stubHost({ folders: [folder] });
+  const killed = createDraft(folder);
+  killed.begin();
+  killed.set({ text: 'Fix it', blocks: [] });
+  const { id } = killed.send();
+  killed.set({ text: 'and te', blocks: [] });
+
+  const { store, sending } = await startWorkspace({ folder, session: null });
+  expect(draftOf(folder).begin().text).toBe('Fix it\nand te');
+  sending.settle();
+  expect(store.getState().active.session).toBeNull();
+  host.answers['conversations.list'] = [{ id: 'begun', directory: folder, lastMessage: id }];
+  host.show('begun', folder, { messages: [userMessage(id, 'Fix it')] });
+  await expect.poll(() => store.getState().active).toEqual({ folder, session: 'begun' });
+  expect([draftOf(folder).read().text, draftOf('begun').read().text]).toEqual(['', 'and te']);
 });
 
 test('a message that fails leaves the thread and says why', async () => {

@@ -15,7 +15,13 @@ import { type SendPayload, valueToPayload } from '../message/payload';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
-import { type ActiveConversation, canvasFolder, conversationKey, currentPlace } from '../workspace/current-session';
+import {
+  type ActiveConversation,
+  canvasFolder,
+  conversationKey,
+  currentPlace,
+  placeOf,
+} from '../workspace/current-session';
 import { type ExpandedCanvas, expandedCanvas } from '../workspace/expanded-canvas';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
@@ -245,6 +251,19 @@ export function createSending(options: SendingOptions) {
     return outcome;
   };
 
+  /** The page was gone before it heard that a first message had begun its conversation: the user goes on there. */
+  const followFirst = async (draftKey: string, message: string) => {
+    const { active } = store.getState();
+    if (active.session !== null || currentPlace(store.getState()).draftKey !== draftKey) return;
+    const rows = await conversations.refresh();
+    const row = rows.find(({ lastMessage }) => lastMessage === message);
+    if (!row) return;
+    await projects.show(row.directory, row.id);
+    if (store.getState().active !== active) return;
+    draftOf(draftKey).moveTo(draftOf(row.id));
+    conversations.setActive(placeOf(row.directory, row.id, rows));
+  };
+
   /** A message that a view holds needs no copy of ours any more. */
   const settle = () => {
     const shown = views.store.getState();
@@ -259,6 +278,8 @@ export function createSending(options: SendingOptions) {
         rows.some(({ lastMessage }) => lastMessage === id) ||
         queued.some((waiting) => waiting.id === id) ||
         [...shown.values()].some((live) => holds(live, id)),
+      (draftKey, message) =>
+        void followFirst(draftKey, message).catch((error: unknown) => store.notify(failure(error))),
     );
   };
 
