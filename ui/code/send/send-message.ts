@@ -225,6 +225,7 @@ export function createSending(options: SendingOptions) {
     const { folder, key, draftKey, isLoose } = currentPlace(state);
     if (!folder || state.creating || state.rewinding.has(key)) return false;
     let target = state.active;
+    origin = target;
     const delivery: Delivery = {
       id: message.id,
       directory: folder,
@@ -251,10 +252,13 @@ export function createSending(options: SendingOptions) {
     return outcome;
   };
 
-  /** The page was gone before it heard that a first message had begun its conversation: the user goes on there. */
+  /** Where the page began, then where the last message was sent from. */
+  let origin = store.getState().active;
+  /** Page or host were gone before anybody heard that a first message had begun its conversation: the user goes on there. */
   const followFirst = async (draftKey: string, message: string) => {
     const { active } = store.getState();
-    if (active.session !== null || currentPlace(store.getState()).draftKey !== draftKey) return;
+    const isStillHere = active === origin && currentPlace(store.getState()).draftKey === draftKey;
+    if (!isStillHere || active.session !== null) return;
     const rows = await conversations.refresh();
     const row = rows.find(({ lastMessage }) => lastMessage === message);
     if (!row) return;
