@@ -95,7 +95,8 @@ export async function killAtRandom(
     const [only = ''] = sent;
     if (sent.length === 1 && (await messages(code)).includes(only)) {
       await untilRest(code);
-      await openConversation(code, only);
+      // A first message makes a conversation; killed in the same moment, the page comes back to it all the same.
+      await code.page.locator('.turns').getByText(only).first().waitFor();
       await clear(code);
       await code.say('/undo');
       const changed = await untilEmpty(async () => {
@@ -191,13 +192,6 @@ async function comeBack(service: TestService, code: CodeWorkspace, victim: Proce
     await page.keyboard.press('Enter');
   };
   return { ...code, page, composer, say };
-}
-
-/** The first message makes a conversation; killed in the same moment, the page doesn't come back to it by itself. */
-async function openConversation({ page }: CodeWorkspace, message: string): Promise<void> {
-  const row = page.getByRole('button', { name: new RegExp(`^${message}`) }).first();
-  if ((await row.count()) > 0) await row.click();
-  await page.locator('.turns').getByText(message).first().waitFor();
 }
 
 async function clear({ page, composer }: CodeWorkspace): Promise<void> {

@@ -131,15 +131,21 @@ export function createDraft(key: string) {
       else write(value, { ...putBack(sent), id });
       rest();
     },
-    /** Nobody hears of a message that was sent before a reload or a kill: it has arrived once a conversation holds it. */
-    settle(isThere: (message: string) => boolean) {
+    /**
+     * Nobody hears of a message that was sent before a reload or a kill: it has arrived once a
+     * conversation holds it. Answers its id then.
+     */
+    settle(isThere: (message: string) => boolean): string | undefined {
       const { sent, held } = state;
-      if (sent && !sent.isAwaited && isThere(sent.id)) draft.arrived();
-      else if (held.value.text !== '' && isThere(held.id)) {
-        // Its last moment was not stored: the text from before it was sent is back.
-        state.sent = { ...held, isShown: true, isAwaited: false };
+      if (sent && !sent.isAwaited && isThere(sent.id)) {
         draft.arrived();
+        return sent.id;
       }
+      if (held.value.text === '' || !isThere(held.id)) return undefined;
+      // Its last moment was not stored: the text from before it was sent is back.
+      state.sent = { ...held, isShown: true, isAwaited: false };
+      draft.arrived();
+      return held.id;
     },
     /** Its first message gave the conversation a draft of its own: what was written since follows it there. */
     moveTo(target: Receiver & { receive: (contents: DraftContents) => void }) {

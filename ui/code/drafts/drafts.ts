@@ -12,7 +12,10 @@ export function draftOf(key: string): Draft {
   return made;
 }
 
-/** Messages that are in a conversation leave the drafts that show them since a reload. */
-export function settleDrafts(isThere: (message: string) => boolean) {
-  for (const draft of drafts.values()) draft.settle(isThere);
+/** Messages that are in a conversation leave the drafts that show them since a reload. `left` is told of each. */
+export function settleDrafts(isThere: (message: string) => boolean, left: (key: string, message: string) => void) {
+  for (const [key, draft] of drafts) {
+    const message = draft.settle(isThere);
+    if (message !== undefined) left(key, message);
+  }
 }

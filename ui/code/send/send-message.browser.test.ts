@@ -1,5 +1,8 @@
+import { persistent } from '@varnok/shell/lib/storage';
 import { expect, test } from 'vitest';
 import type { Outgoing } from '../composer/submit';
+import { createDraft } from '../drafts/draft';
+import { draftOf } from '../drafts/drafts';
 import { segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
@@ -46,6 +49,42 @@ test('a first message shows at once and becomes the first turn of its session', 
   ]);
   host.show('new', '/shop', { messages: [userMessage('msg_1', 'Fix it')] });
   await expect.poll(() => store.getState().pending.size).toBe(0);
+});
+
+/** Its page was killed during a first message, after which somebody had begun the next one. */
+function killedDraft(folder: string) {
+  const draft = createDraft(folder);
+  draft.begin();
+  draft.set({ text: 'Fix it', blocks: [] });
+  const { id } = draft.send();
+  draft.set({ text: 'and te', blocks: [] });
+  return { id: 'begun', directory: folder, lastMessage: id };
+}
+
+test('a page that was killed during a first message comes back to its conversation, with what was written since', async () => {
+  const folder = `/${crypto.randomUUID()}`;
+  const row = killedDraft(folder);
+  const host = stubHost({ folders: [folder] });
+  const { store } = await startWorkspace({ folder, session: null });
+  expect(draftOf(folder).begin().text).toBe('Fix it\nand te');
+  host.answers['conversations.list'] = [row];
+  host.show('begun', folder, { messages: [userMessage(row.lastMessage, 'Fix it')] });
+  await expect.poll(() => store.getState().active).toEqual({ folder, session: 'begun' });
+  expect([draftOf(folder).read().text, draftOf('begun').read().text]).toEqual(['', 'and te']);
+});
+
+test('whoever asks for a new conversation later gets one', async () => {
+  const folder = `/${crypto.randomUUID()}`;
+  // Else the draft would count as one from before drafts belonged to conversations.
+  persistent.write('varnok-code-thread-drafts', 'true');
+  stubHost({ folders: [folder], rows: [killedDraft(folder), { id: 'a', directory: folder }] });
+  const { store, conversations, sending } = await startWorkspace({ folder, session: 'a' });
+  await conversations.create(folder);
+  draftOf(folder).begin();
+  sending.settle();
+  expect(draftOf(folder).read().text).toBe('and te');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(store.getState().active).toEqual({ folder, session: null });
 });
 
 test('a message that fails leaves the thread and says why', async () => {

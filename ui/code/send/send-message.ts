@@ -15,7 +15,13 @@ import { type SendPayload, valueToPayload } from '../message/payload';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
 import type { Conversations } from '../workspace/conversations';
-import { type ActiveConversation, canvasFolder, conversationKey, currentPlace } from '../workspace/current-session';
+import {
+  type ActiveConversation,
+  canvasFolder,
+  conversationKey,
+  currentPlace,
+  placeOf,
+} from '../workspace/current-session';
 import { type ExpandedCanvas, expandedCanvas } from '../workspace/expanded-canvas';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
@@ -219,6 +225,7 @@ export function createSending(options: SendingOptions) {
     const { folder, key, draftKey, isLoose } = currentPlace(state);
     if (!folder || state.creating || state.rewinding.has(key)) return false;
     let target = state.active;
+    origin = target;
     const delivery: Delivery = {
       id: message.id,
       directory: folder,
@@ -245,6 +252,22 @@ export function createSending(options: SendingOptions) {
     return outcome;
   };
 
+  /** Where the page began, then where the last message was sent from. */
+  let origin = store.getState().active;
+  /** Page or host were gone before anybody heard that a first message had begun its conversation: the user goes on there. */
+  const followFirst = async (draftKey: string, message: string) => {
+    const { active } = store.getState();
+    const isStillHere = active === origin && currentPlace(store.getState()).draftKey === draftKey;
+    if (!isStillHere || active.session !== null) return;
+    const rows = await conversations.refresh();
+    const row = rows.find(({ lastMessage }) => lastMessage === message);
+    if (!row) return;
+    await projects.show(row.directory, row.id);
+    if (store.getState().active !== active) return;
+    draftOf(draftKey).moveTo(draftOf(row.id));
+    conversations.setActive(placeOf(row.directory, row.id, rows));
+  };
+
   /** A message that a view holds needs no copy of ours any more. */
   const settle = () => {
     const shown = views.store.getState();
@@ -259,6 +282,8 @@ export function createSending(options: SendingOptions) {
         rows.some(({ lastMessage }) => lastMessage === id) ||
         queued.some((waiting) => waiting.id === id) ||
         [...shown.values()].some((live) => holds(live, id)),
+      (draftKey, message) =>
+        void followFirst(draftKey, message).catch((error: unknown) => store.notify(failure(error))),
     );
   };
 

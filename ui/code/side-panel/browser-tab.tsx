@@ -45,6 +45,11 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     desktop.browser.open(id, url, folder).catch(fail);
     // oxlint-disable-next-line react/exhaustive-deps -- the first address only; later ones are the page's own
   }, [id, folder]);
+  // Else the page would go on taking every click for a choice, also when the user comes back.
+  useEffect(() => {
+    if (!isPicking) return;
+    return () => void desktop.browser.cancelPick(id).catch(() => undefined);
+  }, [id, isPicking]);
   useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, session]);
 
   const act = (action: Parameters<typeof desktop.browser.action>[1]) =>
@@ -54,11 +59,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     desktop.browser.go(id, address).catch(fail);
   };
   const pick = () => {
-    if (isPicking) {
-      setPicking(false);
-      void desktop.browser.cancelPick(id).catch(() => undefined);
-      return;
-    }
+    if (isPicking) return setPicking(false);
     setPicked(undefined);
     setPicking(true);
     desktop.browser

@@ -5,7 +5,7 @@ import { cleanOutput, createdFileDiff, type StepEdit, stripTerminalCodes } from 
 /** How a row presents its step, with what that needs. */
 export interface StepShape {
   shape?: 'read' | 'list' | 'search' | 'edit' | 'shell' | 'fetch' | 'skill';
-  /** From the project folder when it lies there. */
+  /** From the project folder when it lies there. Of a command it is the folder that it ran in, if not that one. */
   path?: string;
   query?: string;
   edits?: StepEdit[];
@@ -55,9 +55,10 @@ export function stepShape({ tool, input, metadata, output, diffs, folder, done, 
       const command = cleanText(input.command);
       if (command === undefined) return {};
       const failure = commandFailure(metadata);
+      const place = commandFolder(cleanText(input.folder), folder);
       const shown = !failed && !failure ? readLikeCommandPath(command) : undefined;
-      if (shown !== undefined) return { shape: 'read', path: folderRelative(shown, folder), command };
-      return { shape: 'shell', command, output: cleanOutput(output) || undefined, failure };
+      if (shown !== undefined) return { shape: 'read', path: folderRelative(pathFrom(place, shown), folder), command };
+      return { shape: 'shell', path: place, command, output: cleanOutput(output) || undefined, failure };
     }
     case 'webfetch': {
       const url = cleanText(input.url);
@@ -68,6 +69,17 @@ export function stepShape({ tool, input, metadata, output, diffs, folder, done, 
     default:
       return {};
   }
+}
+
+/** Nothing for the project folder itself. */
+function commandFolder(given: string | undefined, folder: string): string | undefined {
+  if (given === undefined || /^\.[\\/]?$/.test(given) || folderRelative(`${given}/`, folder) === '') return undefined;
+  return folderRelative(given, folder) || undefined;
+}
+
+function pathFrom(place: string | undefined, path: string): string {
+  const isWhole = place === undefined || /^(?:[\\/~]|[a-z]:)/i.test(path);
+  return isWhole ? path : `${place.replace(/[\\/]+$/, '')}/${path}`;
 }
 
 function commandFailure({ exit, stoppedAfter }: Record<string, unknown>): string | undefined {

@@ -50,6 +50,12 @@ it.each([
   ],
   ['bash', done({ command: 'cat a' }, 'text', { exit: 0 }), { shape: 'read', path: 'a', command: 'cat a' }],
   ['bash', done({ command: 'cat a' }, 'text', { exit: 1 }), { shape: 'shell', command: 'cat a', failure: 'exit 1' }],
+  ['shell', done({ command: 'rm -rf *', folder: '/work/app/build' }), { shape: 'shell', path: 'build' }],
+  ['shell', done({ command: 'rm -rf *', folder: '/' }), { path: '/' }],
+  ['shell', done({ command: 'rm -rf *', folder: '/work/app' }), { path: undefined }],
+  ['shell', done({ command: 'rm -rf *', folder: './' }), { path: undefined }],
+  ['shell', done({ command: 'cat a', folder: 'docs' }), { shape: 'read', path: 'docs/a' }],
+  ['shell', done({ command: 'cat /etc/hosts', folder: 'docs' }), { shape: 'read', path: '/etc/hosts' }],
   ['bash', done({ command: 'make' }, '', { exit: 1, stoppedAfter: 120 }), { failure: 'stopped after 120 s' }],
   [
     'grep',

@@ -95,13 +95,7 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
       return {
         icon: <SmallIcon n="search" />,
         verb: verb('Searching', 'Searched'),
-        subject: path ? (
-          <>
-            {query} <small>in</small> {stepBaseName(path)}
-          </>
-        ) : (
-          query
-        ),
+        subject: within(query, path),
         tooltip: path ? `${query} in ${path}` : query,
       };
     case 'edit':
@@ -109,11 +103,12 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
     case 'shell':
       return {
         icon: <SmallIcon n="terminal" />,
-        subject: <code>{command}</code>,
+        subject: within(<code>{command}</code>, path),
         failure: step.failure,
-        tooltip: command,
+        tooltip: path ? `${command} in ${path}` : command,
         detail: (
           <>
+            {path && <StepFile icon="folder" path={path} />}
             <ShellCommand text={command ?? ''} />
             {output && <pre>{output}</pre>}
           </>
@@ -132,6 +127,15 @@ function shapePresentation(step: ToolStep): Partial<StepPresentation> {
       // What the model is told of its plan says nothing to the user.
       return step.tool === 'todowrite' ? { detail: undefined } : {};
   }
+}
+
+function within(subject: ReactNode, path: string | undefined): ReactNode {
+  if (!path) return subject;
+  return (
+    <>
+      {subject} <small>in</small> {stepBaseName(path)}
+    </>
+  );
 }
 
 const isUndone = ({ running, stopped }: ToolStep) => running || stopped;
@@ -159,13 +163,18 @@ function editPresentation(step: ToolStep): Partial<StepPresentation> {
 function EditDiff({ edit, named }: { edit: StepEdit; named: boolean }) {
   return (
     <>
-      {named && (
-        <p className="step-file">
-          <Icon name="file-diff" size={14} />
-          {edit.path}
-        </p>
-      )}
+      {named && <StepFile icon="file-diff" path={edit.path} />}
       <TraceDiff patch={edit.patch} />
     </>
+  );
+}
+
+/** Heads what concerns it. */
+function StepFile({ icon, path }: { icon: IconName; path: string }) {
+  return (
+    <p className="step-file">
+      <Icon name={icon} size={14} />
+      {path}
+    </p>
   );
 }
