@@ -122,6 +122,7 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     });
   }
 
+  /** Of a key that is pressed while a folder is being read. */
   function isForNext({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     if (ctrlKey || metaKey || altKey) return false;
     const inPath = path.matches(':focus');
