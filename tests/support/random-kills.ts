@@ -37,7 +37,8 @@ const turn: ScriptedTurn = {
 const YOLO = { mode: 'yolo', custom: { edit: 'allow', shell: 'allow', external_directory: 'allow' } } as const;
 /** What was typed later than this before a kill may be lost, in milliseconds. */
 const LAST_MOMENT = 1000;
-const LIMIT = 20_000;
+/** As long as other tests look again. */
+const LIMIT = 60_000;
 
 /** The same numbers for the same seed. */
 function randomNumbers(seed: number): (below: number) => number {
@@ -195,9 +196,12 @@ async function comeBack(service: TestService, code: CodeWorkspace, victim: Proce
 
 /** The first message makes a conversation; killed in the same moment, the page doesn't come back to it by itself. */
 async function openConversation({ page }: CodeWorkspace, message: string): Promise<void> {
+  const shown = page.locator('.turns').getByText(message).first();
   const row = page.getByRole('button', { name: new RegExp(`^${message}`) }).first();
-  if ((await row.count()) > 0) await row.click();
-  await page.locator('.turns').getByText(message).first().waitFor();
+  // The sidebar may come later than the composer.
+  await shown.or(row).first().waitFor();
+  if (!(await shown.isVisible())) await row.click();
+  await shown.waitFor();
 }
 
 async function clear({ page, composer }: CodeWorkspace): Promise<void> {
