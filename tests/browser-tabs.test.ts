@@ -110,7 +110,9 @@ test('an agent fills in a form, meets a dialog, takes a picture, and can be stop
       const { tabID } = read(results);
       return execute(['dialog', { tabID, action: 'accept' }], ['screenshot', { tabID }]);
     }),
-    call('execute', (results) => execute(['wait', { tabID: read(results).tabID, condition: 'text', text: 'Never' }])),
+    call('execute', (results) =>
+      execute(['wait', { tabID: read(results).tabID, condition: 'text', text: 'Never', timeoutMs: 60_000 }]),
+    ),
     say('Not reached.'),
   ]);
   code = await openCodeWorkspace(service, [], { env: model.env });

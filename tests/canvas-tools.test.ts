@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { CanvasDocument, CanvasFrame, LayerNode } from '@varnok/canvas-core/document/types';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type CodeWorkspace, openCodeWorkspace } from './support/code-workspace';
-import { call, type ModelServer, say, startModelServer } from './support/model-server';
+import { call, type ModelServer, type StreamOptions, say, startModelServer } from './support/model-server';
 import { runningPrograms } from './support/running-programs';
 import { startService, type TestService } from './support/service';
 
@@ -52,24 +52,32 @@ const paint = async (layer: LayerNode | undefined, fill: string) => {
 test('a screen appears while an agent writes it, and what the user changes meanwhile stays', async () => {
   const { page } = code;
   const note = section('Note', `<p>${'Warm by seven. '.repeat(40)}</p>`);
-  const write = (sections: object[], pieceMs?: number) =>
-    call('canvas_write_sections', ([frame]) => ({ canvas_id: frame.canvas_id, frame_id: frame.frame_id, sections }), {
-      pieceMs,
-    });
-  model.answers = [createFrame, write([shop]), write([note, section('End', '<p>Bye</p>')], 250), say('There it is.')];
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => (goOn = resolve));
+  const write = (sections: object[], options?: StreamOptions) =>
+    call(
+      'canvas_write_sections',
+      ([frame]) => ({ canvas_id: frame.canvas_id, frame_id: frame.frame_id, sections }),
+      options,
+    );
+  const others = [note, section('End', '<p>Bye</p>')];
+  const pause = { before: '{"id":"End"', until };
+  model.answers = [createFrame, write([shop]), write(others, { pause }), say('There it is.')];
   await code.say('Draw an order form');
   const stage = page.locator('.cv-stage');
   await stage.getByText('Order bread').waitFor();
+  // Seen before its last section is written.
+  await stage.getByText('Warm by seven.').first().waitFor();
   await page
     .getByText(/^Drawing/)
     .first()
     .waitFor();
   await paint(layersOf(await canvas())[0], '#00f');
+  goOn();
   await page.getByText('There it is.').waitFor();
-  await stage.getByText('Warm by seven.').first().waitFor();
-  const [order, ...others] = layersOf(await canvas());
+  const [order, ...written] = layersOf(await canvas());
   expect(order).toMatchObject({ name: 'Order', style: { fill: '#00f' } });
-  expect(others.map(({ sectionId }) => sectionId)).toEqual(['Note', 'End']);
+  expect(written.map(({ sectionId }) => sectionId)).toEqual(['Note', 'End']);
 });
 
 test('a stopped agent draws nothing more, and its last write can be taken back and brought again', async () => {

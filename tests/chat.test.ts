@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import { readdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { buildThread } from '@varnok/desktop/shared/chat-thread';
 import {
   type ChatMessage,
@@ -78,11 +77,24 @@ const textOf = (snapshot: ChatSnapshot | undefined) => snapshot?.messages.at(-1)
 
 test('whoever watches sees the words grow, also who comes too late', async () => {
   await start();
-  const words = ['One', ' two', ' three', ' four'].map((content) => ({ content }));
-  model.answers.push(stream(words, 'stop', { pieceMs: 120 }));
+  let latest = '';
+  model.answers.push(async (response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    let written = '';
+    for (const content of ['One', ' two', ' three', ' four']) {
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
+      written += content;
+      // The next one comes when this one has been seen.
+      await expect.poll(() => latest).toBe(written);
+    }
+    response.end('data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n');
+  });
   const chat = await create();
   await send(chat, message('Count'));
-  const seen = await follow(chat, isSettled);
+  const seen = await follow(chat, (snapshot) => {
+    latest = textOf(snapshot);
+    return isSettled(snapshot);
+  });
   const texts = seen.map(textOf);
   expect(new Set(texts).size).toBeGreaterThan(3);
   for (const [index, text] of texts.entries()) expect(text.startsWith(texts[index - 1] ?? '')).toBe(true);
@@ -189,7 +201,9 @@ test('an answer searches, reads what it found, and names its sources', async () 
   await once(searchServer, 'listening');
   const address = searchServer.address();
   vi.stubEnv('VARNOK_SEARCH_URL', `http://127.0.0.1:${typeof address === 'object' && address?.port}`);
-  await start({ engines: { readPage: (url) => wait(200, `The page at ${url}`) } });
+  let tellSeen = () => {};
+  const isSeen = new Promise<void>((resolve) => (tellSeen = resolve));
+  await start({ engines: { readPage: (url) => isSeen.then(() => `The page at ${url}`) } });
   const read: unknown[] = [];
   model.answers.push(
     call('search_web', { query: 'tides today' }),
@@ -202,8 +216,10 @@ test('an answer searches, reads what it found, and names its sources', async () 
   );
   const chat = await create();
   await send(chat, message('When is high tide?'));
-  const seen = await follow(chat, isSettled);
-  expect(seen.some(({ messages }) => messages[1]?.search_activity === 'sources')).toBe(true);
+  const seen = await follow(chat, (snapshot) => {
+    if (snapshot.messages[1]?.search_activity === 'sources') tellSeen();
+    return isSettled(snapshot);
+  });
   expect(seen.at(-1)?.messages[1]).toMatchObject({
     text: 'At nine [1](#source-1).',
     sources: [{ url: 'https://tides.example/today', title: 'Tides', highlight: 'High at nine' }],

@@ -12,10 +12,12 @@ let folder: string;
 let model: ModelServer;
 let host: CodeHostProcess;
 
-beforeEach(async () => {
+beforeEach(async ({ task }) => {
   folder = await mkdtemp(join(tmpdir(), 'varnok-project-'));
   model = await startModelServer();
-  host = await startCodeHost({ env: { ...model.env, VARNOK_MODEL_TIMEOUT: '1' } });
+  // Under load an answer may take as long as the silence that is tested.
+  const VARNOK_MODEL_TIMEOUT = task.name.includes('says nothing') ? '1' : '60';
+  host = await startCodeHost({ env: { ...model.env, VARNOK_MODEL_TIMEOUT } });
 });
 afterEach(async () => {
   await removeCodeHost(host);

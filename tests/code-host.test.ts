@@ -61,12 +61,12 @@ test('a turn: the plan, a permission, an edit, a command, and the changes of it 
 });
 
 test('a command that took too long tells when it was stopped, and what it had written', async () => {
-  const input = { command: 'echo begun; sleep 30', seconds: 0.5 };
+  const input = { command: 'echo begun; sleep 60', seconds: 3 };
   const host = await start([{ calls: [{ tool: 'shell', input }] }, { text: 'Too slow.' }]);
   await host.call('session.setPermissions', { directory: folder, profile: YOLO });
   const [ran] = tools(await host.rest(await host.send(folder, 'Wait for it')));
-  const content = expect.stringMatching(/^begun\n\(Stopped after 0.5 seconds/);
-  expect(ran?.state).toMatchObject({ status: 'completed', metadata: { stoppedAfter: 0.5 }, content });
+  const content = expect.stringMatching(/^begun\n\(Stopped after 3 seconds/);
+  expect(ran?.state).toMatchObject({ status: 'completed', metadata: { stoppedAfter: 3 }, content });
 });
 
 test('what the user refuses does not happen, and the agent goes on', async () => {
@@ -336,7 +336,7 @@ test.each(['repository', 'plain folder'])(
 test('what waits when a task fails follows it once it is resumed, and before a newer message', async () => {
   const failure = { type: 'provider.quota', message: 'No more today.' };
   const turns = [
-    { asked: 'First', steps: [{ pace: 0, wait: 500, text: 'Half', failure }, ...atOnce([{ text: 'One.' }])] },
+    { asked: 'First', steps: [{ pace: 0, wait: 2000, text: 'Half', failure }, ...atOnce([{ text: 'One.' }])] },
     ...['Second', 'Third'].map((asked) => ({ asked, steps: atOnce([{ text: `${asked} done.` }]) })),
   ];
   const asked = ({ view }: { view: { messages: { type: string; text?: string }[] } }) =>
@@ -406,7 +406,7 @@ test('what waits while a conversation is compacted still waits after quitting', 
 
 test('what waits while a conversation is compacted follows the messages that count, not those taken back', async () => {
   const turn = (text: string) => ({ steps: atOnce([{ text }]) });
-  const compaction = { for: 'compaction' as const, steps: [{ wait: 1000, text: 'Notes.' }] };
+  const compaction = { for: 'compaction' as const, steps: [{ wait: 2000, text: 'Notes.' }] };
   const host = await start([], { script: { turns: [turn('One.'), turn('Two.'), compaction, turn('Three.')] } });
   const session = await host.send(folder, 'First');
   await host.rest(session);

@@ -63,7 +63,7 @@ test('changes are reviewed by turn and by session', async () => {
 
 test('a side question is answered while the task goes on, and subagents open in a tab', async () => {
   const code = await open(
-    { for: 'subagent', steps: [{ text: 'searching '.repeat(400), pace: 30 }] },
+    { for: 'subagent', steps: [{ text: 'searching '.repeat(4000), pace: 30 }] },
     {
       asked: 'search',
       steps: [

@@ -10,7 +10,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { chromiumPath } from '../scripts/chromium.js';
 import { connect, freePort } from './support/application';
 
-const SLOW_MS = 180_000;
 const script = (name: string, ...args: string[]) =>
   promisify(execFile)(process.execPath, [fileURLToPath(new URL(`../scripts/${name}`, import.meta.url)), ...args]);
 
@@ -50,7 +49,7 @@ beforeAll(async () => {
   await mkdir(at('bin'));
   const browser = `#!/bin/sh\nexec '${chromiumPath()}' --headless=new --remote-debugging-port=${port} "$@"\n`;
   await writeFile(at('bin/chromium'), browser, { mode: 0o755 });
-}, SLOW_MS);
+});
 afterAll(async () => {
   // The application that an update started is nobody's child.
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
@@ -60,61 +59,57 @@ afterAll(async () => {
 
 const askService = async () => (await fetch('/api/quota')).status;
 
-test(
-  'an installed application refuses a broken release, takes a good one and comes back as it',
-  async () => {
-    const child = spawn(at('Varnok/varnok'), [], {
-      stdio: 'ignore',
-      env: {
-        ...process.env,
-        PATH: `${at('bin')}:${process.env.PATH}`,
-        HOME: at('home'),
-        XDG_CONFIG_HOME: at('home/.config'),
-        XDG_DATA_HOME: at('home/.local/share'),
-        VARNOK_DESKTOP_FEED: at('feed'),
-        VARNOK_DESKTOP_UPDATE_DELAY_MS: '600000',
-      },
+test('an installed application refuses a broken release, takes a good one and comes back as it', async () => {
+  const child = spawn(at('Varnok/varnok'), [], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      PATH: `${at('bin')}:${process.env.PATH}`,
+      HOME: at('home'),
+      XDG_CONFIG_HOME: at('home/.config'),
+      XDG_DATA_HOME: at('home/.local/share'),
+      VARNOK_DESKTOP_FEED: at('feed'),
+      VARNOK_DESKTOP_UPDATE_DELAY_MS: '600000',
+    },
+  });
+  const ended = new Promise((resolve) => child.on('exit', resolve));
+  const [browser, page] = await connect(port);
+  const ask = () =>
+    page.evaluate(async () => {
+      const { prefs, update } = window.varnokDesktop;
+      const found = await prefs.checkForUpdates();
+      return [found, await update.ready()];
     });
-    const ended = new Promise((resolve) => child.on('exit', resolve));
-    const [browser, page] = await connect(port);
-    const ask = () =>
-      page.evaluate(async () => {
-        const { prefs, update } = window.varnokDesktop;
-        const found = await prefs.checkForUpdates();
-        return [found, await update.ready()];
-      });
-    await expect
-      .poll(() => page.evaluate(() => window.varnokDesktop.prefs.get()))
-      .toMatchObject({
-        version: '1.0.0',
-        development: false,
-        updates: true,
-      });
-    // The service that came with it is there; it only wants to know who asks.
-    expect(await page.evaluate(askService)).toBe(401);
+  await expect
+    .poll(() => page.evaluate(() => window.varnokDesktop.prefs.get()))
+    .toMatchObject({
+      version: '1.0.0',
+      development: false,
+      updates: true,
+    });
+  // The service that came with it is there; it only wants to know who asks.
+  expect(await page.evaluate(askService)).toBe(401);
 
-    const manifest = await readFile(at('feed/varnok-desktop.json'), 'utf8');
-    await writeFile(at('feed/varnok-desktop.json'), manifest.replace('1.1.0', '1.2.0'));
-    expect(await ask()).toEqual(['error', null]);
-    await writeFile(at('feed/varnok-desktop.json'), manifest);
-    expect(await ask()).toEqual(['ready', '1.1.0']);
-    expect(await page.evaluate(() => window.varnokDesktop.update.restart())).toBe('restarting');
-    await ended;
-    await browser.close();
+  const manifest = await readFile(at('feed/varnok-desktop.json'), 'utf8');
+  await writeFile(at('feed/varnok-desktop.json'), manifest.replace('1.1.0', '1.2.0'));
+  expect(await ask()).toEqual(['error', null]);
+  await writeFile(at('feed/varnok-desktop.json'), manifest);
+  expect(await ask()).toEqual(['ready', '1.1.0']);
+  expect(await page.evaluate(() => window.varnokDesktop.update.restart())).toBe('restarting');
+  await ended;
+  await browser.close();
 
-    const [, newPage] = await connect(port);
-    await expect
-      .poll(() => newPage.evaluate(() => window.varnokDesktop.prefs.get()))
-      .toMatchObject({
-        version: '1.1.0',
-        update: null,
-      });
-    expect(await newPage.evaluate(askService)).toBe(401);
-    const log = await readFile(at('home/.config/Varnok/updates.log'), 'utf8');
-    expect(log.replaceAll(/^\S+ /gm, '').trim().split('\n')).toEqual([
-      'error Update manifest signature is invalid',
-      'update 1.0.0 -> 1.1.0 ready (delta)',
-    ]);
-  },
-  SLOW_MS,
-);
+  const [, newPage] = await connect(port);
+  await expect
+    .poll(() => newPage.evaluate(() => window.varnokDesktop.prefs.get()))
+    .toMatchObject({
+      version: '1.1.0',
+      update: null,
+    });
+  expect(await newPage.evaluate(askService)).toBe(401);
+  const log = await readFile(at('home/.config/Varnok/updates.log'), 'utf8');
+  expect(log.replaceAll(/^\S+ /gm, '').trim().split('\n')).toEqual([
+    'error Update manifest signature is invalid',
+    'update 1.0.0 -> 1.1.0 ready (delta)',
+  ]);
+});

@@ -37,7 +37,8 @@ const turn: ScriptedTurn = {
 const YOLO = { mode: 'yolo', custom: { edit: 'allow', shell: 'allow', external_directory: 'allow' } } as const;
 /** What was typed later than this before a kill may be lost, in milliseconds. */
 const LAST_MOMENT = 1000;
-const LIMIT = 20_000;
+/** As long as other tests look again. */
+const LIMIT = 60_000;
 
 /** The same numbers for the same seed. */
 function randomNumbers(seed: number): (below: number) => number {

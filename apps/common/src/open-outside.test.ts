@@ -17,7 +17,7 @@ test('our own browser opens what the system fails to open, however long that tak
 
   await program(join(folder, 'bin/xdg-open'), 'exit 3');
   await openAddress('https://example.com/soon', ours, folder);
-  expect(await opened()).toBe('https://example.com/soon\n');
+  await expect.poll(opened).toBe('https://example.com/soon\n');
   await expect(openAddress('tel:+491234', ours, folder)).rejects.toThrow('No application opens this');
 
   await program(join(folder, 'bin/xdg-open'), 'sleep 2.5; exit 3');

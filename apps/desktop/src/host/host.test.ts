@@ -272,12 +272,14 @@ test('folders are chosen by keys, by a typed path, and made on the way', async (
     // Nobody waits until a folder has been read.
     for (const key of keys) {
       if (key.startsWith('/')) await page.keyboard.type(key);
+      else if (key === 'New folder') await press(page, key);
       else await page.keyboard.press(key);
     }
     return await chosen;
   };
   expect(await choose(`${work}/project t`, 'Enter', 'Enter')).toBe(join(work, 'project two'));
   expect(await choose(`${work}/project o`, 'Enter', 's', 'Enter', 'Enter')).toBe(join(work, 'project one/source'));
+  expect(await choose(`${work}/`, 'New folder', 'a', 'Enter', 'Enter')).toBe(join(work, 'a'));
 });
 
 test('the chosen theme reaches page and shell, and unsaved changes are known', async () => {

@@ -50,9 +50,8 @@ test.each([
   [info(0, 2), true, 'update waits: Code service in use (0 running, 2 clients)'],
 ])('a service that tells %s', async (text, busy, line) => {
   const { service, log, tell } = await setUp((_, response) => response.end(text));
-  expect(await service.codeServiceBusy(1)).toBe(busy);
-  expect(await service.releaseCodeService(tell)).toBe(false);
-  expect(log).toEqual([line]);
+  await expect.poll(() => service.codeServiceBusy(1)).toBe(busy);
+  await expect.poll(async () => [await service.releaseCodeService(tell), log.at(-1)]).toEqual([false, line]);
 });
 
 test('a service that takes too long counts as in use', async () => {

@@ -50,7 +50,11 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
   const list = draw('div', { role: 'listbox', tabindex: '0', 'aria-label': 'Files and folders' });
   const note = draw('span', { class: 'cut', role: 'status' });
   const name = draw('input', { class: 'field', 'aria-label': 'Name of the new folder', placeholder: 'Folder name' });
-  const newFolder = drawButton('New folder', 'quiet', () => nameFolder(true));
+  const newFolder = drawButton('New folder', 'quiet', () => {
+    // From here on keys are for its name.
+    list.focus();
+    whenRead(() => nameFolder(true));
+  });
   const go = drawButton('Open', 'primary', () => whenRead(() => (name.hidden ? accept() : makeFolder())));
   const placeRows = places.map((place) => {
     const row = draw('button', { type: 'button', class: 'row' }, draw('span', { class: 'cut' }, place.name));
@@ -112,14 +116,18 @@ export function drawFileDialog({ kind, multiple, title, filter, places }: FileDi
     }
     event.preventDefault();
     early.push(() => {
-      if (!pressKey(event) && event.key.length === 1) document.execCommand('insertText', false, event.key);
+      if (pressKey(event)) return;
+      if (event.key === 'Backspace') document.execCommand('delete');
+      else if (event.key.length === 1) document.execCommand('insertText', false, event.key);
     });
   }
 
+  /** Of a key that is pressed while a folder is being read. */
   function isForNext({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-    if (ctrlKey || metaKey || altKey || name.matches(':focus')) return false;
+    if (ctrlKey || metaKey || altKey) return false;
     const inPath = path.matches(':focus');
-    if (/^(Enter| )$/.test(key) && !inPath && !list.matches(':focus')) return false;
+    // These press a button.
+    if (/^(Enter| )$/.test(key) && !inPath && !list.matches(':focus') && !name.matches(':focus')) return false;
     // While the list follows what is typed, the path takes letters at once.
     const typing = inPath && asked !== undefined && early.length === 0;
     return /^(Enter|Arrow(Up|Down))$/.test(key) || (!typing && /^(.|Backspace|Page.+|Home|End)$/u.test(key));

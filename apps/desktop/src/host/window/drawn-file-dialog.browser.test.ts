@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import type { FileStep, FolderView } from '../system/file-dialogs';
+import { keepKeysFromPage } from './drawn-dialog';
+import { drawFileDialog } from './drawn-file-dialog';
+
+const folder = (path: string, ...names: string[]): FolderView => ({
+  path,
+  parent: '/',
+  entries: names.map((name) => ({ name, path: `${path}/${name}`, folder: true })),
+});
+
+keepKeysFromPage();
+
+test.each<[string, string, string, FileStep]>([
+  [
+    'a path, also one that is corrected',
+    '{ArrowDown}{Enter}',
+    'x{Backspace}s{Enter}',
+    { kind: 'open', path: '/work/source' },
+  ],
+  [
+    'the name of a new one',
+    '{ArrowDown}{Enter}',
+    '{Tab}{Enter}new x{Backspace}{Enter}',
+    { kind: 'make-folder', name: 'new ' },
+  ],
+  ['the key that chooses a new one', '{Tab}{Enter}new{Enter}', '{Enter}', { kind: 'choose', path: '/work/' }],
+])('what is typed while a folder is being read is for that folder: %s', async (_, before, meanwhile, step) => {
+  const dialog = drawFileDialog({ kind: 'folder', title: 'Open folder', places: [] });
+  const left = dialog.step(folder('/', 'work'));
+  await userEvent.keyboard(before);
+  await left;
+  await userEvent.keyboard(meanwhile);
+  expect(await dialog.step(folder('/work', 'design', 'source'))).toEqual(step);
+  dialog.close();
+});
