@@ -1,3 +1,4 @@
+import { PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
 import {
   type ChatImageOptions,
   type ChatPart,
@@ -80,7 +81,7 @@ const sendRequest = v.object({
   selection: v.object({
     model: v.string(),
     effort: v.string(),
-    profile: v.picklist(['savings', 'balanced', 'power']),
+    profile: v.picklist(PRIORITY_PROFILES),
     search: v.boolean(),
   } satisfies Members<ChatSelection>),
   fileContext: v.optional(fileReference),

@@ -1,4 +1,10 @@
-import type { ModelChoice, ModelEntry, ModelProfile } from '@varnok/desktop/shared/code-records';
+import {
+  type ModelChoice,
+  type ModelEntry,
+  type ModelProfile,
+  PRIORITY_PROFILES,
+} from '@varnok/desktop/shared/code-records';
+import { oneOf } from '@varnok/desktop/shared/values';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { effortLabel } from '@varnok/shell/models/efforts';
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
@@ -133,7 +139,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages }: CodeMo
 }
 
 function isProfile(value: string): value is ModelProfile {
-  return value === 'savings' || value === 'balanced' || value === 'power';
+  return oneOf(PRIORITY_PROFILES, value) !== undefined;
 }
 
 const WIDTH = 284;

@@ -55,7 +55,7 @@ export function ComposerBar(props: ComposerBarProps) {
 
 function permissionText({ mode }: PermissionProfile, sync: string | undefined): string | undefined {
   if (sync) return sync === 'pending' ? 'Permissions pending' : 'Permissions unavailable';
-  return PERMISSION_MODES.find((known) => known.mode === mode)?.title;
+  return PERMISSION_MODES[mode].title;
 }
 
 function syncTooltip(sync: string | undefined): string | undefined {

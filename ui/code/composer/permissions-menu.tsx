@@ -1,32 +1,34 @@
-import type { PermissionAction, PermissionProfile, PermissionRule } from '@varnok/desktop/shared/session-records';
+import {
+  type PermissionAction,
+  type PermissionMode,
+  type PermissionProfile,
+  type PermissionRule,
+  permissionActions,
+  permissionModes,
+} from '@varnok/desktop/shared/session-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { RULE_CHOICES } from '@varnok/shell/lib/permission-profile';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import type { KeyboardEvent } from 'react';
 import './permissions-menu.css';
 
-interface PermissionMode {
-  mode: PermissionProfile['mode'];
+interface ShownMode {
   title: string;
   description: string;
   icon: IconName;
 }
 
-export const PERMISSION_MODES: readonly PermissionMode[] = [
-  { mode: 'ask', title: 'Ask', description: 'Approve edits, commands and outside access', icon: 'shield' },
-  { mode: 'yolo', title: 'Yolo', description: 'Run everything without asking', icon: 'shield-off' },
-  { mode: 'custom', title: 'Custom', description: 'Choose for each kind of action', icon: 'sliders-horizontal' },
-];
+export const PERMISSION_MODES: Record<PermissionMode, ShownMode> = {
+  ask: { title: 'Ask', description: 'Approve edits, commands and outside access', icon: 'shield' },
+  yolo: { title: 'Yolo', description: 'Run everything without asking', icon: 'shield-off' },
+  custom: { title: 'Custom', description: 'Choose for each kind of action', icon: 'sliders-horizontal' },
+};
 
-const ACTIONS: readonly (readonly [PermissionAction, string])[] = [
-  ['edit', 'Edit files'],
-  ['shell', 'Run commands'],
-  ['external_directory', 'Outside this folder'],
-];
-const RULES: readonly (readonly [PermissionRule, string])[] = [
-  ['ask', 'Ask'],
-  ['allow', 'Allow'],
-  ['deny', 'Deny'],
-];
+const ACTION_NAMES: Record<PermissionAction, string> = {
+  edit: 'Edit files',
+  shell: 'Run commands',
+  external_directory: 'Outside this folder',
+};
 
 interface PermissionsMenuProps {
   permissions: PermissionProfile;
@@ -49,31 +51,34 @@ export function PermissionsMenu({ permissions, change, close }: PermissionsMenuP
   };
   return (
     <div className="popover permissions" role="dialog" aria-label="Permissions" onKeyDown={onKeyDown}>
-      {PERMISSION_MODES.map((row) => (
-        <button
-          key={row.mode}
-          type="button"
-          className="row tall"
-          aria-pressed={row.mode === mode}
-          autoFocus={row.mode === mode}
-          data-stop=""
-          onClick={() => change({ ...permissions, mode: row.mode })}
-        >
-          <Icon name={row.icon} />
-          <span className="cut">
-            <strong>{row.title}</strong>
-            <small>{row.description}</small>
-          </span>
-          {row.mode === mode && <Icon name="check" />}
-        </button>
-      ))}
+      {permissionModes.map((each) => {
+        const { title, description, icon } = PERMISSION_MODES[each];
+        return (
+          <button
+            key={each}
+            type="button"
+            className="row tall"
+            aria-pressed={each === mode}
+            autoFocus={each === mode}
+            data-stop=""
+            onClick={() => change({ ...permissions, mode: each })}
+          >
+            <Icon name={icon} />
+            <span className="cut">
+              <strong>{title}</strong>
+              <small>{description}</small>
+            </span>
+            {each === mode && <Icon name="check" />}
+          </button>
+        );
+      })}
       {mode === 'custom' && (
         <div className="permission-rules">
-          {ACTIONS.map(([action, label]) => (
+          {permissionActions.map((action) => (
             <div key={action} className="permission-rule">
-              {label}
+              {ACTION_NAMES[action]}
               <RuleChoice
-                label={label}
+                label={ACTION_NAMES[action]}
                 rule={custom[action]}
                 choose={(rule) => change({ ...permissions, custom: { ...custom, [action]: rule } })}
               />
@@ -95,15 +100,16 @@ function RuleChoice({ label, rule, choose }: RuleChoiceProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'ArrowRight' && event.key !== 'ArrowLeft') return;
     event.preventDefault();
-    const at = RULES.findIndex(([value]) => value === rule) + (event.key === 'ArrowRight' ? 1 : RULES.length - 1);
-    const next = RULES[at % RULES.length];
+    const at =
+      RULE_CHOICES.findIndex(([value]) => value === rule) + (event.key === 'ArrowRight' ? 1 : RULE_CHOICES.length - 1);
+    const next = RULE_CHOICES[at % RULE_CHOICES.length];
     if (!next) return;
     choose(next[0]);
     event.currentTarget.querySelector<HTMLElement>(`[data-rule="${next[0]}"]`)?.focus();
   };
   return (
     <div className="segments low" role="radiogroup" aria-label={label} onKeyDown={onKeyDown}>
-      {RULES.map(([value, text]) => (
+      {RULE_CHOICES.map(([value, text]) => (
         <button
           key={value}
           type="button"

@@ -1,6 +1,6 @@
-import type { ModelChoice, ModelEntry } from '@varnok/desktop/shared/code-records';
+import { type ModelChoice, type ModelEntry, PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { EFFORT_LEVELS, PRIORITY_PROFILES } from '@varnok/shell/models/efforts';
+import { EFFORT_LEVELS } from '@varnok/shell/models/efforts';
 import { modelFamilyName } from '@varnok/shell/models/families';
 import type { ModelGroup } from '@varnok/shell/models/model-groups';
 

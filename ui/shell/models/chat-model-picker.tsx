@@ -1,4 +1,4 @@
-import type { ModelEntry } from '@varnok/desktop/shared/code-records';
+import { type ModelEntry, PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
 import type { ChatSelection } from '@varnok/desktop/shared/service-records';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { Icon } from '../kit/icon';
@@ -6,7 +6,7 @@ import { SearchField } from '../kit/search-field';
 import { stepFocus } from '../lib/step-focus';
 import { useOutsidePress } from '../lib/use-outside-press';
 import { EffortRail } from './effort-rail';
-import { EFFORT_LEVELS, effortLabel, PRIORITY_PROFILES, priorityProfileTexts } from './efforts';
+import { EFFORT_LEVELS, effortLabel, priorityProfileTexts } from './efforts';
 import { ModelFamilyIcon } from './families';
 import { ModelDetails } from './model-details';
 import { groupByFamily, searchModels } from './model-groups';

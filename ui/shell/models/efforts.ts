@@ -3,9 +3,6 @@ import type { ModelProfile } from '@varnok/desktop/shared/code-records';
 /** From the quickest answer to the most thought. "default" is no level: it leaves the choice to the model. */
 export const EFFORT_LEVELS: readonly string[] = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
-/** What Auto weighs, in the order shown. */
-export const PRIORITY_PROFILES: readonly ModelProfile[] = ['savings', 'balanced', 'power'];
-
 export const priorityProfileTexts: Readonly<Record<ModelProfile, string>> = {
   savings: 'Keep costs down while choosing a model suited to the task.',
   balanced: 'Match capability to the task and keep simple requests economical.',

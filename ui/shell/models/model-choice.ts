@@ -1,7 +1,6 @@
-import type { ModelChoice } from '@varnok/desktop/shared/code-records';
+import { type ModelChoice, PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
 import { oneOf } from '@varnok/desktop/shared/values';
 import { persistent, storedKeys } from '../lib/storage';
-import { PRIORITY_PROFILES } from './efforts';
 
 const DEFAULT_MODEL_CHOICE: ModelChoice = { kind: 'auto', profile: 'balanced' };
 

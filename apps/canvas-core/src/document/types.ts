@@ -1,3 +1,4 @@
+import type { SVG_PRIMITIVE_TAGS } from '../markup/svg-shapes';
 import type { TOKEN_BUCKETS } from './new-document';
 
 /** Fields that map to CSS, in the order they were written. */
@@ -138,7 +139,7 @@ export interface LineGeometry {
 }
 
 export interface PathPrimitive {
-  readonly tag: 'path' | 'rect' | 'circle' | 'ellipse' | 'line' | 'polyline' | 'polygon';
+  readonly tag: (typeof SVG_PRIMITIVE_TAGS)[number];
   readonly d?: string;
   readonly attrs: Readonly<Record<string, string>>;
 }

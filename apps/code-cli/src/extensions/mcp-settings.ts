@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { McpServerConfig } from '@varnok/desktop/shared/code-records';
+import { permissionRules } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import type { CodeHost } from '../host/code-host';
 import { folderKey } from '../host/folders';
@@ -55,7 +56,7 @@ const remoteServer = v.looseObject({
 });
 const policy = v.looseObject({
   /** What calls of a tool need, by its name; "*" stands for all others. Without a rule the user is asked. */
-  tools: v.optional(v.record(v.string(), v.picklist(['ask', 'allow', 'deny']))),
+  tools: v.optional(v.record(v.string(), v.picklist(permissionRules))),
 });
 const entry = v.object({
   config: v.variant('type', [localServer, remoteServer], `The “type” of a server is “local” or “remote”. ${EXAMPLE}`),

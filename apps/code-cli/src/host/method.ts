@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import type { SentImage } from '@varnok/desktop/shared/code-records';
+import { PRIORITY_PROFILES, type SentImage } from '@varnok/desktop/shared/code-records';
 import type { CodeMethod, CodeRequests, SentMessage } from '@varnok/desktop/shared/code-requests';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
@@ -65,7 +65,7 @@ const sentImage = v.object({
   mention,
 } satisfies Members<SentImage>);
 
-const profile = v.picklist(['savings', 'balanced', 'power']);
+const profile = v.picklist(PRIORITY_PROFILES);
 export const modelChoice = v.variant('kind', [
   v.object({ kind: v.literal('auto'), profile }),
   v.object({ kind: v.literal('manual'), id: text, effort: optional(text), profile: optional(profile) }),

@@ -5,13 +5,14 @@ import { saveJson } from '@varnok/common/atomic-file';
 import { readRecord } from '@varnok/common/json-record';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { CodeHostSettings } from '@varnok/desktop/shared/code-records';
+import { permissionModes, permissionRules } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 
 export type StoredSettings = Omit<CodeHostSettings, 'shells'>;
 
-const rule = v.picklist(['ask', 'allow', 'deny']);
+const rule = v.picklist(permissionRules);
 export const permissionProfile = v.object({
-  mode: v.picklist(['ask', 'yolo', 'custom']),
+  mode: v.picklist(permissionModes),
   custom: v.object({ edit: rule, shell: rule, external_directory: rule }),
 });
 export const settingsChange = v.partial(

@@ -7,6 +7,7 @@ import type {
   LayerNode,
   LayerPatch,
 } from '@varnok/canvas-core/interface';
+import { SVG_PRIMITIVE_TAGS } from '@varnok/canvas-core/markup/svg-shapes';
 import { isNewFrame, isNewLayer } from '@varnok/canvas-core/storage/document-file';
 import * as v from 'valibot';
 
@@ -25,7 +26,7 @@ const layer = v.custom<LayerNode>(isNewLayer);
 const length = v.optional(v.union([finite, v.string()]));
 const primitives = v.array(
   v.object({
-    tag: v.picklist(['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon']),
+    tag: v.picklist(SVG_PRIMITIVE_TAGS),
     d: text,
     attrs: v.optional(v.record(v.string(), v.string()), {}),
   }),

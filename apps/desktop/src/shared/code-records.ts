@@ -1,6 +1,8 @@
 import type { AttachedFile, Mention, PermissionProfile, SessionMode, SkillRef } from './session-records';
 
-export type ModelProfile = 'savings' | 'balanced' | 'power';
+/** What Auto weighs, in the order shown. */
+export const PRIORITY_PROFILES = ['savings', 'balanced', 'power'] as const;
+export type ModelProfile = (typeof PRIORITY_PROFILES)[number];
 export type ModelChoice =
   { kind: 'auto'; profile: ModelProfile } | { kind: 'manual'; id: string; effort?: string; profile?: ModelProfile };
 

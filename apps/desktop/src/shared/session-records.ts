@@ -3,10 +3,14 @@
  * milliseconds since the epoch, text offsets count UTF-16 units.
  */
 
-export type PermissionRule = 'ask' | 'allow' | 'deny';
-export type PermissionAction = 'edit' | 'shell' | 'external_directory';
+export const permissionModes = ['ask', 'yolo', 'custom'] as const;
+export type PermissionMode = (typeof permissionModes)[number];
+export const permissionActions = ['edit', 'shell', 'external_directory'] as const;
+export type PermissionAction = (typeof permissionActions)[number];
+export const permissionRules = ['ask', 'allow', 'deny'] as const;
+export type PermissionRule = (typeof permissionRules)[number];
 export interface PermissionProfile {
-  mode: 'ask' | 'yolo' | 'custom';
+  mode: PermissionMode;
   custom: Record<PermissionAction, PermissionRule>;
 }
 export type SessionMode = 'build' | 'plan';

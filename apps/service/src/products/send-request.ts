@@ -1,3 +1,4 @@
+import { PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
 import {
   type ChatSendRequest,
   type CreateImageSettings,
@@ -48,7 +49,7 @@ const sendRequest = v.object({
   selection: v.object({
     model: shortText,
     effort: shortText,
-    profile: v.fallback(v.picklist(['savings', 'balanced', 'power']), 'balanced'),
+    profile: v.fallback(v.picklist(PRIORITY_PROFILES), 'balanced'),
     search: v.fallback(v.boolean(), true),
   }),
   fileContext: v.optional(v.object({ id, kind: id })),

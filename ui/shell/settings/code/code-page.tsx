@@ -1,30 +1,28 @@
-import type { CodeHostSettings, ModelProfile } from '@varnok/desktop/shared/code-records';
-import type { PermissionAction } from '@varnok/desktop/shared/session-records';
+import { type CodeHostSettings, type ModelProfile, PRIORITY_PROFILES } from '@varnok/desktop/shared/code-records';
+import {
+  type PermissionAction,
+  type PermissionMode,
+  permissionActions,
+  permissionModes,
+} from '@varnok/desktop/shared/session-records';
 import { useEffect, useState } from 'react';
 import { code } from '../../bridge';
+import { RULE_CHOICES } from '../../lib/permission-profile';
 import { isWindows } from '../../lib/platform';
-import { effortLabel, PRIORITY_PROFILES } from '../../models/efforts';
+import { effortLabel } from '../../models/efforts';
 import { storedModelChoice, storeModelChoice } from '../../models/model-choice';
 import { SegmentedChoice, SettingsAlert, SettingsGroup, SettingsRow, SettingsSelect, SettingsWait } from '../rows';
 import { ComputerUseSettings } from './computer-use';
 import { readModelNames } from './host-records';
 import { useCodeSettings } from './use-code-settings';
 
-const modes = [
-  ['ask', 'Ask first'],
-  ['yolo', 'Yolo'],
-  ['custom', 'Custom'],
-] as const;
-const rules = [
-  ['ask', 'Ask'],
-  ['allow', 'Allow'],
-  ['deny', 'Deny'],
-] as const;
-const actions: readonly (readonly [PermissionAction, string])[] = [
-  ['edit', 'Edit files'],
-  ['shell', 'Run commands'],
-  ['external_directory', 'Outside the project'],
-];
+const modeNames: Record<PermissionMode, string> = { ask: 'Ask first', yolo: 'Yolo', custom: 'Custom' };
+const modes = permissionModes.map((mode) => [mode, modeNames[mode]] as const);
+const actionNames: Record<PermissionAction, string> = {
+  edit: 'Edit files',
+  shell: 'Run commands',
+  external_directory: 'Outside the project',
+};
 const profiles = PRIORITY_PROFILES.map((profile) => [profile, effortLabel(profile)] as const);
 
 interface SettingsProps {
@@ -66,12 +64,12 @@ function PermissionRows({ settings: { permissions }, save }: SettingsProps) {
         />
       </SettingsRow>
       {mode === 'custom' &&
-        actions.map(([action, title]) => (
-          <SettingsRow key={action} title={title} part>
+        permissionActions.map((action) => (
+          <SettingsRow key={action} title={actionNames[action]} part>
             <SegmentedChoice
-              options={rules}
+              options={RULE_CHOICES}
               value={custom[action]}
-              label={title}
+              label={actionNames[action]}
               change={(rule) => save({ permissions: { ...permissions, custom: { ...custom, [action]: rule } } })}
             />
           </SettingsRow>
