@@ -1,3 +1,4 @@
+import type { CodeNewsName } from '@varnok/desktop/shared/code-protocol';
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
 import { watch } from '@varnok/shell/lib/watch';
@@ -90,7 +91,7 @@ export function createWorkspace() {
     void code.call('conversations.visible', { directory: folder, session }).catch(() => undefined);
   };
 
-  const events: Record<string, (data: unknown) => void> = {
+  const events: Partial<Record<CodeNewsName, (data: unknown) => void>> = {
     view: (data) => views.take(data, false),
     'view.part': (data) => views.take(data, true),
     conversationQueue: (data) => store.setState({ queued: readQueuedSends(data) }),

@@ -1,3 +1,4 @@
+import type { CodeNewsName } from '@varnok/desktop/shared/code-protocol';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, Message, SessionView } from '@varnok/desktop/shared/session-records';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
@@ -29,7 +30,7 @@ export function stubHost({ folders = ['/shop'], rows = [] }: { folders?: string[
     answers,
     /** The parameters of each such request. */
     asked: (method: string) => calls.filter(([name]) => name === method).map(([, params]) => params),
-    event: (name: string, data?: unknown) => raise(bridge.code.onEvent, name, data),
+    event: (name: CodeNewsName, data?: unknown) => raise(bridge.code.onEvent, name, data),
     /** Sends the view of a session. */
     show(session: string, directory = '/shop', view: Partial<SessionView> = {}, more: Partial<CodeViewEvent> = {}) {
       const shown = {

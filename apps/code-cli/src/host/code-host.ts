@@ -1,5 +1,6 @@
 import type { CodePaths } from '@varnok/common/code-paths';
 import type { ConversationWorkspaces } from '@varnok/common/conversation-workspaces';
+import type { CodeEventName } from '@varnok/desktop/shared/code-protocol';
 import type { Models } from '../agent/models';
 import type { SavedRules } from '../agent/permissions';
 import type { Work } from '../agent/work';
@@ -27,7 +28,7 @@ export interface CodeHost {
   readonly waitingSends: WaitingSends;
   readonly work: Work;
   readonly providers: ToolProvider[];
-  emit: (event: string, data?: unknown) => void;
+  emit: (event: CodeEventName, data?: unknown) => void;
   /** Bytes of answers and events that the desktop has not read yet. */
   waitingBytes: () => number;
   /** Runs when the host ends, before the process does. */

@@ -1,3 +1,4 @@
+import type { CodeEventName } from '@varnok/desktop/shared/code-protocol';
 import type { ChangedMessages, Session } from '../sessions/session';
 import { sessionEvent } from '../sessions/session-view';
 
@@ -26,7 +27,7 @@ export interface ViewEvents {
 }
 
 export interface ViewEventOptions {
-  emit: (event: string, data?: unknown) => void;
+  emit: (event: CodeEventName, data?: unknown) => void;
   /** Bytes written that nobody has read yet. */
   waitingBytes: () => number;
 }

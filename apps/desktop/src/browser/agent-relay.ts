@@ -1,5 +1,6 @@
 import { folderKey } from '../code/folders';
 import type { EventChannel, Events } from '../shared/channels';
+import type { CodeEventName } from '../shared/code-protocol';
 import { isRecord } from '../shared/values';
 import { agentActions } from './agent-actions';
 import { agentTabs } from './agent-tabs';
@@ -33,7 +34,7 @@ export interface AgentRelayOptions {
 /** What the Code client asks of the built-in browser. */
 export interface AgentRelay extends Required<Pick<BrowserOptions, 'created' | 'closed' | 'shown'>> {
   /** Takes the Code host's events whose names begin with "browser.". */
-  browserEvent(name: string, data: unknown): void;
+  browserEvent(name: CodeEventName, data: unknown): void;
   /** The Code host is gone, and its attachments with it. */
   resetAttachments(): void;
 }

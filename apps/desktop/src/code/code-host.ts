@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Application } from '../host/application-host';
 import { type JsonLinesProcess, startJsonLines } from '../json-lines-process';
 import { createPendingCalls } from '../pending-calls';
+import type { CodeEventName } from '../shared/code-protocol';
 import { isRecord } from '../shared/values';
 import { developmentRelease } from './development-release';
 
@@ -32,7 +33,7 @@ const CLOSE_LIMIT_MS = 5000;
 export class CodeHost {
   readonly #calls = createPendingCalls();
   readonly #process: JsonLinesProcess;
-  readonly #onEvent: (name: string, data: unknown) => void;
+  readonly #onEvent: (name: CodeEventName, data: unknown) => void;
   readonly #ready: Promise<void>;
   #tellReady = () => {};
   #isReady = false;
@@ -40,7 +41,7 @@ export class CodeHost {
 
   constructor(
     start: CodeHostCommand,
-    onEvent: (name: string, data: unknown) => void,
+    onEvent: (name: CodeEventName, data: unknown) => void,
     onExit: (wasReady: boolean) => void,
     isBehind?: () => boolean,
   ) {
@@ -81,7 +82,7 @@ export class CodeHost {
       this.#isReady = true;
       this.#tellReady();
     } else if (typeof message.event === 'string') {
-      this.#onEvent(message.event, message.data);
+      this.#onEvent(message.event as CodeEventName, message.data);
     } else if ('error' in message) {
       this.#calls.reject(message.id, message.error);
     } else {

@@ -3,7 +3,7 @@ import type { DesktopCanvas } from '../canvas/desktop-canvas';
 import type { Computer } from '../computer/task';
 import type { CodeNotifier } from '../notices/code-notifier';
 import type { EventChannel, Events } from '../shared/channels';
-import type { CanvasStepDiscarded, CanvasToolDelta } from '../shared/code-protocol';
+import type { CanvasStepDiscarded, CanvasToolDelta, CodeEventName } from '../shared/code-protocol';
 import type { CodeCall, CodeMethod } from '../shared/code-requests';
 import { isRecord } from '../shared/values';
 import { CodeHost, type CodeHostCommand } from './code-host';
@@ -39,7 +39,7 @@ export function createCodeHosts(options: CodeHostsOptions): CodeHosts {
   let closed = false;
 
   /** Data goes on as it came: each consumer checks what it reads. */
-  function route(name: string, data: unknown): void {
+  function route(name: CodeEventName, data: unknown): void {
     if (name.startsWith('browser.')) return browser.browserEvent(name, data);
     if (name === 'canvas.interrupted') return interruptCanvas(data);
     if (name === 'canvas.tool.delta') return toWindow('canvas:toolDelta', data as CanvasToolDelta);

@@ -13,6 +13,7 @@ import {
   testDesktop,
 } from '../../../../tests/support/windows-desktop';
 import { testWindows } from '../../../../tests/support/windows-only';
+import type { CodeEventName } from '../shared/code-protocol';
 import type { ComputerState } from '../shared/desktop-records';
 import type { CodeViewEvent } from '../shared/session-records';
 import { windowsHelper } from '../windows-helper';
@@ -258,7 +259,7 @@ test('a window that closes is told, and another can be chosen', async () => {
 });
 
 test('a task ends with its turn, of which the agent’s host tells only what has changed', async () => {
-  const view = (name: string, id: string, type: string, session = SESSION) =>
+  const view = (name: CodeEventName, id: string, type: string, session = SESSION) =>
     computer.event(name, {
       directory: '/work',
       permissions: { mode: 'default' },

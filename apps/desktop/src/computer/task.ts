@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type JsonRpcServer, openJsonRpcServer } from '@varnok/common/json-rpc-http';
 import { SESSION_META } from '@varnok/common/tool-call-meta';
 import type { WindowsOnly } from '../host/application-host';
+import type { CodeEventName } from '../shared/code-protocol';
 import type { CodeCall } from '../shared/code-requests';
 import type { ComputerState } from '../shared/desktop-records';
 import type { CodeViewEvent } from '../shared/session-records';
@@ -21,7 +22,7 @@ export interface Computer {
   status(): ComputerState | null;
   stop(): void;
   /** Takes every event of the Code host. */
-  event(name: string, data: unknown): void;
+  event(name: CodeEventName, data: unknown): void;
   /** Completes when the last task has let go of the Code host. */
   settled(): Promise<void>;
   /** Answers the session in which the task runs, or null when it was declined. */

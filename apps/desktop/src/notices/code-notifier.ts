@@ -1,3 +1,4 @@
+import type { CodeNewsName } from '../shared/code-protocol';
 import { isRecord } from '../shared/values';
 
 export interface CodeNotice {
@@ -9,7 +10,7 @@ export interface CodeNotice {
 }
 export interface CodeNotifier {
   /** Takes every event of the Code host, and "stopped" when it has ended. */
-  event(name: string, data: unknown): void;
+  event(name: CodeNewsName, data: unknown): void;
   /** Is a session at work? */
   working(): boolean;
 }

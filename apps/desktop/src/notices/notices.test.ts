@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { CodeNewsName } from '../shared/code-protocol';
 import { defaultPreferences } from '../shared/preferences';
 import { type CodeNotice, createCodeNotifier } from './code-notifier';
 import { createShowNotice } from './show-notice';
@@ -7,7 +8,7 @@ interface Step {
   working?: boolean;
   waiting?: number;
   view?: object;
-  name?: string;
+  name?: CodeNewsName;
 }
 const session = { id: 'ses_1', title: ' Fix the build ' };
 

@@ -30,7 +30,7 @@ import type {
   VariantBatchState,
 } from './canvas-records';
 import type { CodeAppearance } from './code-appearance';
-import type { CanvasStepDiscarded, CanvasToolDelta } from './code-protocol';
+import type { CanvasStepDiscarded, CanvasToolDelta, CodeNewsName } from './code-protocol';
 import type {
   AccountStatus,
   AppLogo,
@@ -219,7 +219,7 @@ export interface Requests {
 export interface Events {
   'app:navigate': [route: string];
   'account:changed': [];
-  'code:event': [name: string, data: unknown];
+  'code:event': [name: CodeNewsName, data: unknown];
   'canvas:toolDelta': [delta: CanvasToolDelta];
   'canvas:stepDiscarded': [step: CanvasStepDiscarded];
   /** Null for a personal preference. */

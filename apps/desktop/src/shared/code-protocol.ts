@@ -1,8 +1,25 @@
 /** What the Code host says unasked; the first is "ready". */
 export interface CodeEvent {
-  event: string;
+  event: CodeEventName;
   data?: unknown;
 }
+export type CodeEventName =
+  | 'ready'
+  | 'view'
+  | 'view.part'
+  | 'conversationQueue'
+  | 'conversationUnread'
+  | 'terminal.data'
+  | 'terminal.exit'
+  | 'mcp.signIn'
+  | 'canvas.tool.delta'
+  | 'canvas.step.discarded'
+  | 'canvas.interrupted'
+  | 'browser.attached'
+  | 'browser.detached'
+  | 'browser.command';
+/** Beside these the page hears that the host has stopped, and which conversation the user wants to see. */
+export type CodeNewsName = CodeEventName | 'stopped' | 'focus';
 
 /** A piece of the arguments an agent is writing for a canvas tool. */
 export interface CanvasToolDelta {
