@@ -1,27 +1,14 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { afterEach, expect, test } from 'vitest';
+import type { RequestListener, ServerResponse } from 'node:http';
+import { expect, test } from 'vitest';
 import { type ChatPiece, type ModelServer, modelServer, streamChat } from './model-client';
 import { ModelError } from './model-errors';
+import { serve } from './testing/serve';
 
-const closers: (() => void)[] = [];
-afterEach(() => {
-  for (const close of closers.splice(0)) close();
+const stub = async (answer: RequestListener, silenceMs = 60_000): Promise<ModelServer> => ({
+  base: `${await serve(answer)}/v1`,
+  key: 'sk-very-secret',
+  silenceMs,
 });
-
-async function stub(
-  answer: (request: IncomingMessage, response: ServerResponse) => void,
-  silenceMs = 60_000,
-): Promise<ModelServer> {
-  const server = createServer(answer);
-  closers.push(() => {
-    server.close();
-    server.closeAllConnections();
-  });
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
-  const address = server.address();
-  if (!address || typeof address === 'string') throw new Error('no port');
-  return { base: `http://127.0.0.1:${address.port}/v1`, key: 'sk-very-secret', silenceMs };
-}
 
 async function ask(server: ModelServer, signal?: AbortSignal) {
   const pieces: ChatPiece[] = [];

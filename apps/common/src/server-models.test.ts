@@ -1,8 +1,7 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
 import type { ModelProfile } from '@varnok/desktop/shared/code-records';
 import { expect, test, vi } from 'vitest';
 import { autoEffort, readEntry, serverModels } from './server-models';
+import { serve } from './testing/serve';
 
 test.each<[string[] | undefined, ModelProfile, string | undefined]>([
   [['none', 'low', 'medium', 'high', 'max'], 'savings', 'low'],
@@ -18,15 +17,12 @@ test.each<[string[] | undefined, ModelProfile, string | undefined]>([
 
 test('a server that has just started is found, also after the clock was set back', async () => {
   let status = 503;
-  const server = createServer((_, response) => {
+  const place = await serve((_, response) => {
     response.writeHead(status).end('{"data":[{"id":"m"}]}');
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = address && typeof address !== 'string' ? address.port : 0;
+  });
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   try {
-    const { list } = serverModels({ base: `http://127.0.0.1:${port}/v1`, silenceMs: 5000 });
+    const { list } = serverModels({ base: `${place}/v1`, silenceMs: 5000 });
     expect(await list()).toEqual([]);
     status = 200;
     vi.setSystemTime(Date.now() - 3_600_000);
@@ -34,8 +30,6 @@ test('a server that has just started is found, also after the clock was set back
     expect(await list()).toMatchObject([{ id: 'm' }]);
   } finally {
     vi.useRealTimers();
-    server.close();
-    server.closeAllConnections();
   }
 });
 

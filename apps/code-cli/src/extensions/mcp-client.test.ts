@@ -1,13 +1,13 @@
 import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { createServer, type RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { InMemoryEventStore } from '@modelcontextprotocol/sdk/examples/shared/inMemoryEventStore.js';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
-import { afterEach, expect, test, vi } from 'vitest';
+import { serve } from '@varnok/common/testing/serve';
+import { expect, test, vi } from 'vitest';
 import { stopAllPrograms } from '../tools/started-programs';
 import { connectMcp } from './mcp-client';
 import { openServerAddress } from './mcp-http';
@@ -19,21 +19,6 @@ const results: Record<string, object> = {
   'tools/list': { tools: [{ name: 'tide', inputSchema: { type: 'object' } }] },
 };
 
-const servers: ReturnType<typeof createServer>[] = [];
-afterEach(() => {
-  for (const server of servers.splice(0)) {
-    server.close();
-    server.closeAllConnections();
-  }
-});
-
-async function serve(listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, '127.0.0.1');
-  servers.push(server);
-  await once(server, 'listening');
-  const address = server.address();
-  return `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}`;
-}
 const connect = (url: string, signal?: AbortSignal) =>
   connectMcp((listener) => openServerAddress({ url, headers: () => ({}) }, listener), { signal });
 

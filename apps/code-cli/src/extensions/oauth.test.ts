@@ -1,5 +1,4 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { serve } from '@varnok/common/testing/serve';
 import { expect, test, vi } from 'vitest';
 import { askForTokens, findAuthority } from './oauth';
 
@@ -9,20 +8,12 @@ test.each<[string, number, object, object | string | undefined]>([
   ['a refusal', 400, {}, undefined],
   ['that it is busy', 429, {}, 'Try again later'],
 ])('a sign-in service that answers with %s', async (_, status, answer, expected) => {
-  const server = createServer((__, response) => {
+  const place = await serve((__, response) => {
     response.writeHead(status).end(JSON.stringify({ access_token: 'a', ...answer }));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = address && typeof address !== 'string' ? address.port : 0;
-  const tokens = askForTokens(`http://127.0.0.1:${port}/token`, { id: 'varnok' }, {});
-  try {
-    if (typeof expected === 'string') await expect(tokens).rejects.toThrow(expected);
-    else expect(await tokens).toEqual(expected);
-  } finally {
-    server.close();
-    server.closeAllConnections();
-  }
+  });
+  const tokens = askForTokens(`${place}/token`, { id: 'varnok' }, {});
+  if (typeof expected === 'string') await expect(tokens).rejects.toThrow(expected);
+  else expect(await tokens).toEqual(expected);
 });
 
 test('a server elsewhere can’t lead questions on to programs of this computer', async () => {
@@ -31,16 +22,13 @@ test('a server elsewhere can’t lead questions on to programs of this computer'
     '/.well-known/oauth-protected-resource': 'http://here/program',
     '/.well-known/oauth-authorization-server': '/moved',
   };
-  const server = createServer(({ url = '' }, response) => {
+  const here = await serve(({ url = '' }, response) => {
     asked.push(url);
     const location = places[url];
     const answer = { authorization_endpoint: 'https://a.test/in', token_endpoint: 'https://a.test/token' };
     if (location) response.writeHead(302, { location: location.replace('http://here', here) }).end();
     else response.writeHead(url === '/moved' ? 200 : 404).end(JSON.stringify(answer));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const here = `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}`;
+  });
   const send = fetch;
   vi.stubGlobal('fetch', (to: string, init: RequestInit) => send(to.replace('https://elsewhere.test', here), init));
   try {
@@ -51,7 +39,5 @@ test('a server elsewhere can’t lead questions on to programs of this computer'
     expect(asked).not.toContain('/program');
   } finally {
     vi.unstubAllGlobals();
-    server.close();
-    server.closeAllConnections();
   }
 });

@@ -1,25 +1,10 @@
-import { once } from 'node:events';
-import { createServer, type RequestListener } from 'node:http';
+import { serve } from '@varnok/common/testing/serve';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ToolCall } from './tool';
 import { fetchPage } from './web-pages';
 
-const servers: ReturnType<typeof createServer>[] = [];
-afterEach(() => {
-  vi.restoreAllMocks();
-  for (const server of servers.splice(0)) {
-    server.close();
-    server.closeAllConnections();
-  }
-});
+afterEach(() => void vi.restoreAllMocks());
 
-async function serve(listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, '127.0.0.1');
-  servers.push(server);
-  await once(server, 'listening');
-  const address = server.address();
-  return `http://127.0.0.1:${address && typeof address !== 'string' ? address.port : 0}/`;
-}
 const read = (url: string, allow = async () => {}) =>
   fetchPage.run({ url }, { allow, signal: new AbortController().signal } as unknown as ToolCall);
 
