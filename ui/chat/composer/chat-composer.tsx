@@ -119,6 +119,11 @@ export function ChatComposer(props: ChatComposerProps) {
   const sendByEnter = () => {
     if (!menu && !active && !busy && !uploading && !pending && !isDictating && hasContent) props.send();
   };
+  /** The button that puts the notice away goes with it. */
+  const dismissNotice = () => {
+    editor?.focus();
+    return dictation.cancel();
+  };
   const removeFile = ({ id }: ChatUpload) => {
     if (!editor) return;
     removeComposerAttachment(editor, id);
@@ -200,7 +205,7 @@ export function ChatComposer(props: ChatComposerProps) {
           <ComposerActions {...props} isCreating={creation !== undefined} hasContent={hasContent} />
         </div>
       </form>
-      <DictationNotice dictation={dictation} />
+      <DictationNotice dictation={{ ...dictation, cancel: dismissNotice }} />
     </>
   );
 }
