@@ -61,11 +61,19 @@ test('whoever has dictated goes on behind what was said', async () => {
   await userEvent.keyboard('Hello');
   // As during a recording: the keyboard is on the line around the text, which takes none.
   document.querySelector<HTMLElement>('.composer-line')?.focus();
-  await settled(() => chat.store.setState({ loading: true }));
+  await settled(() => chat.store.setState({ ended: true }));
   await createDelivery(chat)({ id: 'r', conversation: 'c' } as never, 'there', false);
-  await settled(() => chat.store.setState({ loading: false }));
+  await settled(() => chat.store.setState({ ended: false }));
   chat.focusComposer();
   await expect.element(message).toHaveFocus();
   await userEvent.keyboard('!');
   await expect.poll(() => chat.store.getState().composer.text).toBe('Hello\nthere!');
+});
+
+test('whoever opens a chat writes in it while it is still being read', async () => {
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  void chat.conversations.openConversation('d');
+  await expect.element(message).toHaveFocus();
+  await userEvent.keyboard('Hello{Enter}');
+  expect(chat.store.getState().composer).toMatchObject({ text: 'Hello', pending: null });
 });
