@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { ChatFooter } from './chat-footer';
 import { Chat, ChatContext } from './conversation/chat';
+import { createDelivery } from './conversation/deliver-dictation';
 
 let chat: Chat;
 /** The composer of an open chat. Nobody answers. */
@@ -53,4 +54,26 @@ test('a temporary chat that ends while a message is on its way takes no other', 
   await send();
   await settled(() => chat.temporary.endTemporaryChat('c'));
   await expect.element(followUp).not.toBeInTheDocument();
+});
+
+test('whoever has dictated goes on behind what was said', async () => {
+  await message.click();
+  await userEvent.keyboard('Hello');
+  // As during a recording: the keyboard is on the line around the text, which takes none.
+  document.querySelector<HTMLElement>('.composer-line')?.focus();
+  await settled(() => chat.store.setState({ ended: true }));
+  await createDelivery(chat)({ id: 'r', conversation: 'c' } as never, 'there', false);
+  await settled(() => chat.store.setState({ ended: false }));
+  chat.focusComposer();
+  await expect.element(message).toHaveFocus();
+  await userEvent.keyboard('!');
+  await expect.poll(() => chat.store.getState().composer.text).toBe('Hello\nthere!');
+});
+
+test('whoever opens a chat writes in it while it is still being read', async () => {
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  void chat.conversations.openConversation('d');
+  await expect.element(message).toHaveFocus();
+  await userEvent.keyboard('Hello{Enter}');
+  expect(chat.store.getState().composer).toMatchObject({ text: 'Hello', pending: null });
 });

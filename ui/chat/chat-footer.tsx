@@ -80,6 +80,8 @@ function Composer({ docked }: { docked: boolean }) {
       busy: all.busy,
       uploading: all.uploading,
       loading: all.loading || all.ended,
+      // Its draft is here before its messages.
+      writable: all.id !== null && !all.ended,
       file: all.file,
       temporary: all.snapshot?.conversation.temporary ?? false,
       active: isRunning(all.snapshot),

@@ -133,6 +133,13 @@ test('what was written ahead before one left is in the draft when one comes back
   await expect.element(page.getByRole('textbox', { name: 'Title' })).toHaveFocus();
 });
 
+test('whoever puts away what went wrong with a recording goes on writing', async () => {
+  const error = 'No microphone was found.';
+  await show(<Frame dictation={{ ...dictation, error, cancel: vi.fn() } as unknown as FrameProps['dictation']} />);
+  await button('Dismiss dictation notice').click();
+  await expect.element(editor()).toHaveFocus();
+});
+
 test('undo ends at the draft that was there', async () => {
   await show(<Frame initial={[{ type: 'text', text: 'a\n\nb' }]} />);
   await editor().click();

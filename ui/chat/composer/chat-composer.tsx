@@ -46,8 +46,10 @@ export interface ChatComposerProps {
   files: readonly ChatUpload[];
   busy: boolean;
   uploading: boolean;
-  /** Nothing can be written now. */
+  /** Nothing can be sent now. */
   loading: boolean;
+  /** One may write meanwhile. */
+  writable?: boolean;
   /** An answer is on its way. */
   active: boolean;
   /** A message was sent, and nobody knows whether it arrived. */
@@ -77,6 +79,7 @@ const ROWS = {
 /** Where messages are written. */
 export function ChatComposer(props: ChatComposerProps) {
   const { dictation, files, parts, draft, resetKey, busy, uploading, loading, active, pending } = props;
+  const { writable = false } = props;
   const line = useRef<HTMLDivElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const [editor, setEditor] = useState<LexicalEditor>();
@@ -118,6 +121,11 @@ export function ChatComposer(props: ChatComposerProps) {
   };
   const sendByEnter = () => {
     if (!menu && !active && !busy && !uploading && !pending && !isDictating && hasContent) props.send();
+  };
+  /** The button that puts the notice away goes with it. */
+  const dismissNotice = () => {
+    editor?.focus();
+    return dictation.cancel();
   };
   const removeFile = ({ id }: ChatUpload) => {
     if (!editor) return;
@@ -187,7 +195,7 @@ export function ChatComposer(props: ChatComposerProps) {
             onMention={() => setMenu('mention')}
             onSend={sendByEnter}
             placeholder={props.placeholder}
-            readOnly={isLocked}
+            readOnly={(loading && !writable) || pending || isDictating}
             isSending={pending && !isDictating}
             writtenAhead={props.writtenAhead}
             writeAhead={props.writeAhead}
@@ -200,7 +208,7 @@ export function ChatComposer(props: ChatComposerProps) {
           <ComposerActions {...props} isCreating={creation !== undefined} hasContent={hasContent} />
         </div>
       </form>
-      <DictationNotice dictation={dictation} />
+      <DictationNotice dictation={{ ...dictation, cancel: dismissNotice }} />
     </>
   );
 }

@@ -94,7 +94,8 @@ function EditorField(props: ChatEditorProps) {
 
   useLayoutEffect(() => {
     lastSelection.delete(editor);
-    const hasFocus = editor.getRootElement() === document.activeElement;
+    const root = editor.getRootElement();
+    const hasFocus = root === document.activeElement;
     editor.update(
       () => {
         $addUpdateTag(RESET_TAG);
@@ -104,6 +105,9 @@ function EditorField(props: ChatEditorProps) {
       },
       { discrete: true },
     );
+    // The page's caret outlasts the text it stood in, and would wait before the new one.
+    const selection = getSelection();
+    if (!hasFocus && root?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
     editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     history.current = { editor, editorState: editor.getEditorState() };
     // oxlint-disable-next-line react/exhaustive-deps -- the content counts at a reset alone

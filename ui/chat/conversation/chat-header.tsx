@@ -1,4 +1,5 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useChat, useChatState } from './chat';
@@ -15,17 +16,23 @@ export function ChatHeader() {
 function Header() {
   const { history } = useChat();
   const { id, title, temporary, isAsked, busy } = useChatState(
-    useShallow(({ id, snapshot, busy }) => ({
-      id,
-      title: snapshot?.conversation.title ?? '',
-      temporary: snapshot?.conversation.temporary ?? false,
-      isAsked: snapshot?.messages.some(({ role }) => role === 'user') ?? false,
-      busy,
-    })),
+    useShallow(({ id, snapshot, loading, list, busy }) => {
+      // Before it is read: whatever is in the list has a message, and isn't temporary.
+      const row = loading ? list.find((one) => one.id === id) : undefined;
+      return {
+        id,
+        title: (snapshot?.conversation ?? row)?.title ?? '',
+        temporary: snapshot?.conversation.temporary ?? false,
+        isAsked: snapshot?.messages.some(({ role }) => role === 'user') ?? row !== undefined,
+        busy,
+      };
+    }),
   );
   const [task, setTask] = useState<'rename' | 'delete'>();
   const pencil = useRef<HTMLButtonElement>(null);
   const trash = useRef<HTMLButtonElement>(null);
+  const bar = useRef<HTMLElement>(null);
+  useOutsidePress(bar, task === 'delete', () => setTask(undefined));
   const isSaved = id !== null && isAsked && !temporary;
 
   const stopRenaming = () => {
@@ -38,7 +45,7 @@ function Header() {
     else setTask('rename');
   };
   return (
-    <header className="chat-header">
+    <header ref={bar} className="chat-header">
       {task === 'rename' && id ? (
         <RenameForm
           title={title}
@@ -159,7 +166,7 @@ function DeleteQuestion({ busy, remove, keep }: { busy: boolean; remove: () => v
         <button ref={keeping} type="button" className="button low quiet" onClick={keep}>
           Keep chat
         </button>
-        <button type="button" className="button low danger" disabled={busy} onClick={remove}>
+        <button type="button" className="button low danger" aria-disabled={busy} onClick={remove}>
           Delete permanently
         </button>
       </div>

@@ -92,16 +92,16 @@ export function createConversations(chat: Chat) {
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
     chat.following.current = true;
     writeAddress(target, mode);
+    goOnWriting(mode);
     if (!target) {
       store.setState({ selection: defaultChatSelection });
-      goOnWriting(mode);
       return;
     }
     try {
       const read = await askUntilAnswered(chat, () => readConversation(target), isHere);
       if (!read) return;
       show(read);
-      goOnWriting(mode);
+      if (isFocusFree()) chat.focusComposer();
     } catch (error) {
       if (isHere()) refused(target, error);
     }

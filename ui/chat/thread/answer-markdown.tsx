@@ -2,6 +2,7 @@ import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { type ComponentProps, memo, useMemo, useRef, useState } from 'react';
 import type { ExtraProps } from 'react-markdown';
 import { citedSource, closeUpCitations, type TreeNode } from './citations';
+import { withoutHalfWritten } from './half-written';
 import { WebLink } from './web-link';
 import { nextReveal, splitWords } from './word-reveal';
 
@@ -19,7 +20,8 @@ const NO_SOURCES: readonly string[] = [];
 
 /** The text of an answer, its new words fading in. */
 export const AnswerMarkdown = memo(function AnswerMarkdown(props: AnswerMarkdownProps) {
-  const { text, streaming = false, sources = NO_SOURCES, onSource } = props;
+  const { streaming = false, sources = NO_SOURCES, onSource } = props;
+  const text = streaming ? withoutHalfWritten(props.text) : props.text;
   // An element for every word would cost a long conversation most of its time to open.
   const [hasStreamed, setStreamed] = useState(streaming);
   if (streaming && !hasStreamed) setStreamed(true);

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { LayoutContext } from '../layout/layout-context';
@@ -5,6 +6,7 @@ import { SideControls } from '../layout/side-controls';
 import { MenuHost } from '../menu/menu-host';
 import { settled, show } from '../testing/show';
 import { ChatSidebar, type ChatSidebarProps } from './chat-sidebar';
+import { HistoryList, historyTexts } from './history-list';
 
 const calls = { open: vi.fn(), rename: vi.fn(), remove: vi.fn(), settings: vi.fn() };
 const { open, rename, remove } = calls;
@@ -88,6 +90,25 @@ test('while something is under way nothing else begins, and the keyboard stays w
   await userEvent.keyboard('{Tab}{Enter}');
   expect(open).not.toHaveBeenCalled();
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+});
+
+test('after the oldest are loaded too the keyboard is on the first of them', async () => {
+  function Growing() {
+    const [pages, setPages] = useState(1);
+    const entries = Array.from({ length: 2 * pages }, (_, at) => ({
+      id: `${at}`,
+      title: `Chat ${at}`,
+      updated_at: now,
+    }));
+    return <HistoryList {...props} list={entries} more={pages < 3} loadMore={() => setPages(pages + 1)} />;
+  }
+  const props = { texts: historyTexts.Chat, id: null, busy: false, open, manage: { rename, remove } };
+  await show(<Growing />);
+  await settled(() => (row('Load more conversations').element() as HTMLElement).focus());
+  await userEvent.keyboard('{Enter}');
+  await expect.element(row('Load more conversations')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(row('Chat 4')).toHaveFocus();
 });
 
 test('the sidebar is put away by its edge and comes back as wide as it was', async () => {

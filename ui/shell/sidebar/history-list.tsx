@@ -94,19 +94,21 @@ export const HistoryList = memo(function HistoryList(props: HistoryListProps) {
           </section>
         ))}
         {more && (
-          <button
-            type="button"
-            className="row"
-            aria-label="Load more conversations"
-            data-tooltip="Load more conversations"
-            data-tooltip-overflow=""
-            onClick={loadMore}
-          >
-            <Icon name="chevrons-down" />
-            <span className="cut" data-tooltip-label="">
-              Load more
-            </span>
-          </button>
+          <div className="row-box">
+            <button
+              type="button"
+              className="row"
+              aria-label="Load more conversations"
+              data-tooltip="Load more conversations"
+              data-tooltip-overflow=""
+              onClick={loadMore}
+            >
+              <Icon name="chevrons-down" />
+              <span className="cut" data-tooltip-label="">
+                Load more
+              </span>
+            </button>
+          </div>
         )}
       </nav>
     </div>

@@ -14,8 +14,11 @@ export function useKeptFocus() {
   }, []);
 
   useLayoutEffect(() => {
-    if (!last.current || last.current.row.isConnected || document.activeElement !== document.body) return;
-    const { list, at } = last.current;
+    if (!last.current) return;
+    const { row, list, at } = last.current;
+    // More rows may have come before it.
+    if (row.isConnected) last.current.at = rowsOf(list).indexOf(row);
+    if (row.isConnected || document.activeElement !== document.body) return;
     last.current = undefined;
     const rows = rowsOf(list);
     rows[Math.min(at, rows.length - 1)]?.querySelector<HTMLElement>('.row')?.focus();
