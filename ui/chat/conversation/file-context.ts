@@ -9,8 +9,6 @@ interface ChatFiles {
   uploadChatFiles: (files: readonly File[]) => Promise<ChatUpload[]>;
   /** Shows a file and gives the composer its draft. The control gets the focus back afterwards. */
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
-  /** The open file was reached by the keyboard, which goes on inside it. */
-  isOpenedByKeys: () => boolean;
   /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
   /** After a message about the open file: the composer is empty, and the next one is about it too. */
@@ -97,13 +95,5 @@ export function createFiles(chat: Chat): ChatFiles {
     });
   };
 
-  return {
-    uploadChatFiles,
-    openChatFile,
-    isOpenedByKeys: () => opener !== null,
-    selectFileContext,
-    keepFileContext,
-    dockFile,
-    closeFileViewer,
-  };
+  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, dockFile, closeFileViewer };
 }

@@ -1,22 +1,16 @@
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
 import { FileViewer } from '@varnok/shell/viewers/file-viewer';
-import { type CSSProperties, useEffect } from 'react';
+import type { CSSProperties } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import type { useFilePanelDock } from './use-file-panel-dock';
 import './file-panel.css';
 
 /** The open file, beside the conversation or over it. */
 export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> }) {
-  const { store, files, focusComposer } = useChat();
+  const { store, files } = useChat();
   const conversation = useChatState((state) => state.id);
   const file = useChatState((state) => state.file);
   const locked = useChatState(({ composer, busy }) => composer.pending !== null || busy);
-  const isOpen = file !== undefined && conversation !== null;
-  // Whoever clicked on a file asks about it next. On the viewer's button to close, where the keyboard is by now, the
-  // first blank of the question would close it.
-  useEffect(() => {
-    if (isOpen && !files.isOpenedByKeys()) focusComposer();
-  }, [isOpen, files, focusComposer]);
   if (!file || !conversation) return null;
   const { reference } = file;
   const { docked, canDock, width, min, max, fallback, choose } = dock;
