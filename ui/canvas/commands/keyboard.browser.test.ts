@@ -63,6 +63,27 @@ test.each(['menu', 'title'])(
   },
 );
 
+test('keys that follow a copy at once are for the copy, however long the shell takes', async () => {
+  const { shell, layer } = await showCanvas([shape('a', { style: free })]);
+  press('a');
+  let goOn = () => {};
+  shell.busy = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  await userEvent.keyboard('{Control>}d{/Control}{Shift>}{ArrowRight}{/Shift}{Control>}d{/Control}{Delete}{ArrowUp}');
+  goOn();
+  await vi.waitFor(() =>
+    expect(shell.calls.slice(1)).toEqual(['duplicateLayers', 'editLayers', 'duplicateLayers', 'deleteLayers']),
+  );
+  await vi.waitFor(() => expect(copies('a')).toBe(1));
+  const [menu] = shell.engine.snapshot().pages[0]?.frames ?? [];
+  expect(menu?.children.map(({ style }) => [style?.x, style?.y])).toEqual([
+    [20, 20],
+    [46, 36],
+  ]);
+  expect(layer('a')).toBeDefined();
+});
+
 test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {
   await showCanvas([text('title')]);
   await page.getByRole('button', { name: 'Zoom in' }).click();

@@ -25,8 +25,18 @@ const CONTROLS = 'button, a[href], summary, [role="button"], [role="tab"], [role
 export function followKeys(canvas: Canvas): () => void {
   const { store, live } = canvas;
   const letGo = () => store.setState({ spaceHeld: false, altHeld: false });
+  /** The shell makes copies or a group, and only its answer tells what is selected then. */
+  let answered: Promise<void> | undefined;
+  const follow = (effect: Promise<void>) => {
+    const last = effect.finally(() => {
+      if (answered === last) answered = undefined;
+    });
+    answered = last;
+  };
   const down = (event: KeyboardEvent) => {
-    if (press(canvas, event)) event.preventDefault();
+    const effect = press(canvas, event, answered);
+    if (effect) event.preventDefault();
+    if (effect instanceof Promise) follow(effect);
   };
   const up = ({ code, key }: KeyboardEvent) => {
     if (code === 'Space') store.setState({ spaceHeld: false });
@@ -63,8 +73,15 @@ function isEditable(element: Element | undefined, command: boolean): boolean {
   );
 }
 
-/** Does what a key asks for; answers whether its own effect is to be left out. */
-function press(canvas: Canvas, event: KeyboardEvent): boolean {
+/** Whether the key's own effect is to be left out; for what the shell has to do first, until that is done. */
+type Effect = boolean | Promise<void>;
+
+/** They act on what is selected. */
+const SELECTION_KEYS = /^(arrow.+|delete|backspace|enter|\[|\])$/;
+const SELECTION_CHORDS = /^[acdghlvxyz[\]]$/;
+
+/** Does what a key asks for, after what the one before it has asked of the shell. */
+function press(canvas: Canvas, event: KeyboardEvent, before: Promise<void> | undefined): Effect {
   const { store, live } = canvas;
   if (store.getState().pathTargetId !== undefined || document.querySelector('dialog[open], [aria-modal="true"]')) {
     return false;
@@ -88,18 +105,20 @@ function press(canvas: Canvas, event: KeyboardEvent): boolean {
     store.setState({ spaceHeld: true, hoverId: undefined });
     return true;
   }
-  if (command) return pressCommand(canvas, event, isOurs);
-  return pressPlain(canvas, event);
+  const key = event.key.toLowerCase();
+  const isClipboardKey = command && !event.shiftKey && ['c', 'x', 'a'].includes(key);
+  if (isClipboardKey && (!isOurs || document.getSelection()?.toString().trim())) return false;
+  const act = () => (command ? pressCommand(canvas, event, isOurs) : pressPlain(canvas, event));
+  if (!before || !(command ? SELECTION_CHORDS : SELECTION_KEYS).test(key)) return act();
+  return before.then(async () => void (await act()));
 }
 
-function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): boolean {
+function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): Effect {
   const { store, live, props } = canvas;
   const { doc, selection, clipboard } = store.getState();
   const key = event.key.toLowerCase();
   const { shiftKey: shift } = event;
   const [first] = selection;
-  const isClipboardKey = !shift && ['c', 'x', 'a'].includes(key);
-  if (isClipboardKey && (!isOurs || document.getSelection()?.toString().trim())) return false;
 
   if (doc && key === 'l' && !shift) {
     const { onAddToComposer } = props();
@@ -133,23 +152,11 @@ function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): bo
       canvas.deleteItems(selection);
       return true;
     }
-    if (key === 'd' && !shift) {
-      void canvas.duplicateItems(selection);
-      return true;
-    }
-    if (key === 'g' && !shift) {
-      void canvas.groupItems(selection);
-      return true;
-    }
-    if (key === 'g' && selection.length === 1) {
-      void canvas.ungroupItem(first);
-      return true;
-    }
+    if (key === 'd' && !shift) return canvas.duplicateItems(selection);
+    if (key === 'g' && !shift) return canvas.groupItems(selection);
+    if (key === 'g' && selection.length === 1) return canvas.ungroupItem(first);
   }
-  if (key === 'v' && !shift && clipboard.length > 0 && isOurs) {
-    void canvas.pasteItems();
-    return true;
-  }
+  if (key === 'v' && !shift && clipboard.length > 0 && isOurs) return canvas.pasteItems();
   if (key === 'a' && !shift && doc) {
     const [page] = doc.pages;
     const ids = page ? getPageItems(page).map(({ id }) => id) : [];
