@@ -110,7 +110,9 @@ function press(canvas: Canvas, event: KeyboardEvent, before: Promise<void> | und
   if (isClipboardKey && (!isOurs || document.getSelection()?.toString().trim())) return false;
   const act = () => (command ? pressCommand(canvas, event, isOurs) : pressPlain(canvas, event));
   if (!before || !(command ? SELECTION_CHORDS : SELECTION_KEYS).test(key)) return act();
-  return before.then(async () => void (await act()));
+  return before.then(async () => {
+    await act();
+  });
 }
 
 function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): Effect {
