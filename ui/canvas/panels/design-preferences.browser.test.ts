@@ -3,6 +3,7 @@ import { shape } from '@varnok/canvas-core/testing/documents';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { stage } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 const field = page.getByRole('textbox', { name: 'Design preference' });
@@ -75,6 +76,14 @@ test('an entry is edited apart from what is being written, and news of others sh
   await expect.element(page.getByText('No red')).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(field).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(stage());
+  const button = page.getByRole('button', { name: 'Design preferences', exact: true });
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(button).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button).toHaveFocus();
 });
 
 test('lists that could not be loaded are asked for again', async () => {

@@ -10,7 +10,7 @@ import {
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { CanvasMark } from '@varnok/shell/kit/token-marks';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
 import './design-preferences.css';
 
@@ -60,7 +60,7 @@ function useSavedPreferences(folder: string) {
 
 /** Short texts that agents keep to when they draw: for all projects, or for this one. */
 export function DesignPreferences({ folder }: { folder: string }) {
-  const { store } = useCanvas();
+  const { store, live } = useCanvas();
   const { saved, error, load, change, clearError } = useSavedPreferences(folder);
   const [scope, setScope] = useState<PreferenceScope>('personal');
   const [typed, setTyped] = useState(NOTHING_TYPED);
@@ -69,11 +69,16 @@ export function DesignPreferences({ folder }: { folder: string }) {
   const [isBusy, setBusy] = useState(false);
   const dialog = useRef<HTMLDialogElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => {
+  // It gives the focus back only while it is in the page. After a press the keys are the canvas's again.
+  useLayoutEffect(() => {
     const opened = dialog.current;
+    const isByKeys = document.activeElement?.matches(':focus-visible');
     opened?.showModal();
-    return () => opened?.close();
-  }, []);
+    return () => {
+      opened?.close();
+      if (!isByKeys) live.focusStage();
+    };
+  }, [live]);
 
   const text = edited ? edited.text : typed[scope];
   const close = () => store.setState({ preferencesOpen: false });
