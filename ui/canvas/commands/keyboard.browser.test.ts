@@ -119,6 +119,19 @@ test('what lies in something selected moves and is copied with it, not by itself
   expect(copies('a')).toBe(0);
 });
 
+test('in a column an arrow key goes past what is seen there, and never under the ground of the card', async () => {
+  const lines = [shape('ground', { style: free }), text('b'), text('hidden', { visible: false }), text('a')];
+  const { shell, layer } = await showCanvas([box('card', lines, { layout: { display: 'flex', direction: 'column' } })]);
+  const expectOrder = (...ids: string[]) =>
+    vi.waitFor(() => expect(layer('card')).toMatchObject({ children: ids.map((id) => ({ id })) }));
+  await row('a').click();
+  await userEvent.keyboard('{ArrowUp}');
+  await expectOrder('ground', 'a', 'b', 'hidden');
+  await userEvent.keyboard('{ArrowUp}{ArrowDown}');
+  await expectOrder('ground', 'b', 'a', 'hidden');
+  expect(shell.calls.filter((name) => name === 'editLayers')).toHaveLength(2);
+});
+
 test('a menu is for the layer under the pointer, and nothing is done to what is locked or lies behind it', async () => {
   const style = { position: 'absolute', x: 20, y: 100, width: '200px', height: '100px', fill: '#eeeeee' };
   const picture = shape('picture', { locked: true, style: { ...style, y: 220 } });

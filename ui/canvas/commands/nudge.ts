@@ -1,4 +1,10 @@
-import { findItemInDoc, getLayerNumericBounds, isFrameLocation, type LayerPatch } from '@varnok/canvas-core/interface';
+import {
+  findItemInDoc,
+  getLayerNumericBounds,
+  isFrameLocation,
+  type LayerNode,
+  type LayerPatch,
+} from '@varnok/canvas-core/interface';
 import { buildMovePatch, isSizedByContainer, NO_SIDES } from '../gestures/reparent';
 import { measureLayer } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
@@ -22,8 +28,13 @@ export function nudge(parts: CanvasParts, key: string, shift: boolean): LayerPat
   const only = first !== undefined && selection.length === 1 ? findItemInDoc(doc, first) : null;
   if (only && !isFrameLocation(only) && !isPositioned(only)) {
     const { layer, index, list } = only;
-    const to = Math.min(list.length - 1, Math.max(0, index + way[0] + way[1]));
-    return to === index || isLayerLocked(doc, layer.id) ? [] : [{ layerId: layer.id, reorder: { index: to } }];
+    // Past others in the flow: under the ground of its card it would vanish.
+    const isSeenInFlow = ({ style, visible }: LayerNode) => style?.position !== 'absolute' && visible !== false;
+    const isBack = way[0] + way[1] < 0;
+    const to = isBack
+      ? list.slice(0, index).findLastIndex(isSeenInFlow)
+      : list.findIndex((one, at) => at > index && isSeenInFlow(one));
+    return to < 0 || isLayerLocked(doc, layer.id) ? [] : [{ layerId: layer.id, reorder: { index: to } }];
   }
   return movableItems(doc, selection).flatMap((item): LayerPatch[] => {
     if (isFrameLocation(item)) {
