@@ -169,6 +169,21 @@ test('layers that the draft names stay clear, and a question of the agent comes 
   expect(focusedElement()?.textContent).toContain('In all');
 });
 
+test('over a canvas one learns why nothing was drawn', async () => {
+  const { host } = await open({ folder: '/projects/shop', session: 'a' });
+  await button('Expand canvas').click();
+  const asked = userMessage('msg_1', 'Draw a menu');
+  host.show('a', '/projects/shop', { messages: [asked] }, { working: true });
+  await expect.element(page.getByText('Draw a menu')).toBeInTheDocument();
+  expect(hasChat()).toBe(false);
+  const answer = { id: 'msg_2', type: 'assistant', content: [], error: { code: 'varnok_busy' } };
+  host.show('a', '/projects/shop', { messages: [answer as never, asked] });
+  await expect.poll(hasChat).toBe(true);
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(hasChat).toBe(false);
+});
+
 test('a worktree shows the canvases of its project, and an agent’s canvas opens beside its conversation', async () => {
   const { shell } = await open({ folder: '/trees/shop-2', session: 'b', project: '/projects/shop' }, false);
   const asked: unknown[] = [];

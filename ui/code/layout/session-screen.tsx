@@ -35,7 +35,7 @@ export function SessionScreen({ hidden }: { hidden: boolean }) {
   const summary = useSummaryPlacement(pane, session);
   useUncovering(pane);
   const thread = useRef<ThreadPlace>(null);
-  useCanvasChat(pane, thread);
+  useCanvasChat(pane, thread, session.turns.at(-1));
   return (
     <main className="code-main" inert={hidden}>
       <SessionHeader session={session} summary={summary} />

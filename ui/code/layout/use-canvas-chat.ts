@@ -1,6 +1,7 @@
 import { desktop } from '@varnok/shell/bridge';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ThreadPlace } from '../thread/thread-list';
+import type { Turn } from '../turns/turn';
 import { expandedCanvas } from '../workspace/expanded-canvas';
 import { NO_SPOTLIGHT, type Spotlight, spotlightCutouts } from '../workspace/spotlight-mask';
 import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
@@ -9,12 +10,21 @@ import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 const WRITTEN_IN = '.dock :is([contenteditable="true"], .composer-editor, textarea)';
 
 /** Over an expanded canvas the conversation comes when it is needed, and goes when the user turns back. */
-export function useCanvasChat(pane: RefObject<HTMLElement | null>, thread: RefObject<ThreadPlace | null>) {
+export function useCanvasChat(
+  pane: RefObject<HTMLElement | null>,
+  thread: RefObject<ThreadPlace | null>,
+  latest: Turn | undefined,
+) {
   const { canvas } = useWorkspace();
   const expanded = useExpandedCanvas();
   const isExpanded = expanded !== undefined;
   useThreadPlace(thread, isExpanded, expanded?.hasChat ?? false);
   useSpotlight(pane);
+  const failed = latest?.error ? latest.id : undefined;
+  // Nothing on the canvas would say why nothing is drawn.
+  useEffect(() => {
+    if (failed !== undefined) canvas.openChat();
+  }, [canvas, failed]);
 
   useEffect(() => {
     const element = pane.current;
