@@ -258,6 +258,7 @@ export function ComposerDock(props: ComposerDockProps) {
               text: <MessageParts parts={segmentMentions(text, messageBlocks(skills, files))} />,
             }))}
             remove={requests.cancelQueued}
+            write={() => editor()?.focus()}
           />,
           props.taskSlot,
         )}
