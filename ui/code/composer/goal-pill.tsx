@@ -1,7 +1,15 @@
 import type { SessionGoal } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
-import { type AnimationEvent, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type AnimationEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { segmentsToText } from '../message/composer-value';
 import { segmentMentions } from '../message/sent-blocks';
 import './floats.css';

@@ -29,7 +29,7 @@ import { readComposerClipboard, writeComposerClipboard } from '../../message/cli
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode } from './block-node';
-import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
+import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -174,7 +174,11 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       );
       if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     },
-    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
+    insertBlock: (block, query) =>
+      atCaret(() => {
+        if (query) replaceQuery(query, () => insertBlockAt(block));
+        else insertBlockAt(block);
+      }),
     insertAttachments: (blocks) =>
       atCaret(() => {
         const read = readComposerValue();
@@ -195,7 +199,7 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         { discrete: true },
       ),
     insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
+    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
   };
 }
 
