@@ -284,15 +284,18 @@ test('what is typed during the first message follows the new conversation', asyn
 });
 
 test('a busy folder asks how the message shall run', async () => {
-  send.mockResolvedValueOnce({ worktree: true });
+  send.mockResolvedValueOnce({ worktree: true }).mockResolvedValueOnce({ worktree: true });
   await show();
   await write('go{Enter}');
   // A look at another product
   root.render(null);
   await show();
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
   await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
-  await expect.poll(() => sent(1)?.text).toBe('go');
-  expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, 'worktree']);
+  await expect.poll(() => sent(2)?.text).toBe('go');
+  expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, undefined, 'worktree']);
 });
 
 test('pictures stay with their tokens, eight at the most, also after a reload', async () => {

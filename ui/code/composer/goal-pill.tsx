@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { segmentsToText } from '../message/composer-value';
 import { segmentMentions } from '../message/sent-blocks';
+import { useKeysBack } from './use-keys-back';
 import './floats.css';
 import './goal-pill.css';
 
@@ -34,24 +35,10 @@ interface GoalPillProps {
 
 /** The goal of the session and the messages that wait for it. */
 export function GoalPill({ goal, queue, remove, write, ...pill }: GoalPillProps) {
-  const hasKeys = useRef(false);
-  useLayoutEffect(() => {
-    // What had the keyboard is gone, of which React tells no blur, or fades out.
-    if (!hasKeys.current || !document.activeElement?.matches('body, :disabled')) return;
-    hasKeys.current = false;
-    write();
-  });
+  const keys = useKeysBack(write);
   if (!goal && queue.length === 0) return null;
   return (
-    <div
-      className="goal-pill"
-      onFocus={() => {
-        hasKeys.current = true;
-      }}
-      onBlur={() => {
-        hasKeys.current = false;
-      }}
-    >
+    <div className="goal-pill" {...keys}>
       {goal && <Goal goal={goal} {...pill} />}
       {queue.length > 0 && <Queue queue={queue} remove={remove} />}
     </div>

@@ -229,6 +229,10 @@ test('what the user has to know stands above the composer', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent('Stop the task first.');
   await button('Dismiss').click();
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('textbox', { name: 'Message Varnok Code' })).toHaveFocus();
+  await button('Summary').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Summary')).toHaveFocus();
 });
 
 test('files that an agent links to open beside the conversation', async () => {

@@ -192,6 +192,15 @@ test.each([
   expect(range.getBoundingClientRect().top < Number(token?.getBoundingClientRect().bottom)).toBe(isBeside);
 });
 
+test('a removed picture takes the blank along that came with it', async () => {
+  await show(written());
+  handle.insertAttachments([image, { ...image, id: 'other' }]);
+  handle.removeAttachment('pic');
+  expect(value).toEqual(written({ ...image, id: 'other' }, ' '));
+  handle.removeAttachment('other');
+  expect(value).toEqual(written());
+});
+
 test('copy and paste keep tokens, in one step of the history', async () => {
   await show(written('a ', skill, ' b'));
   await userEvent.keyboard('{Control>}a{/Control}');

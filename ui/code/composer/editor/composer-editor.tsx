@@ -28,7 +28,7 @@ import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } fr
 import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
-import { ComposerBlockNode, isBlockNode } from './block-node';
+import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
 import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
@@ -191,10 +191,9 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       editor.update(
         () => {
           const { pieces } = readComposerValue();
-          const found = pieces.find(
-            ({ node }) => isBlockNode(node) && isAttachmentBlock(node.block) && attachmentKey(node.block) === key,
-          );
-          found?.node?.remove();
+          const nodes = pieces.map(({ node }) => node).filter(isBlockNode);
+          const found = nodes.find(({ block }) => isAttachmentBlock(block) && attachmentKey(block) === key);
+          if (found) removeToken(found);
         },
         { discrete: true },
       ),
