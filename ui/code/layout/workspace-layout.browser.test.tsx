@@ -212,6 +212,9 @@ test('a new conversation changes its project and keeps what is being written', a
   await button('Remove project from draft').click();
   await expect.element(page.getByRole('heading', { name: 'What do you want to build?' })).toBeVisible();
   await expect.element(composer).toHaveTextContent('Draw icons');
+  await button('No project').click();
+  await userEvent.keyboard('sho{Enter}');
+  await expect.element(page.getByRole('heading', { name: /^What do you want to build in shop/ })).toBeVisible();
 });
 
 test('what the user has to know stands above the composer', async () => {
