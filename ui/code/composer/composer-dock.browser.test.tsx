@@ -161,6 +161,10 @@ test('Enter right after a mention waits for the files that fit it', async () => 
   await expect.element(page.getByRole('option')).not.toBeInTheDocument();
   await userEvent.keyboard('for @nobody{Enter}');
   await expect.poll(() => sent(0)?.text).toBe('Fix @cart-model.ts for @nobody');
+
+  // Nor does anybody wait for them before writing on.
+  await write('Test @cart{Enter}soon{Enter}');
+  await expect.poll(() => sent(1)?.text).toBe('Test @cart.ts soon');
 });
 
 test('commands run instead of being sent, chosen or typed', async () => {
@@ -280,15 +284,18 @@ test('what is typed during the first message follows the new conversation', asyn
 });
 
 test('a busy folder asks how the message shall run', async () => {
-  send.mockResolvedValueOnce({ worktree: true });
+  send.mockResolvedValueOnce({ worktree: true }).mockResolvedValueOnce({ worktree: true });
   await show();
   await write('go{Enter}');
   // A look at another product
   root.render(null);
   await show();
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
   await userEvent.click(page.getByRole('button', { name: 'Run in a worktree' }));
-  await expect.poll(() => sent(1)?.text).toBe('go');
-  expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, 'worktree']);
+  await expect.poll(() => sent(2)?.text).toBe('go');
+  expect(send.mock.calls.map(([{ mode }]) => mode)).toEqual([undefined, undefined, 'worktree']);
 });
 
 test('pictures stay with their tokens, eight at the most, also after a reload', async () => {

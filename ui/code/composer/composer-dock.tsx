@@ -38,6 +38,7 @@ import { useSessionRequests } from './session-requests';
 import { isTyping, useTypingWatch } from './stray-keys';
 import { type BusyFolder, type BusyFolderQuestion, createSubmit, type SendMessage } from './submit';
 import { useDraftEvents } from './use-draft-events';
+import { useKeysBack } from './use-keys-back';
 import { useMentions } from './use-mentions';
 import { useSlashCommands } from './use-slash-commands';
 import '@varnok/shell/composer/composer.css';
@@ -226,6 +227,8 @@ export function ComposerDock(props: ComposerDockProps) {
     editor()?.focus();
   };
 
+  const write = () => editor()?.focus();
+  const keys = useKeysBack(write);
   useComposerFocus(editor, !opening && !isCoveredByQuestion, question?.id);
   const closeAdd = () => {
     setPopover(undefined);
@@ -258,10 +261,11 @@ export function ComposerDock(props: ComposerDockProps) {
               text: <MessageParts parts={segmentMentions(text, messageBlocks(skills, files))} />,
             }))}
             remove={requests.cancelQueued}
+            write={write}
           />,
           props.taskSlot,
         )}
-      <div className="composer-area" hidden={isCoveredByQuestion}>
+      <div className="composer-area" hidden={isCoveredByQuestion} {...keys}>
         {busyFolder?.place === place && !isEmpty && (
           <BusyFolderCard
             busyFolder={busyFolder}

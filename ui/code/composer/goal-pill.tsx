@@ -1,9 +1,18 @@
 import type { SessionGoal } from '@varnok/desktop/shared/code-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
-import { type AnimationEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type AnimationEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { segmentsToText } from '../message/composer-value';
 import { segmentMentions } from '../message/sent-blocks';
+import { useKeysBack } from './use-keys-back';
 import './floats.css';
 import './goal-pill.css';
 
@@ -20,20 +29,23 @@ interface GoalPillProps {
   canChange: boolean;
   queue: readonly { id: string; text: ReactNode }[];
   remove: (id: string) => void;
+  /** Brings the composer under the keyboard. */
+  write: () => void;
 }
 
 /** The goal of the session and the messages that wait for it. */
-export function GoalPill({ goal, queue, remove, ...pill }: GoalPillProps) {
+export function GoalPill({ goal, queue, remove, write, ...pill }: GoalPillProps) {
+  const keys = useKeysBack(write);
   if (!goal && queue.length === 0) return null;
   return (
-    <div className="goal-pill">
+    <div className="goal-pill" {...keys}>
       {goal && <Goal goal={goal} {...pill} />}
       {queue.length > 0 && <Queue queue={queue} remove={remove} />}
     </div>
   );
 }
 
-type GoalProps = Omit<GoalPillProps, 'goal' | 'queue' | 'remove'> & { goal: SessionGoal };
+type GoalProps = Omit<GoalPillProps, 'goal' | 'queue' | 'remove' | 'write'> & { goal: SessionGoal };
 
 function Goal({ goal, enter, closing, settled, changeGoal, canChange }: GoalProps) {
   const { objective, status, reason } = goal;
@@ -98,6 +110,10 @@ function Queue({ queue, remove }: Pick<GoalPillProps, 'queue' | 'remove'>) {
   useEffect(() => {
     if (open) heading.current?.focus({ preventScroll: true });
   }, [open]);
+  useLayoutEffect(() => {
+    // The row that had the keyboard was removed, or its turn has come.
+    if (open && document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+  }, [open, queue]);
 
   const close = () => {
     setOpen(false);

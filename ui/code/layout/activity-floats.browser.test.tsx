@@ -65,28 +65,44 @@ test.each([
   expect(agentDuration({ id: 'c', title: '', time }, 5900)).toBe(text);
 });
 
-test('a goal can be paused and cleared, and leaves when its animation ends', async () => {
+test('a goal can be paused and cleared, and gives the keyboard back when it or its queue is gone', async () => {
   const changeGoal = vi.fn();
   const settled = vi.fn();
   const goal = { objective: 'Ship [@Linear](varnok://app/linear)', status: 'paused', reason: 'Out of budget' } as const;
-  const pill = (closing: boolean) => (
+  const write = vi.fn();
+  const queue = [
+    { id: 'q', text: 'next' },
+    { id: 'r', text: 'last' },
+  ];
+  const pill = (closing: boolean, waiting = queue) => (
     <GoalPill
       goal={goal}
       enter={false}
       closing={closing}
       settled={settled}
       changeGoal={changeGoal}
-      canChange
-      queue={[{ id: 'q', text: 'next' }]}
+      canChange={!closing}
+      queue={waiting}
       remove={vi.fn()}
+      write={write}
     />
   );
   root.render(pill(false));
   await expect.element(page.getByRole('group', { name: 'Goal' })).toHaveTextContent('Ship @LinearPaused');
   await userEvent.click(page.getByRole('button', { name: 'Resume goal' }));
   expect(changeGoal).toHaveBeenCalledWith('resume');
-  await userEvent.click(page.getByRole('button', { name: 'Queued messages, 1' }));
-  await expect.element(page.getByRole('heading', { name: 'Queued' })).toHaveFocus();
-  root.render(pill(true));
+  await userEvent.click(page.getByRole('button', { name: 'Queued messages, 2' }));
+  const heading = page.getByRole('heading', { name: 'Queued' });
+  await expect.element(heading).toHaveFocus();
+  await userEvent.click(page.getByRole('button', { name: 'Remove queued message' }).first());
+  root.render(pill(false, queue.slice(1)));
+  await expect.element(heading).toHaveFocus();
+  expect(write).not.toHaveBeenCalled();
+  root.render(pill(false, []));
+  await expect.poll(() => write.mock.calls.length).toBe(1);
+
+  await userEvent.click(page.getByRole('button', { name: 'Clear goal' }));
+  root.render(pill(true, []));
   await expect.poll(() => settled.mock.calls.length).toBe(1);
+  expect(write).toHaveBeenCalledTimes(2);
 });

@@ -1,7 +1,10 @@
 import { code } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { useRef } from 'react';
+import { useKeysBack } from '../composer/use-keys-back';
 import { counted } from '../steps/step-texts';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
+import type { WorkspaceState } from '../workspace/workspace-state';
 import { displayTitle } from './session-labels';
 
 /** What the user has to know before they go on writing. */
@@ -12,8 +15,13 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
   const appIssue = useWorkspaceState((state) =>
     state.appIssue?.conversation === conversation ? state.appIssue : undefined,
   );
+  const queued = useWorkspaceState((state) => state.queued);
+  const place = useRef<HTMLDivElement>(null);
+  const keys = useKeysBack(() =>
+    place.current?.parentElement?.querySelector<HTMLElement>('.composer-editor')?.focus({ preventScroll: true }),
+  );
   return (
-    <div className="dock-notices">
+    <div ref={place} className="dock-notices" {...keys}>
       {notice !== undefined && (
         <div className="alert" role="alert">
           <Icon name="circle-alert" />
@@ -56,7 +64,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
           </button>
         </div>
       )}
-      <WaitingSends folder={folder} />
+      <WaitingSends folder={folder} queued={queued} />
     </div>
   );
 }
@@ -67,10 +75,9 @@ function rewoundText(files: number): string {
 }
 
 /** Messages of this conversation that wait for its folder. */
-function WaitingSends({ folder }: { folder: string }) {
+function WaitingSends({ folder, queued }: { folder: string; queued: WorkspaceState['queued'] }) {
   const { run } = useWorkspace().store;
   const session = useWorkspaceState((state) => state.active.session);
-  const queued = useWorkspaceState((state) => state.queued);
   return queued
     .filter((entry) => entry.session === session)
     .map(({ id, session: owner, text, state, error }) => {

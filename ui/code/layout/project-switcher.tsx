@@ -40,11 +40,14 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
     setQuery('');
   });
 
+  const words = query.trim().toLowerCase();
   const keys = (event: KeyboardEvent) => {
-    if (!open) return;
+    if (!open || event.nativeEvent.isComposing) return;
     const rows = [...(box.current?.querySelectorAll<HTMLElement>('.popover .row') ?? [])];
     if (event.key === 'Escape') close();
-    else if (!stepFocus(rows, event.key)) return;
+    else if (event.key === 'Enter' && event.target === field.current && words !== '') {
+      box.current?.querySelector<HTMLElement>('.project-list > .row')?.click();
+    } else if (!stepFocus(rows, event.key)) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -57,7 +60,6 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
     conversations.chooseProject(undefined);
   };
 
-  const words = query.trim().toLowerCase();
   const offersNone = NO_PROJECT.toLowerCase().includes(words);
   const found = folders.filter((folder) => `${folderName(folder)}\n${folder}`.toLowerCase().includes(words));
   const name = project === undefined ? NO_PROJECT : folderName(project);

@@ -51,6 +51,7 @@ export function useSummaryPlacement(pane: RefObject<HTMLElement | null>, session
   const close = useCallback(() => {
     setOpen(false);
     setOnDemand(false);
+    document.querySelector<HTMLElement>('[data-summary-button]')?.focus();
   }, []);
   return { open, visible, toggle, close };
 }

@@ -212,6 +212,9 @@ test('a new conversation changes its project and keeps what is being written', a
   await button('Remove project from draft').click();
   await expect.element(page.getByRole('heading', { name: 'What do you want to build?' })).toBeVisible();
   await expect.element(composer).toHaveTextContent('Draw icons');
+  await button('No project').click();
+  await userEvent.keyboard('sho{Enter}');
+  await expect.element(page.getByRole('heading', { name: /^What do you want to build in shop/ })).toBeVisible();
 });
 
 test('what the user has to know stands above the composer', async () => {
@@ -229,6 +232,10 @@ test('what the user has to know stands above the composer', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent('Stop the task first.');
   await button('Dismiss').click();
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('textbox', { name: 'Message Varnok Code' })).toHaveFocus();
+  await button('Summary').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Summary')).toHaveFocus();
 });
 
 test('files that an agent links to open beside the conversation', async () => {

@@ -1,7 +1,7 @@
 import type { AppCapabilities, AppRecord } from '@varnok/desktop/shared/code-records';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
 import { LoadingSignal, Skeleton } from '@varnok/shell/kit/loading';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { AppHero } from './app-hero';
 import { Retry } from './skill-rows';
 import type { AppConnection } from './use-app-connection';
@@ -20,9 +20,15 @@ interface AppDetailProps {
 /** One app: what it is for, what Code can do with it, and the way in. */
 export function AppDetail(props: AppDetailProps) {
   const { app, isManaged, connection, capabilities, reloadCapabilities } = props;
-  const { actionError, catalogError, load, pending } = connection;
+  const { actionError, catalogError, load, pending, outcome, isIdle } = connection;
+  const sections = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The button that was pressed is gone; the next step has another one.
+    if (document.activeElement !== document.body) return;
+    sections.current?.querySelector<HTMLElement>('.buttons > :enabled')?.focus({ preventScroll: true });
+  }, [pending, outcome, isIdle]);
   return (
-    <div className="sections">
+    <div className="sections" ref={sections}>
       <AppHero app={app} capabilities={capabilities} isWaiting={pending?.app === app.id}>
         <AppState {...props} />
       </AppHero>

@@ -50,20 +50,25 @@ export function AppsTab(props: AppsTabProps) {
   const shownApp = opened ?? lists?.featured;
   const [capabilities, reloadCapabilities] = useCapabilities(folder, shownApp?.id);
 
-  if (opened) {
-    return (
-      <AppDetail
-        app={opened}
-        isManaged={detail?.manage === true}
-        manage={() => setDetail({ id: opened.id, manage: true })}
-        connection={connection}
-        capabilities={capabilities}
-        reloadCapabilities={reloadCapabilities}
-        startSession={startSession}
-      />
-    );
-  }
-  return <AppLists query={query} lists={lists} connection={connection} capabilities={capabilities} open={setDetail} />;
+  return (
+    <>
+      {opened && (
+        <AppDetail
+          app={opened}
+          isManaged={detail?.manage === true}
+          manage={() => setDetail({ id: opened.id, manage: true })}
+          connection={connection}
+          capabilities={capabilities}
+          reloadCapabilities={reloadCapabilities}
+          startSession={startSession}
+        />
+      )}
+      {/* The way back leads to the button that led away. */}
+      <div hidden={opened !== undefined}>
+        <AppLists query={query} lists={lists} connection={connection} capabilities={capabilities} open={setDetail} />
+      </div>
+    </>
+  );
 }
 
 interface FoundCapabilities {

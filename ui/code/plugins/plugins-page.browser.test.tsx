@@ -43,14 +43,25 @@ test('an app is connected once its sign-in ends, and a refusal can be tried agai
     url: 'https://tides.example/sign-in',
   });
   await settled(() => {
+    page.getByRole('button', { name: 'Cancel' }).element().focus();
     status = 'cancelled';
   });
   await expect.element(page.getByText('Tides wasn’t connected'), { timeout: 5000 }).toBeVisible();
+  // The button that had the keyboard is gone.
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toHaveFocus();
   await settled(() => {
     status = 'connected';
   });
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect.element(page.getByRole('button', { name: 'Use in a new session' }), { timeout: 5000 }).toBeVisible();
+});
+
+test('back among the apps the keyboard is on the one that was opened', async () => {
+  await open({ 'apps.catalog': () => apps });
+  const app = page.getByRole('button', { name: 'App 3', exact: true });
+  await app.click();
+  await page.getByRole('button', { name: 'Apps', exact: true }).click();
+  await expect.element(app).toHaveFocus();
 });
 
 test('a catalogue that is away for a moment stays on screen, and nothing in it can be used', async () => {
@@ -68,7 +79,7 @@ test('a catalogue that is away for a moment stays on screen, and nothing in it c
     'apps.status': () => 'cancelled',
   });
   await page.getByRole('button', { name: 'Install' }).click();
-  await expect.element(page.getByText('Apps aren’t available right now.'), { timeout: 5000 }).toBeVisible();
+  await expect.element(page.getByText('Apps aren’t available right now.').first(), { timeout: 5000 }).toBeVisible();
   await page.getByRole('button', { name: 'Apps', exact: true }).click();
   await expect.element(page.getByRole('button', { name: 'App 3', exact: true })).toBeDisabled();
 });

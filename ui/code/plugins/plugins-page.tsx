@@ -181,6 +181,9 @@ function useKeptPlaces(view: string) {
     if (current) current.scrollTop = top;
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
     else if (top === 0) current?.parentElement?.querySelector<HTMLElement>('.back')?.focus({ preventScroll: true });
+    // What led away may be out of use while the apps are read again.
+    if (document.activeElement !== document.body) return;
+    current?.parentElement?.querySelector<HTMLElement>('.back, [aria-selected="true"]')?.focus({ preventScroll: true });
   }, [view]);
   return {
     scroller,

@@ -1,5 +1,6 @@
 import {
   $applyNodeReplacement,
+  $isTextNode,
   DecoratorNode,
   type LexicalEditor,
   type LexicalNode,
@@ -70,7 +71,7 @@ export class ComposerBlockNode extends DecoratorNode<ReactNode> {
     if (!isAttachmentBlock(this.block)) return <BlockTokenView block={this.block} />;
     const remove = () => {
       if (!editor.isEditable()) return;
-      editor.update(() => this.getLatest().remove());
+      editor.update(() => removeToken(this.getLatest()));
       editor.focus();
     };
     return <AttachmentChip block={this.block} remove={remove} />;
@@ -79,6 +80,15 @@ export class ComposerBlockNode extends DecoratorNode<ReactNode> {
 
 export function createBlockNode(block: TokenBlock): ComposerBlockNode {
   return $applyNodeReplacement(new ComposerBlockNode(block));
+}
+
+/** With the blank that came with it: alone, that would keep the placeholder away. */
+export function removeToken(node: ComposerBlockNode) {
+  const before = node.getPreviousSibling();
+  const after = node.getNextSibling();
+  const isSpaced = !before || /\s$/.test(before.getTextContent());
+  if (isSpaced && $isTextNode(after) && /^\s/.test(after.getTextContent())) after.spliceText(0, 1, '');
+  node.remove();
 }
 
 export function isBlockNode(node: LexicalNode | null | undefined): node is ComposerBlockNode {

@@ -28,8 +28,8 @@ import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } fr
 import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
-import { ComposerBlockNode, isBlockNode } from './block-node';
-import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
+import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
+import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -174,7 +174,11 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       );
       if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     },
-    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
+    insertBlock: (block, query) =>
+      atCaret(() => {
+        if (query) replaceQuery(query, () => insertBlockAt(block));
+        else insertBlockAt(block);
+      }),
     insertAttachments: (blocks) =>
       atCaret(() => {
         const read = readComposerValue();
@@ -187,15 +191,14 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       editor.update(
         () => {
           const { pieces } = readComposerValue();
-          const found = pieces.find(
-            ({ node }) => isBlockNode(node) && isAttachmentBlock(node.block) && attachmentKey(node.block) === key,
-          );
-          found?.node?.remove();
+          const nodes = pieces.map(({ node }) => node).filter(isBlockNode);
+          const found = nodes.find(({ block }) => isAttachmentBlock(block) && attachmentKey(block) === key);
+          if (found) removeToken(found);
         },
         { discrete: true },
       ),
     insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
+    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
   };
 }
 

@@ -37,7 +37,7 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   root.render(<QuestionForm folder="/work" session="ses" form={{ id: 'f1', title: 'New table', fields }} />);
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
   await settled();
-  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Answer “Name”.');
   await userEvent.keyboard('orders');
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();

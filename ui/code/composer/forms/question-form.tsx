@@ -73,8 +73,14 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
   const submit = () => {
     if (busy) return;
     const result = formResult(form.fields, answers, others);
-    if ('error' in result) setError(result.error);
-    else void reply('session.replyForm', result.answer);
+    if ('answer' in result) {
+      void reply('session.replyForm', result.answer);
+      return;
+    }
+    setError(result.error);
+    // In a long form it may lie out of sight.
+    const at = visible.findIndex((field) => 'error' in formResult([field], answers, others));
+    element.current?.querySelectorAll('.ask-field')[at]?.querySelector('input')?.focus();
   };
   return (
     <form
