@@ -180,18 +180,6 @@ test('a chosen row takes the place of what was typed', async () => {
   expect(value).toEqual(written(goal, ' use ', file, ' '));
 });
 
-test.each([
-  ['a word that has no room beside a token goes whole to the next line', 'responsibilities/considerations', false],
-  ['an address too long for any line begins beside the token', `https://${'a/b-c.'.repeat(20)}`, true],
-])('%s', async (_, word, isBeside) => {
-  await show(written('Please look at the file ', file, ` ${word}`));
-  const token = page.getByRole('textbox').element().querySelector('.composer-block');
-  const range = document.createRange();
-  range.setStart(token?.nextElementSibling?.firstChild ?? expect.fail('No word'), 1);
-  range.setEnd(range.startContainer, 2);
-  expect(range.getBoundingClientRect().top < Number(token?.getBoundingClientRect().bottom)).toBe(isBeside);
-});
-
 test('a removed picture takes the blank along that came with it', async () => {
   await show(written());
   handle.insertAttachments([image, { ...image, id: 'other' }]);

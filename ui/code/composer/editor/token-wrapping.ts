@@ -3,9 +3,9 @@ import type { LexicalEditor } from 'lexical';
 const MARK = 'data-wrap-inline-text';
 
 /**
- * A word behind a token that is too long for any line, such as an address, would
- * leave the token alone on its line before it breaks. It may break anywhere, so
- * that it begins beside the token. Answers the function that takes everything back.
+ * A long word behind a token would leave the token alone on its line. Such a
+ * word may break anywhere, so that it begins beside the token. Answers the
+ * function that takes everything back.
  */
 export function wrapInlineText(editor: LexicalEditor) {
   let root: HTMLElement | null = null;
@@ -32,16 +32,18 @@ export function wrapInlineText(editor: LexicalEditor) {
 function measureWords(root: HTMLElement) {
   const texts = root.querySelectorAll<HTMLElement>(`.composer-block + [data-lexical-text], [${MARK}]`);
   if (texts.length === 0) return;
-  const { paddingLeft, paddingRight } = getComputedStyle(root);
-  const line = root.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  const style = getComputedStyle(root);
+  const left = root.getBoundingClientRect().left + root.clientLeft + Number.parseFloat(style.paddingLeft);
+  const right =
+    root.getBoundingClientRect().left + root.clientLeft + root.clientWidth - Number.parseFloat(style.paddingRight);
   // All measures come before all changes, so that the page is laid out once.
-  const found = Array.from(texts, (text) => ({ text, tooWide: isFirstWordTooWide(text, line) }));
+  const found = Array.from(texts, (text) => ({ text, tooWide: isFirstWordTooWide(text, left, right) }));
   for (const { text, tooWide } of found) {
     if (text.hasAttribute(MARK) !== tooWide) text.toggleAttribute(MARK, tooWide);
   }
 }
 
-function isFirstWordTooWide(text: HTMLElement, line: number): boolean {
+function isFirstWordTooWide(text: HTMLElement, left: number, right: number): boolean {
   const token = text.previousElementSibling;
   const { firstChild } = text;
   if (!token?.classList.contains('composer-block') || !(firstChild instanceof Text)) return false;
@@ -49,5 +51,8 @@ function isFirstWordTooWide(text: HTMLElement, line: number): boolean {
   const range = document.createRange();
   range.setStart(firstChild, 0);
   range.setEnd(firstChild, word.length);
-  return Array.from(range.getClientRects()).reduce((sum, rect) => sum + rect.width, 0) > line;
+  const width = Array.from(range.getClientRects()).reduce((sum, rect) => sum + rect.width, 0);
+  const box = token.getBoundingClientRect();
+  const room = getComputedStyle(text).direction === 'rtl' ? box.left - left : right - box.right;
+  return width > room;
 }
