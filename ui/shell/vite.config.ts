@@ -28,5 +28,8 @@ export default defineConfig({
     },
   },
   // Workers keep their names at the root of the page's origin.
-  worker: { format: 'es', rolldownOptions: { output: { entryFileNames: '[name].js' } } },
+  worker: {
+    format: 'es',
+    rolldownOptions: { checks: { bundlerTimings: false }, output: { entryFileNames: '[name].js' } },
+  },
 });
