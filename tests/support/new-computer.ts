@@ -16,7 +16,7 @@ export default function setUp(): void {
   if (process.env.HOME === join(tmpdir(), 'home')) return;
   removeKilledRuns();
   const folder = mkdtempSync(join(tmpdir(), `varnok-run-${process.pid}-`));
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  process.on('exit', () => remove(folder));
 
   for (const name of Object.keys(process.env)) if (PERSONAL.test(name)) delete process.env[name];
   process.env.TMPDIR = folder;
@@ -29,12 +29,15 @@ export default function setUp(): void {
 function removeKilledRuns(): void {
   for (const name of readdirSync(tmpdir())) {
     const run = RUN.exec(name)?.[1];
-    if (!run || isRunning(Number(run))) continue;
-    try {
-      rmSync(join(tmpdir(), name), { recursive: true, force: true });
-    } catch {
-      // Another user's.
-    }
+    if (run && !isRunning(Number(run))) remove(join(tmpdir(), name));
+  }
+}
+
+function remove(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  } catch {
+    // Another user's, or a program still writes there, as after Ctrl+C: the next run removes it.
   }
 }
 
