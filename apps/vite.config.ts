@@ -18,6 +18,7 @@ export default defineConfig({
     emptyOutDir: true,
     sourcemap: true,
     rolldownOptions: {
+      checks: { bundlerTimings: false },
       input: {
         desktop: at('desktop/src/main.ts'),
         'update-worker': at('desktop/src/updates/update-worker.ts'),

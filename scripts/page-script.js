@@ -30,6 +30,7 @@ export function pageScript() {
           write: false,
           target: 'chrome120',
           minify: false,
+          rolldownOptions: { checks: { bundlerTimings: false } },
           lib: { entry, formats: ['iife'], name: 'script' },
         },
       });

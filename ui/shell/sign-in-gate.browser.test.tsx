@@ -48,7 +48,8 @@ test.each([
   [
     'login fails',
     () => {
-      bridge.account.login = () => Promise.reject(new Error('offline'));
+      // Long enough for the button to lose the keyboard.
+      bridge.account.login = () => new Promise((_, reject) => setTimeout(reject, 100, new Error('offline')));
     },
     'Could not reach Varnok. Check your connection and try again.',
   ],
@@ -71,6 +72,7 @@ test.each([
   await show(<SignInGate />);
   await proceed().click();
   await message(text);
+  await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
 test('a session that ends while the user works leads back to the sign-in page', async () => {

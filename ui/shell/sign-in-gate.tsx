@@ -4,6 +4,7 @@ import { Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { desktop, failure } from './bridge';
 import { Icon } from './kit/icon';
 import { ProductRouter } from './layout/product-router';
+import { useFocusAfter } from './lib/use-focus-after';
 import { onWindowEvent } from './lib/window-events';
 import { loadProduct } from './products';
 import { AuthScreen } from './sign-in/auth-screen';
@@ -27,6 +28,7 @@ export function SignInGate() {
   const [gate, setGate] = useState<Gate>({ kind: 'checking' });
   const [running, setRunning] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
+  useFocusAfter(running);
 
   const apply = useCallback((status: AccountStatus) => {
     const user = userOf(status);

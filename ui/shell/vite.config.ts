@@ -21,10 +21,15 @@ export default defineConfig({
     cssTarget: 'chrome123',
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
+      // On a busy machine it would report its own plugins to whoever starts Varnok for the first time.
+      checks: { bundlerTimings: false },
       input: { index: at('index.html'), startup: at('startup.ts') },
       output: { entryFileNames: ({ name }) => (name === 'startup' ? '[name].js' : 'assets/[name]-[hash].js') },
     },
   },
   // Workers keep their names at the root of the page's origin.
-  worker: { format: 'es', rolldownOptions: { output: { entryFileNames: '[name].js' } } },
+  worker: {
+    format: 'es',
+    rolldownOptions: { checks: { bundlerTimings: false }, output: { entryFileNames: '[name].js' } },
+  },
 });

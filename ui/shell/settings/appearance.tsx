@@ -5,6 +5,7 @@ import { Icon } from '../kit/icon';
 import { backgroundSources, WelcomeBackground } from '../kit/welcome-background';
 import { currentCodeAppearance, publishCodeAppearance } from '../lib/code-appearance';
 import { newestAnswer } from '../lib/newest-answer';
+import { useFocusAfter } from '../lib/use-focus-after';
 import { SegmentedChoice, SettingsAlert, SettingsGroup, SettingsRow, ThemeRow } from './rows';
 import './appearance.css';
 
@@ -96,6 +97,7 @@ function useAppearance() {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [newest] = useState(newestAnswer);
+  useFocusAfter(busy);
   const settle = (stored: CodeAppearance) => {
     publishCodeAppearance(stored);
     setShown(stored);

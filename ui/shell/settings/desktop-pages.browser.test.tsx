@@ -190,10 +190,14 @@ test('of two backgrounds chosen quickly the second stays, whatever is answered f
 });
 
 test('an import that is called off changes nothing', async () => {
-  bridge.prefs.importCodeBackground = async () => null;
+  let callOff = () => {};
+  bridge.prefs.importCodeBackground = () => new Promise((resolve) => (callOff = () => resolve(null)));
   await show(<AppearanceSettings />);
   await button('Import file…').click();
-  await expect.element(button('Import file…')).toBeEnabled();
+  await expect.element(button('Import file…')).toBeDisabled();
+  await expect.poll(() => document.activeElement).toBe(document.body);
+  callOff();
+  await expect.element(button('Import file…')).toHaveFocus();
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   expect(currentCodeAppearance()).toEqual(defaultCodeAppearance);
 });

@@ -50,7 +50,7 @@ function SettingsPage({ section, dirty, navigate }: SettingsContext) {
     appearance: () => <AppearanceSettings />,
     permissions: () => <SavedPermissions />,
     instructions: () => <InstructionsSettings dirty={dirty} />,
-    mcp: () => <McpSettings showCode={() => navigate('/code')} />,
+    mcp: () => <McpSettings dirty={dirty} showCode={() => navigate('/code')} />,
     appshots: () => <AppshotSettings />,
     advanced: () => <AdvancedSettings />,
     about: () => <AboutSettings />,

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readlink, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { chromiumPath } from '../../../../scripts/chromium.js';
 import type { MainWindow } from './application-host';
@@ -88,12 +89,18 @@ test('a window that comes back maximized knows where it lay before', async () =>
   expect([next.state, next.restoredBounds]).toEqual(['maximized', bounds]);
 });
 
-test('a browser that dies closes the window', async () => {
+/** Folder for the socket of a browser, among the system's temporary ones. */
+const socketFolder = async (profile: string) => dirname(await readlink(join(profile, 'SingletonSocket')));
+
+test('a browser that dies closes the window, and leaves no temporary folder behind', async () => {
   const window = await start();
+  const temporary = await socketFolder(join(window.folder, 'data/window'));
+  expect(existsSync(temporary)).toBe(true);
   const closed = heard(window.main.onClosed);
   process.kill(await browserOf(window), 'SIGKILL');
   await closed;
   expect(window.main.destroyed).toBe(true);
+  await expect.poll(() => existsSync(temporary)).toBe(false);
 });
 
 test('a browser that does not come up, as without a display, is named', async () => {
@@ -115,9 +122,11 @@ test('a browser left over from a crash does not hold up the next start', async (
   const old = spawn(program, flags, { stdio: 'ignore' });
   const ended = once(old, 'exit');
   await expect.poll(() => readlink(join(profile, 'SingletonLock')).catch(() => '')).toContain(`-${old.pid}`);
+  const temporary = await socketFolder(profile);
   old.kill('SIGSTOP');
   await start({ folder });
   await ended;
+  expect(existsSync(temporary)).toBe(false);
 });
 
 test('a hundred megabytes go there and back while small requests are answered', async () => {

@@ -67,6 +67,8 @@ test('a photo is saved without touching the name; one that is too large is not t
   await expect.poll(() => dirty).toHaveBeenLastCalledWith(true);
   await button('Save changes').click();
   await expect.element(status()).toHaveTextContent('Profile saved.');
+  // The button has nothing left to save and can't keep the keyboard.
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
   expect(sent('update-user')).toEqual([]);
   expect(sent('avatar').map(({ request }) => request)).toEqual(['POST /api/account/avatar']);
   await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);

@@ -41,6 +41,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+/** Told whether something typed would be lost. */
+const dirty = vi.fn();
 const sent = (method: string) => calls.filter(([name]) => name === method).map(([, params]) => params);
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 const select = (name: string) => page.getByRole('combobox', { name });
@@ -111,7 +113,6 @@ test('on Windows, applications that are used without asking can be taken back', 
 });
 
 test('instructions that can’t be saved stay in the field and count as unsaved', async () => {
-  const dirty = vi.fn();
   answers['settings.write'] = refuse('The file is read-only.');
   await show(<InstructionsSettings dirty={dirty} />);
   const field = page.getByRole('textbox', { name: 'Instructions for every session' });
@@ -127,6 +128,7 @@ test('instructions that can’t be saved stay in the field and count as unsaved'
   await button('Save').click();
   await expect.element(page.getByText('Saved', { exact: true })).toBeVisible();
   await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
+  await expect.element(field).toHaveFocus();
 });
 
 test('what is always allowed stands under its project until it is taken back', async () => {
@@ -166,7 +168,7 @@ function TwoFolders() {
       <button type="button" onClick={() => go('/new')}>
         Next folder
       </button>
-      <McpServers folder={folder} />
+      <McpServers folder={folder} dirty={dirty} />
     </>
   );
 }
@@ -184,9 +186,11 @@ test('servers of a folder that was left don’t show in the next one', async () 
 
 test('a server is added by its fields or by JSON that can be read', async () => {
   answers['mcp.list'] = () => [];
-  await show(<McpServers folder="/site" />);
+  await show(<McpServers folder="/site" dirty={dirty} />);
   await button('Add server').click();
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(false);
   await userEvent.keyboard('GitHub');
+  await expect.poll(() => dirty).toHaveBeenLastCalledWith(true);
   await page.getByRole('textbox', { name: 'URL' }).fill('https://a.example');
   await page.getByRole('radio', { name: 'Remote' }).click();
   await button('Edit JSON').click();
@@ -204,6 +208,7 @@ test('a server is added by its fields or by JSON that can be read', async () => 
   await expect.element(json).not.toBeInTheDocument();
   expect(sent('mcp.save')).toEqual([{ directory: '/site', name: 'github', entry: '{"config": {}}', replacing: false }]);
   await expect.element(button('Add server')).toHaveFocus();
+  expect(dirty).toHaveBeenLastCalledWith(false);
 });
 
 test('a server offers what helps in its state', async () => {
@@ -213,7 +218,7 @@ test('a server offers what helps in its state', async () => {
   ];
   await show(
     <>
-      <McpServers folder="/site" />
+      <McpServers folder="/site" dirty={dirty} />
       <MenuHost />
     </>,
   );
@@ -238,7 +243,7 @@ test('a server offers what helps in its state', async () => {
 test('signing in goes on in the browser and may need a code', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   answers['mcp.list'] = () => [server('tides', { status: 'needs_auth' })];
-  await show(<McpServers folder="/site" />);
+  await show(<McpServers folder="/site" dirty={dirty} />);
   const ask = (more: object) =>
     settled(() => raise(bridge.code.onEvent, 'mcp.signIn', { name: 'tides', url: 'https://a.example', ...more }));
   const panel = page.getByRole('dialog', { name: 'Sign in to tides' });
@@ -260,7 +265,7 @@ test('the page shows the servers of the folder the user works in', async () => {
   bridge.code.projects = async () => ['/one'];
   bridge.code.knownProjects = async () => ['/two'];
   localStorage.setItem('varnok-code-active', JSON.stringify({ folder: '/two', session: 's' }));
-  await show(<McpSettings showCode={() => {}} />);
+  await show(<McpSettings dirty={dirty} showCode={() => {}} />);
   await expect.poll(() => sent('mcp.list')).toEqual([{ directory: '/two' }]);
   await expect.element(page.getByRole('heading', { name: 'two' })).toBeVisible();
 });
@@ -269,7 +274,7 @@ test('without a folder the page leads to Code', async () => {
   bridge.code.projects = async () => [];
   bridge.code.knownProjects = refuse('It does not start.');
   const showCode = vi.fn();
-  await show(<McpSettings showCode={showCode} />);
+  await show(<McpSettings dirty={dirty} showCode={showCode} />);
   await button('Open Code').click();
   expect(showCode).toHaveBeenCalled();
 });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { SettingsAlert, SettingsWait } from '../rows';
 import { useCodeSettings } from './use-code-settings';
 import './instructions.css';
@@ -8,6 +8,7 @@ export function InstructionsSettings({ dirty }: { dirty: (dirty: boolean) => voi
   const { settings, error, save, saving } = useCodeSettings();
   const [draft, setDraft] = useState<string>();
   const [saved, setSaved] = useState(false);
+  const field = useRef<HTMLTextAreaElement>(null);
   const stored = settings?.instructions ?? '';
   const changed = draft !== undefined && draft !== stored;
 
@@ -19,10 +20,16 @@ export function InstructionsSettings({ dirty }: { dirty: (dirty: boolean) => voi
   if (!settings) return <SettingsWait error={error}>Starting Varnok Code…</SettingsWait>;
   const text = draft ?? stored;
   const submit = async () => {
+    // Both buttons are about to be disabled, and would leave the keyboard on nothing.
+    field.current?.focus();
     if (!(await save({ instructions: text }))) return;
     // What was typed meanwhile is a draft of its own.
     setDraft((now) => (now === text ? undefined : now));
     setSaved(true);
+  };
+  const discard = () => {
+    field.current?.focus();
+    setDraft(undefined);
   };
   const idle = !changed || saving;
   return (
@@ -33,6 +40,7 @@ export function InstructionsSettings({ dirty }: { dirty: (dirty: boolean) => voi
       </p>
       {error && <SettingsAlert>{error}</SettingsAlert>}
       <textarea
+        ref={field}
         className="field code-lines instructions-text"
         aria-label="Instructions for every session"
         placeholder="For example: Run the tests after changing code and report any failures."
@@ -45,7 +53,7 @@ export function InstructionsSettings({ dirty }: { dirty: (dirty: boolean) => voi
       />
       <div className="actions instructions-actions">
         <span role="status">{saving ? 'Saving…' : saved && 'Saved'}</span>
-        <button type="button" className="button quiet" disabled={idle} onClick={() => setDraft(undefined)}>
+        <button type="button" className="button quiet" disabled={idle} onClick={discard}>
           Discard
         </button>
         <button type="button" className="button primary" disabled={idle} onClick={() => void submit()}>

@@ -1,5 +1,5 @@
 import type { McpServerEntry } from '@varnok/desktop/shared/code-records';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import { SegmentedChoice } from '../rows';
 
 export interface McpFormValues {
@@ -42,14 +42,18 @@ const types = [
 interface McpFormProps {
   first: McpFormValues;
   busy: boolean;
+  dirty: (dirty: boolean) => void;
   submit: (name: string, entry: string) => unknown;
   cancel: () => void;
 }
 
-export function McpForm({ first, busy, submit, cancel }: McpFormProps) {
+export function McpForm({ first, busy, dirty, submit, cancel }: McpFormProps) {
   const [values, setValues] = useState(first);
   const { name, entry, replacing, guided } = values;
   const set = (change: Partial<McpFormValues>) => setValues({ ...values, ...change });
+  const changed = name !== first.name || (guided ? guided.address !== '' : entry !== entryOf(first));
+  useEffect(() => dirty(changed), [dirty, changed]);
+  useEffect(() => () => dirty(false), [dirty]);
   const title = replacing ? `Edit ${name}` : 'Add server';
   const send = (event: FormEvent) => {
     event.preventDefault();

@@ -5,8 +5,14 @@ import { persistent, storedKeys } from '../../lib/storage';
 import { SettingsGroup, SettingsRow, SettingsWait } from '../rows';
 import { McpServers } from './mcp-servers';
 
+interface McpSettingsProps {
+  /** Something typed would be lost. */
+  dirty: (dirty: boolean) => void;
+  showCode: () => void;
+}
+
 /** The servers of the folder the user works in. */
-export function McpSettings({ showCode }: { showCode: () => void }) {
+export function McpSettings({ dirty, showCode }: McpSettingsProps) {
   /** Null when no folder was ever opened. */
   const [folder, setFolder] = useState<string | null>();
   const [error, setError] = useState('');
@@ -22,7 +28,7 @@ export function McpSettings({ showCode }: { showCode: () => void }) {
   }, []);
 
   if (folder === undefined) return <SettingsWait error={error}>Loading MCP servers…</SettingsWait>;
-  if (folder) return <McpServers folder={folder} />;
+  if (folder) return <McpServers folder={folder} dirty={dirty} />;
   return (
     <SettingsGroup>
       <SettingsRow title="Open a folder in Code" text="MCP servers are shared with the terminal.">

@@ -15,12 +15,17 @@ import './mcp-servers.css';
 /** How long a server that still connects is left alone. */
 const CONNECTING_MS = 2000;
 
-/** Adds, switches, repairs and removes the servers that give agents of a folder more tools. */
-export function McpServers({ folder }: { folder: string }) {
-  return <Servers key={folder} folder={folder} />;
+interface McpServersProps {
+  folder: string;
+  dirty: (dirty: boolean) => void;
 }
 
-function Servers({ folder }: { folder: string }) {
+/** Adds, switches, repairs and removes the servers that give agents of a folder more tools. */
+export function McpServers(props: McpServersProps) {
+  return <Servers key={props.folder} {...props} />;
+}
+
+function Servers({ folder, dirty }: McpServersProps) {
   const { servers, error, busy, setError, act } = useMcpServers(folder);
   /** Null once it was closed: then the button that opens it takes the focus. */
   const [form, setForm] = useState<McpFormValues | null>();
@@ -56,6 +61,7 @@ function Servers({ folder }: { folder: string }) {
           key={form.replacing ? form.name : ''}
           first={form}
           busy={busy}
+          dirty={dirty}
           submit={save}
           cancel={() => {
             setForm(null);

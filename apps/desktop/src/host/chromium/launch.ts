@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, readlinkSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { mkdirSync, readlinkSync, rmdirSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
@@ -73,7 +73,11 @@ export async function launchChromium(
       : process.env,
   });
   const exited = new Promise<void>((resolve, reject) => {
-    child.on('exit', () => resolve());
+    child.on('exit', () => {
+      // It has ended by a signal or a crash.
+      if (processOf(lockOf(profile)) === child.pid) removeLock(profile);
+      resolve();
+    });
     child.on('error', (error) => reject(new Error(`Could not start ${program}: ${error.message}`)));
   });
   const started = new Promise<void>((resolve) => child.on('spawn', () => resolve()));
@@ -101,15 +105,28 @@ export async function launchChromium(
  * window; and its lock, when it names another host, stops the start with a question.
  */
 async function endLeftOver(profile: string, lock: string): Promise<void> {
-  const pid = Number(/-(\d+)$/.exec(lock)?.[1]);
+  const pid = processOf(lock);
   if (pid && (await usesProfile(pid, profile))) {
     kill(pid, 'SIGTERM');
     const limit = Date.now() + LEFT_OVER_MS;
     while (Date.now() < limit && (await usesProfile(pid, profile))) await delay(20);
     if (await usesProfile(pid, profile)) kill(pid, 'SIGKILL');
   }
-  const links = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
-  await Promise.all(links.map((name) => rm(join(profile, name), { force: true })));
+  removeLock(profile);
+}
+
+/** The links in the profile, and the folder among the system's temporary ones that they lead to. */
+function removeLock(profile: string): void {
+  const socket = linkOf(profile, 'SingletonSocket');
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profile, name), { force: true });
+    if (socket && name !== 'SingletonLock') rmSync(join(dirname(socket), name), { force: true });
+  }
+  try {
+    if (socket) rmdirSync(dirname(socket));
+  } catch {
+    // It is gone, or something else lies in it.
+  }
 }
 
 /** Chromium would offer to save the account's password, in a bubble of its own over the interface. No flag keeps it from that. */
@@ -126,9 +143,12 @@ async function offerNoPasswords(profile: string): Promise<void> {
 }
 
 /** "<host>-<process id>" of the browser that has the profile; it removes that when it ends. */
-function lockOf(profile: string): string | undefined {
+const lockOf = (profile: string) => linkOf(profile, 'SingletonLock');
+const processOf = (lock: string | undefined) => Number(/-(\d+)$/.exec(lock ?? '')?.[1]);
+
+function linkOf(profile: string, name: string): string | undefined {
   try {
-    return readlinkSync(join(profile, 'SingletonLock'));
+    return readlinkSync(join(profile, name));
   } catch {
     return undefined;
   }
