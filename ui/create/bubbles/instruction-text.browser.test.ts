@@ -1,6 +1,7 @@
 import '@varnok/shell/tokens.css';
 import { expect, test } from 'vitest';
-import { measuredWidths, wrapLines } from './instruction-text';
+import { circle } from '../scene/bubble-shape';
+import { instructionInk, measuredWidths, paintInstruction, wrapLines } from './instruction-text';
 
 const WORDS =
   'A calm harbour at dawn, “Tove” and AV-Yard’s boats wait for two waves: Ta, To, 17:40 (far away). sea-green -5 3-4 yes—no what?yes a…b end- x–y  \n'.split(
@@ -42,4 +43,24 @@ test('a painted instruction breaks where the field breaks it, so that a press me
     if (JSON.stringify(painted) !== JSON.stringify(written)) wrong.push({ width, painted, written });
   }
   expect(wrong).toEqual([]);
+});
+
+test('in a round bubble no line is cut off by the rim', async () => {
+  await document.fonts.load('450 14px Manrope');
+  const widthOf = measuredWidths();
+  const canvas = document.createElement('canvas');
+  const shape = { ...circle(71), angle: 0, strength: 0 };
+  const options = { growth: 0, zoom: 2, widthOf, ...instructionInk(true, false) };
+  paintInstruction(canvas, 'l'.repeat(400), shape, options);
+  const { width, height } = canvas;
+  const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data ?? [];
+  /** The dark strokes on a row of pixels. */
+  const strokesAt = (row: number) => {
+    const isInk = (x: number) =>
+      (pixels[(row * width + x) * 4 + 3] ?? 0) > 200 && (pixels[(row * width + x) * 4] ?? 0) < 120;
+    return Array.from({ length: width }, (_, x) => isInk(x) && !isInk(x - 1)).filter(Boolean).length;
+  };
+  const lines = [-2, -1, 0, 1, 2].map((line) => strokesAt(Math.round(height / 2 + line * 40)));
+  const [letters] = wrapLines('l'.repeat(400), widthOf, 102, 1);
+  expect(lines).toEqual(Array(5).fill(letters?.length));
 });

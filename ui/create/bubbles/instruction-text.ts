@@ -114,6 +114,16 @@ interface InstructionInk {
   ground: string;
 }
 
+/** Units inside the outline in which what is painted fades. */
+const FADES = 8;
+const CAPITAL = 10;
+
+/** The width of a round bubble that a line has, its baseline so far below the middle: above and below there is less. */
+function roomAt(baseline: number, { halfHeight }: BulgingShape): number {
+  const far = Math.max(baseline, CAPITAL - baseline);
+  return 2 * Math.sqrt(Math.max(0, (halfHeight - FADES) ** 2 - far ** 2));
+}
+
 /** Paints a text into its bubble: centred and slightly swollen at rest, even and from the left when grown. */
 export function paintInstruction(
   canvas: HTMLCanvasElement,
@@ -147,7 +157,10 @@ export function paintInstruction(
   for (const [at, line] of lines.slice(0, most).entries()) {
     const baseline = first + at * LINE;
     const swell = 1 + (1 - growth) * 0.08 * Math.max(0, 1 - ((baseline - height / 2) / (0.45 * height)) ** 2);
-    context.font = FONT.replace('14px', `${14 * swell}px`);
+    const setSize = (size: number) => (context.font = FONT.replace('14px', `${14 * size}px`));
+    setSize(swell);
+    const fitting = roomAt(baseline - height / 2, shape) / context.measureText(line).width;
+    if (fitting < 1) setSize(swell * (growth + (1 - growth) * fitting));
     const length = context.measureText(line).width;
     const middle = (width - length) / 2;
     const edge = isFromRight ? width - 2 * PADDING - length : 2 * PADDING;
