@@ -131,8 +131,8 @@ export const Bubble = memo(function Bubble({ node, visible, exited, light, hasGl
           }}
         />
       )}
-      {body && !result && !isPending && kind !== 'instruction' && (
-        <EmptyFace body={body} node={node} open={openActions(!kind)} />
+      {body && !shown && (isPending || !result) && kind !== 'instruction' && (
+        <EmptyFace body={body} node={node} isMisty={isPending} open={openActions(!kind)} />
       )}
       {run && !run.result && !isPending && <p className="create-node-state">{endOf(run)}</p>}
     </article>
@@ -149,11 +149,13 @@ function Outline({ body }: { body: BubbleBody }) {
 interface EmptyFaceProps {
   body: BubbleBody;
   node: CreateNode;
+  /** Something is being made: it can be pressed, and stopped there, but the mist alone is seen. */
+  isMisty: boolean;
   open: () => void;
 }
 
 /** What a bubble is to become; all of it can be pressed but its rim. */
-function EmptyFace({ body, node: { id, kind }, open }: EmptyFaceProps) {
+function EmptyFace({ body, node: { id, kind }, isMisty, open }: EmptyFaceProps) {
   const button = useControl(body);
   useLayoutEffect(() => (button.current ? body.fit(button.current, RIM) : undefined), [body, button]);
   const isAttaching = useStudioState(({ attaching }) => attaching === id);
@@ -166,7 +168,7 @@ function EmptyFace({ body, node: { id, kind }, open }: EmptyFaceProps) {
       aria-label={kind && !isAttaching ? name : undefined}
       onClick={open}
     >
-      {kind && <Icon name={kind === 'video' ? 'video' : 'image'} className="create-node-icon" />}
+      {kind && !isMisty && <Icon name={kind === 'video' ? 'video' : 'image'} className="create-node-icon" />}
       {isAttaching ? 'Attaching images…' : !kind && 'Choose action'}
     </button>
   );
