@@ -86,6 +86,8 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await choose('Generate');
   await expect.poll(() => asked.length).toBe(1);
   await expect.poll(states).toEqual(['instruction', 'running']);
+  // While it is made the keyboard stays there, from where it can be stopped.
+  await expect.poll(() => bubbles().nth(1).locator(':focus').count()).toBe(1);
   asked[0]?.finish();
   await expect.poll(states).toEqual(['instruction', 'photo']);
 
@@ -140,6 +142,44 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await choose('New session');
   await page.getByText('Right-click anywhere').waitFor();
   expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
+});
+
+test('by keyboard alone bubbles come to lie side by side, and nobody waits for the service to write in them', async () => {
+  await page.reload();
+  const stage = page.locator('.create-stage:focus');
+  await stage.waitFor();
+  let store = () => {};
+  const stored = new Promise<void>((resolve) => (store = resolve));
+  await page.route('**/api/chat/create', async (route) => {
+    await stored;
+    await route.continue();
+  });
+  await page.keyboard.press('Shift+F10');
+  await page.locator('.create-orbit-choice:focus').press('Enter');
+  await page.locator('textarea:focus').waitFor();
+  await page.keyboard.type('A harbour');
+  store();
+  await expect.poll(async () => (await sessionOf()).graph?.nodes[0].prompt).toBe('A harbour');
+  await page.keyboard.press('Escape');
+
+  // The words on its choices can be read from afar.
+  for (let press = 0; press < 5; press += 1) await page.keyboard.press('-');
+  await page.keyboard.press('Shift+F10');
+  const choice = page.locator('.create-orbit-choice:focus');
+  await expect.poll(async () => (await choice.boundingBox())?.height).toBeGreaterThan(60);
+  await choice.press('Enter');
+  await page.locator('textarea:focus').press('Escape');
+  const [first, second] = await Promise.all([0, 1].map((at) => bubbles().nth(at).boundingBox()));
+  expect(second?.x).toBeGreaterThan((first?.x ?? 0) + (first?.width ?? 0));
+
+  const name = page.getByRole('textbox', { name: 'Session name' });
+  const rename = async (text: string, end: string) => {
+    await name.fill(text);
+    await name.press(end);
+    await stage.waitFor();
+    return await name.inputValue();
+  };
+  expect([await rename('Boats', 'Enter'), await rename('Ships', 'Escape')]).toEqual(['Boats', 'Boats']);
 });
 
 test('what still waited for its turn when Create was left is told of', async () => {

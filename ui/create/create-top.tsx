@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
-import { type KeyboardEvent, useState } from 'react';
+import type { FocusEvent, KeyboardEvent } from 'react';
 import { renameSession } from './actions/node-actions';
 import { isAnyRunPending } from './graph/graph-records';
 import { saveSession } from './session/save-session';
@@ -62,23 +62,23 @@ export function CreateTop() {
 
 function SessionName({ title, disabled }: { title: string; disabled: boolean }) {
   const studio = useStudio();
-  const [name, setName] = useState(title);
-  const commit = () => {
-    if (name.trim() && name.trim() !== title) void renameSession(studio, name);
-    else setName(title);
+  const commit = ({ currentTarget: field }: FocusEvent<HTMLInputElement>) => {
+    const name = field.value.trim();
+    if (name && name !== title) void renameSession(studio, name);
+    else field.value = title;
   };
-  const keys = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') event.currentTarget.blur();
+  const keys = ({ key, nativeEvent, currentTarget: field }: KeyboardEvent<HTMLInputElement>) => {
+    if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return;
+    if (key === 'Escape') field.value = title;
+    document.querySelector<HTMLElement>('.create-stage')?.focus({ preventScroll: true });
   };
   return (
     <input
       className="create-session-name"
       aria-label="Session name"
       maxLength={100}
-      value={name}
+      defaultValue={title}
       disabled={disabled}
-      onChange={(event) => setName(event.target.value)}
       onBlur={commit}
       onKeyDown={keys}
     />

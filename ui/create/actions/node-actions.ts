@@ -4,7 +4,16 @@ import {
   type CreateNode,
   isPendingState,
 } from '@varnok/desktop/shared/service-records';
-import { bendEdge, changeNode, connect, disconnect, placeBeside, putBack, removeNodes } from '../graph/edit-graph';
+import {
+  bendEdge,
+  changeNode,
+  connect,
+  disconnect,
+  freePlace,
+  placeBeside,
+  putBack,
+  removeNodes,
+} from '../graph/edit-graph';
 import { takeBackFailed } from '../graph/generations';
 import { isInWorld, type Point, placeAround, resultOf, runOf } from '../graph/graph-records';
 import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
@@ -53,12 +62,23 @@ export function openActionsOf(studio: Studio, id: string, contextual: boolean): 
 
 /** Adds a bubble at a point of the stage and offers what it may become. */
 export async function addNodeAt(studio: Studio, point: Point): Promise<void> {
-  const { scene, store } = studio;
-  if (!canAct(studio) || !isInWorld(toWorld(scene.view, point))) return;
+  const { view } = studio.scene;
+  if (!isInWorld(toWorld(view, point))) return;
+  await addNode(studio, placeAround(toWorld(view, withRoomForActions(studio, point))));
+}
+
+/** Adds a bubble in the middle of the stage, or beside what lies there. */
+export async function addNodeInMiddle(studio: Studio): Promise<void> {
+  const { view, size } = studio.scene;
+  const middle = placeAround(toWorld(view, { x: size.width / 2, y: size.height / 2 }));
+  await addNode(studio, freePlace(middle, studio.store.getState().session?.graph.nodes ?? []));
+}
+
+async function addNode(studio: Studio, place: Point): Promise<void> {
+  if (!canAct(studio)) return;
   forgetUnchosen(studio, undefined);
-  store.setState({ inspected: undefined, selection: undefined });
-  const inside = withRoomForActions(studio, point);
-  const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(toWorld(scene.view, inside)) };
+  studio.store.setState({ inspected: undefined, selection: undefined });
+  const node: CreateNode = { id: crypto.randomUUID(), ...place };
   await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }));
 }
 
@@ -109,11 +129,18 @@ export async function chooseNodeKind(
   const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
   // Only now: a bubble without ring and kind would be taken away.
   store.setState({ orbit: undefined, attachTo: undefined });
-  if (!(await saving)) return;
+  // Who begins to write doesn't wait until the service knows of it.
+  if (isInstruction) store.setState({ edited: id });
+  const isSaved = await saving;
   const state = store.getState();
+  if (isInstruction) {
+    // What was written meanwhile shows again with the next try.
+    if (!isSaved && state.edited === id) store.setState({ edited: undefined, orbit: { node: id, contextual: true } });
+    return;
+  }
   // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.
-  if (!nodeOf(state, id) || state.orbit || state.edited || state.inspected || state.selection) return;
-  store.setState(isInstruction ? { edited: id } : { orbit: { node: id, contextual: false } });
+  if (!isSaved || !nodeOf(state, id) || state.orbit || state.edited || state.inspected || state.selection) return;
+  store.setState({ orbit: { node: id, contextual: false } });
 }
 
 /** Ends a connection that was drawn out of a bubble: at another one, or at a new one in the free. */
@@ -228,10 +255,10 @@ export async function renameSession(studio: Studio, name: string): Promise<void>
 export function sweepUnchosen(studio: Studio): () => void {
   const { store, work } = studio;
   const swept = new Set<string>();
-  return store.subscribe(({ session, isLoading, saving, orbit, attaching, attachTo, placement }) => {
+  return store.subscribe(({ session, isLoading, saving, orbit, edited, attaching, attachTo, placement }) => {
     if (!session || isLoading || saving || work.busy || attaching || placement) return;
     const left = session.graph.nodes.filter(
-      ({ id, kind }) => !kind && id !== orbit?.node && id !== attachTo && !swept.has(id),
+      ({ id, kind }) => !kind && ![orbit?.node, edited, attachTo].includes(id) && !swept.has(id),
     );
     if (left.length === 0) return;
     for (const { id } of left) swept.add(id);

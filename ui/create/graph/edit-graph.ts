@@ -91,7 +91,12 @@ export const stepFrom = ({ x, y }: Point): Point => ({
 export function placeBeside(node: Point, others: readonly Point[]): Point {
   const { x, y } = onWholeUnits({ x: node.x + stepFrom(node).x, y: node.y });
   const places = LINES.map((line) => ({ x, y: y + line * BELOW })).filter(isPlace);
-  const isFree = (place: Point) =>
-    !others.some((other) => Math.abs(other.x - place.x) < NODE_WIDTH + 20 && Math.abs(other.y - place.y) < 210);
-  return places.find(isFree) ?? places[0] ?? { x, y };
+  return places.find((place) => isFree(place, others)) ?? places[0] ?? { x, y };
 }
+
+/** This place, or one beside it when something lies there. */
+export const freePlace = (place: Point, others: readonly Point[]): Point =>
+  isFree(place, others) ? place : placeBeside(place, others);
+
+const isFree = (place: Point, others: readonly Point[]) =>
+  !others.some((other) => Math.abs(other.x - place.x) < NODE_WIDTH + 20 && Math.abs(other.y - place.y) < 210);

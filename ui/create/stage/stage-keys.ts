@@ -1,4 +1,4 @@
-import { addNodeAt, openActionsOf, undoLoss } from '../actions/node-actions';
+import { addNodeInMiddle, openActionsOf, undoLoss } from '../actions/node-actions';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import type { Size } from '../scene/bubble-shape';
@@ -32,8 +32,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
       return;
     }
     if (event.target !== stage || isCommand) return;
-    const { width, height } = scene.size;
-    if (opensMenu) void addNodeAt(studio, { x: width / 2, y: height / 2 });
+    if (opensMenu) void addNodeInMiddle(studio);
     else if (event.key === '+') zoomStage(studio, 1.25);
     else if (event.key === '-') zoomStage(studio, 0.8);
     else return;

@@ -1,6 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus } from '@varnok/shell/kit/loading';
-import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Bubble } from '../bubbles/bubble';
 import { OrbitChoices } from '../bubbles/orbit-choices';
 import { FloatingGlass } from '../glass/floating-glass';
@@ -52,6 +52,11 @@ export function Stage({ light, hasGlass }: StageProps) {
   }, [studio]);
 
   const isShown = !isLoading && session !== undefined;
+  useEffect(() => {
+    if (!isShown || document.activeElement !== document.body) return;
+    // The keys of the canvas work at once; a frame around all of it would only startle.
+    stage.current?.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+  }, [isShown]);
   return (
     <section
       ref={stage}
