@@ -286,6 +286,15 @@ test('an instruction is changed by who writes in it alone, and deleted by its ri
   await page.keyboard.press('Shift+F10');
   await choose('Delete bubble');
   await expect.poll(states).toEqual([]);
+
+  // A long one has all of its lines in sight while it is written.
+  await write('All about the harbour. '.repeat(40), 420, 300);
+  for (let press = 0; press < 2; press += 1) await page.keyboard.press('+');
+  const text = page.getByLabel('Instruction text');
+  await text.focus();
+  const stage = await page.locator('.create-stage').boundingBox();
+  await expect.poll(async () => (await text.boundingBox())?.width).toBeGreaterThan(400);
+  await expect.poll(async () => (await text.boundingBox())?.x).toBeGreaterThan(stage?.x ?? 0);
 });
 
 test('a lost answer, a service that is away and a failed run cost nobody their work', async () => {

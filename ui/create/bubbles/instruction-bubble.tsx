@@ -1,7 +1,8 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { isLocked, updateNode } from '../actions/node-actions';
+import { showPlace } from '../scene/show-place';
 import { setText } from '../session/unsaved-texts';
 import { useStudio, useStudioState } from '../studio';
 import type { BubbleBody } from './bubble-body';
@@ -56,13 +57,19 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
     return () => clearTimeout(timer);
   }, [text, isUnsaved, isBlocked, newestSave]);
 
+  const size = useMemo(() => (hasFont ? instructionSize(text, widthOf) : undefined), [text, hasFont]);
   useLayoutEffect(() => {
-    if (hasFont) body.setSize(instructionSize(text, widthOf));
-  }, [body, text, hasFont]);
+    if (size) body.setSize(size);
+  }, [body, size]);
   useLayoutEffect(() => {
     body.grow(hasFont && (isEdited || body.isHovered));
     if (isEdited && hasFont) field.current?.focus({ preventScroll: true });
   }, [body, isEdited, hasFont]);
+  useLayoutEffect(() => {
+    const centre = body.scene.centres.get(id);
+    // Nobody writes beyond the edge of the stage, also while the text becomes longer.
+    if (isEdited && size && centre) showPlace(body.scene, centre, { width: size.width / 2, height: size.height / 2 });
+  }, [body, id, isEdited, size]);
 
   useLayoutEffect(() => {
     const [canvas, frame] = [surface.current, holder.current];

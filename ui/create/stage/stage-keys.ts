@@ -53,8 +53,9 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     if (owner instanceof HTMLTextAreaElement) owner.dataset.resting = '';
   };
 
-  /** Nothing on the stage scrolls: it comes into sight by a move of the view. */
+  /** Nothing on the stage scrolls: it comes into sight by a move of the view. Texts see to that themselves. */
   const focus = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLTextAreaElement) return;
     const bubble = bubbleAround(target);
     const id = bubble?.dataset.bubble;
     const centre = id === undefined ? undefined : scene.centres.get(id);
