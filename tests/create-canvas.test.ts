@@ -1,5 +1,5 @@
 import type { MakePicture } from '@varnok/service/results/picture';
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, type Application, startApplication } from './support/application';
@@ -135,6 +135,7 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   const places = await Promise.all([0, 1, 2, 3].map(middleOf));
   await page.reload();
   await expect.poll(states).toEqual(['instruction', 'photo', 'instruction', 'photo']);
+  await page.locator('.create-stage:focus').waitFor();
   expect(await Promise.all([0, 1, 2, 3].map(middleOf))).toEqual(places);
   const connections = page.getByRole('button', { name: /^Connection to/ });
   expect(await connections.count()).toBe(3);
@@ -145,20 +146,21 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
 });
 
 test('by keyboard alone bubbles come to lie side by side, and nobody waits for the service to write in them', async () => {
-  await page.reload();
-  const stage = page.locator('.create-stage:focus');
-  await stage.waitFor();
-  let store = () => {};
-  const stored = new Promise<void>((resolve) => (store = resolve));
-  await page.route('**/api/chat/create', async (route) => {
-    await stored;
-    await route.continue();
-  });
+  await page.locator('.create-stage').focus();
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const refuse = async (route: Route) => {
+    await answered;
+    await route.fulfill({ status: 503 });
+  };
+  await page.route('**/api/chat/create', refuse, { times: 1 });
   await page.keyboard.press('Shift+F10');
   await page.locator('.create-orbit-choice:focus').press('Enter');
   await page.locator('textarea:focus').waitFor();
   await page.keyboard.type('A harbour');
-  store();
+  answer();
+  // The bubble can't be stored yet, but the words wait in it for the next try.
+  await page.locator('.create-orbit-choice:focus').press('Enter');
   await expect.poll(async () => (await sessionOf()).graph?.nodes[0].prompt).toBe('A harbour');
   await page.keyboard.press('Escape');
 
@@ -176,7 +178,7 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   const rename = async (text: string, end: string) => {
     await name.fill(text);
     await name.press(end);
-    await stage.waitFor();
+    await page.locator('.create-stage:focus').waitFor();
     return await name.inputValue();
   };
   expect([await rename('Boats', 'Enter'), await rename('Ships', 'Escape')]).toEqual(['Boats', 'Boats']);

@@ -87,11 +87,14 @@ const canAct = ({ store, work }: Studio) => {
   return session !== undefined && !work.busy && !attaching;
 };
 
+/** Nothing was made of it. One that couldn't be stored as an instruction may have words already. */
+const isUnchosen = ({ texts }: StudioState, { id, kind, prompt }: CreateNode) => !kind && !prompt && !texts[id];
+
 /** A bubble of which nothing was made goes when another one gets the ring. */
 function forgetUnchosen(studio: Studio, next: string | undefined): void {
-  const { orbit, session } = studio.store.getState();
-  const open = nodeOf({ session }, orbit?.node);
-  if (open && !open.kind && open.id !== next) {
+  const state = studio.store.getState();
+  const open = nodeOf(state, state.orbit?.node);
+  if (open && isUnchosen(state, open) && open.id !== next) {
     void saveGraph(studio, (graph) => removeNodes(graph, new Set([open.id])));
   }
 }
@@ -127,15 +130,13 @@ export async function chooseNodeKind(
   const { store } = studio;
   const isInstruction = kind === 'instruction';
   const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
-  // Only now: a bubble without ring and kind would be taken away.
-  store.setState({ orbit: undefined, attachTo: undefined });
-  // Who begins to write doesn't wait until the service knows of it.
-  if (isInstruction) store.setState({ edited: id });
+  // Only now: a bubble without ring and kind would be taken away. Who writes doesn't wait for the service.
+  store.setState({ orbit: undefined, attachTo: undefined, ...(isInstruction ? { edited: id } : {}) });
   const isSaved = await saving;
   const state = store.getState();
   if (isInstruction) {
     // What was written meanwhile shows again with the next try.
-    if (!isSaved && state.edited === id) store.setState({ edited: undefined, orbit: { node: id, contextual: true } });
+    if (!isSaved && nodeOf(state, id) && !state.orbit) store.setState({ orbit: { node: id, contextual: true } });
     return;
   }
   // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.
@@ -255,15 +256,16 @@ export async function renameSession(studio: Studio, name: string): Promise<void>
 export function sweepUnchosen(studio: Studio): () => void {
   const { store, work } = studio;
   const swept = new Set<string>();
-  return store.subscribe(({ session, isLoading, saving, orbit, edited, attaching, attachTo, placement }) => {
+  return store.subscribe((state) => {
+    const { session, isLoading, saving, orbit, edited, attaching, attachTo, placement } = state;
     if (!session || isLoading || saving || work.busy || attaching || placement) return;
     const left = session.graph.nodes.filter(
-      ({ id, kind }) => !kind && ![orbit?.node, edited, attachTo].includes(id) && !swept.has(id),
+      (node) => isUnchosen(state, node) && ![orbit?.node, edited, attachTo].includes(node.id) && !swept.has(node.id),
     );
     if (left.length === 0) return;
     for (const { id } of left) swept.add(id);
     void saveGraph(studio, (graph) => {
-      const isLeft = ({ id, kind }: CreateNode) => !kind && left.some((node) => node.id === id);
+      const isLeft = (node: CreateNode) => isUnchosen(store.getState(), node) && left.some(({ id }) => id === node.id);
       return removeNodes(graph, new Set(graph.nodes.filter(isLeft).map(({ id }) => id)));
     });
   });
