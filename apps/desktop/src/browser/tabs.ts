@@ -168,7 +168,7 @@ export function createBrowser(options: BrowserOptions) {
       tabs.set(id, tab);
       // The first page waits until its browser has started.
       const wait = (loading: boolean) =>
-        send('browser:state', { id, url, title: '', loading, back: false, forward: false });
+        send('browser:state', { id, url: '', title: '', loading, back: false, forward: false });
       wait(true);
       tab.opening = openView(id, tab, owner);
       try {
