@@ -9,7 +9,8 @@ import { startService, type TestService } from './support/service';
 
 const PAGE = `<!doctype html><title>Orders</title><style>body { margin: 0; font: 16px sans-serif }
   form > * { display: block; width: 200px; height: 40px; margin: 0 0 10px; box-sizing: border-box }</style>
-  <form><input aria-label="Name"><button type="button" id="send" onclick="document.title = confirm('Really?')">Send</button></form>`;
+  <form><input aria-label="Name"><button type="button" id="send" onclick="document.title = confirm('Really?')">Send</button>
+  <button type="button" onclick="alert('Saved')">Save</button></form>`;
 
 let server: Server;
 let site: string;
@@ -44,6 +45,7 @@ async function press(page: Page, x: number, y: number): Promise<void> {
   const box = await page.locator('[data-view]').boundingBox();
   await page.mouse.click((box?.x ?? 0) + x, (box?.y ?? 0) + y);
 }
+const hasKeyboard = (page: Page) => page.evaluate(() => document.activeElement?.hasAttribute('data-view'));
 const pageOf = (page: Page) => page.getByRole('tab', { name: 'Orders' });
 const browsers = ({ application }: CodeWorkspace) =>
   runningPrograms().filter(({ command }) => command.join(' ').includes(application.folder)).length;
@@ -56,6 +58,11 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await pageOf(page).waitFor();
   await press(page, 20, 20);
   await page.keyboard.type('Half');
+  // A dialog takes the keyboard, and gives it back to the page.
+  await press(page, 20, 120);
+  await expect.poll(() => hasKeyboard(page)).toBe(false);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => hasKeyboard(page)).toBe(true);
 
   await page.evaluate(() => history.pushState(null, '', '/chat'));
   await page.locator('[data-view]').waitFor({ state: 'detached' });
@@ -82,6 +89,8 @@ test('a page from a link takes a comment, lives on out of sight, and knows its u
   await code.page.getByRole('link', { name: site }).click();
   await pageOf(code.page).waitFor();
   expect(cookies.at(-1)).toBe('signed=in');
+  await code.page.getByRole('textbox', { name: 'Address' }).press('Enter');
+  await expect.poll(() => code && hasKeyboard(code.page)).toBe(true);
   const left = code;
   await code.close();
   code = undefined;

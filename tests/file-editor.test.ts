@@ -49,6 +49,33 @@ test('changes of others come in at once, and undo takes back only one’s own', 
   await expect.poll(onDisk).toBe('one\ntwo\nthree and four\n');
 });
 
+test('one reads on where one was, whatever others wrote above it while another tab was in front', async () => {
+  const text = Array.from({ length: 600 }, (_, line) => `line ${line}\n`).join('');
+  const { page, path, show, editor, button } = await openFile(text);
+  const scroller = page.locator('.cm-scroller').filter({ has: editor });
+  const topmost = () =>
+    scroller.evaluate((element) => {
+      const { left, top } = element.getBoundingClientRect();
+      return document.elementFromPoint(left + 100, top + 20)?.textContent;
+    });
+  await scroller.evaluate((element) => element.scrollTo(0, 6000));
+  await expect.poll(topmost).toMatch(/^line 29\d$/);
+  const line = await topmost();
+  await button('New tab').click();
+  await writeFile(path, 'new\n'.repeat(80) + text);
+  await page.waitForTimeout(700);
+  await show();
+  await expect.poll(topmost).toBe(line);
+});
+
+test('a file without an editor takes over the keyboard from a text', async () => {
+  const { page } = await openFile('one\n');
+  const path = join(code.folder, 'prices.csv');
+  await writeFile(path, 'soup,4\n');
+  await page.evaluate((file) => window.dispatchEvent(new CustomEvent('varnok:open-file', { detail: file })), path);
+  await page.locator('[role="tab"]:focus', { hasText: 'prices.csv' }).waitFor();
+});
+
 test('changes of both sides stay when they are on different lines', async () => {
   const { page, path, lines, onDisk } = await openFile('one\ntwo\nthree\n');
   await page.keyboard.type('my ');

@@ -162,17 +162,28 @@ function FileContent(props: FileContentProps): ReactNode {
   }
   switch (kind) {
     case 'markdown':
-      return <MarkdownFileView file={file} modified={modified} openURL={openURL} />;
+      return <MarkdownFileView file={file} modified={modified} active={active} openURL={openURL} />;
     case 'pdf':
-      return <PdfFileViewer url={url} zoom={zoom} setZoom={setZoom} find={find} thumbs={thumbs} report={report} />;
+      return (
+        <PdfFileViewer
+          file={file}
+          url={url}
+          active={active}
+          zoom={zoom}
+          setZoom={setZoom}
+          find={find}
+          thumbs={thumbs}
+          report={report}
+        />
+      );
     case 'image':
       return <ImageFileView url={url} name={name} zoom={zoom} />;
     case 'sheet':
-      return <SheetFileView file={file} name={name} size={size} modified={modified} />;
+      return <SheetFileView file={file} name={name} size={size} modified={modified} active={active} />;
     case 'zip':
       return <ZipFileView file={file} size={size} modified={modified} openCopy={openCopy} />;
     case 'word':
-      return <WordFileView file={file} size={size} modified={modified} zoom={zoom} openURL={openURL} />;
+      return <WordFileView file={file} size={size} modified={modified} zoom={zoom} active={active} openURL={openURL} />;
     case 'video':
       return (
         <div className="file-stage">

@@ -192,6 +192,12 @@ function FindBar({ find, report, field, change }: FindBarProps) {
   // Only a search that opens takes the focus.
   const own = useRef<HTMLDivElement>(null);
   useEffect(() => own.current?.querySelector('input')?.focus(), []);
+  const close = () => {
+    // The field goes, and one reads on where the search has led.
+    const papers = own.current?.closest('[role="tabpanel"]')?.querySelector<HTMLElement>('.file-papers');
+    papers?.focus({ preventScroll: true });
+    change(undefined);
+  };
   return (
     <div ref={own} className="file-tools-find">
       <label className="search">
@@ -206,7 +212,7 @@ function FindBar({ find, report, field, change }: FindBarProps) {
           onKeyDown={(event) => {
             if (event.key !== 'Enter' && event.key !== 'Escape') return;
             event.preventDefault();
-            if (event.key === 'Escape') change(undefined);
+            if (event.key === 'Escape') close();
             else step(event.shiftKey ? -1 : 1);
           }}
         />
@@ -216,7 +222,7 @@ function FindBar({ find, report, field, change }: FindBarProps) {
       </label>
       <IconButton label="Previous result" icon="chevron-up" disabled={matches === 0} onClick={() => step(-1)} />
       <IconButton label="Next result" icon="chevron-down" disabled={matches === 0} onClick={() => step(1)} />
-      <IconButton label="Close search" icon="x" onClick={() => change(undefined)} />
+      <IconButton label="Close search" icon="x" onClick={close} />
     </div>
   );
 }

@@ -32,6 +32,11 @@ const notePlace = EditorView.domEventObservers({
     if (view.scrollDOM.clientHeight > 0) places.set(view, view.scrollSnapshot());
   },
 });
+/** What others write meanwhile moves the lines that were in sight. */
+const movePlace = EditorView.updateListener.of(({ view, changes }) => {
+  const place = places.get(view)?.map(changes);
+  if (place) places.set(view, place);
+});
 
 /** A preview, another product or a closed tab ends an editor. Its undo and the place in the text outlast it. */
 export function leaveEditor(file: string, view: EditorView) {
@@ -47,7 +52,7 @@ export function leaveEditor(file: string, view: EditorView) {
 
 /** An editor as its user left that of the file. What others changed meanwhile isn't theirs to undo. */
 export function returnToEditor(parent: HTMLElement, file: string, text: string, own: Extension): EditorView {
-  const extensions = [notePlace, own];
+  const extensions = [notePlace, movePlace, own];
   const last = left.get(file);
   if (!last) return new EditorView({ parent, doc: text, extensions });
   const { doc, selection, history, place } = last;

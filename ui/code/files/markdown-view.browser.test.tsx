@@ -14,7 +14,7 @@ test('a picture that changes while the text is shown is loaded anew', async () =
     changes.set(path, changed);
     return () => changes.delete(path);
   };
-  await show(<MarkdownFileView file="/shop/notes.md" modified={1} openURL={() => undefined} />);
+  await show(<MarkdownFileView file="/shop/notes.md" modified={1} active openURL={() => undefined} />);
   const address = () => page.getByRole('img', { name: 'Plan' }).element().getAttribute('src');
   const before = address();
   expect(before).toContain('path=%2Fshop%2Fimages%2Fplan.png');
@@ -23,11 +23,28 @@ test('a picture that changes while the text is shown is loaded anew', async () =
   expect(address()).not.toBe(before);
 });
 
+test('a text is read on where one was before a look elsewhere', async () => {
+  bridge.files.readText = async () => ({ text: 'Long.\n\n'.repeat(200), modified: 1 });
+  const open = () =>
+    show(
+      <>
+        <style>{'.panel-scroll { height: 300px; overflow: auto }'}</style>
+        <MarkdownFileView file="/shop/long.md" modified={1} active openURL={() => undefined} />
+      </>,
+    );
+  const scroller = (place: HTMLElement) => place.querySelector('.panel-scroll') as HTMLElement;
+  const first = await open();
+  scroller(first).scrollTop = 900;
+  await new Promise(requestAnimationFrame);
+  first.remove();
+  expect(scroller(await open()).scrollTop).toBe(900);
+});
+
 test('a link to a line of another file leads to that line', async () => {
   bridge.files.readText = async () => ({ text: '[The total](../src/cart.ts#L12)', modified: 1 });
   const opened: unknown[] = [];
   const stop = onWindowEvent('varnok:open-file', (file) => void opened.push(file));
-  await show(<MarkdownFileView file="/shop/docs/notes.md" modified={1} openURL={() => undefined} />);
+  await show(<MarkdownFileView file="/shop/docs/notes.md" modified={1} active openURL={() => undefined} />);
   await page.getByRole('link', { name: 'The total' }).click();
   stop();
   expect(opened).toEqual([{ path: '/shop/src/cart.ts', line: 12 }]);

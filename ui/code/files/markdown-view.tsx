@@ -5,21 +5,26 @@ import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { isWebLink, linkedElement, linkedFile } from './document-links';
+import { useLeftPlace } from './left-places';
 import { linkedPlace } from './link-path';
 
 interface MarkdownFileViewProps {
   file: string;
   /** When it was changed last; a new time reads it again. */
   modified: number;
+  /** Its tab is in front. */
+  active: boolean;
   openURL: (url: string) => void;
 }
 
 /** Parsing takes about 2 ms a kilobyte, in which nothing else happens. */
 const LONGEST = 500_000;
 
-export function MarkdownFileView({ file, modified, openURL }: MarkdownFileViewProps) {
+export function MarkdownFileView({ file, modified, active, openURL }: MarkdownFileViewProps) {
   const [text, setText] = useState<string>();
   const [error, setError] = useState<string>();
+  const scroller = useRef<HTMLDivElement>(null);
+  useLeftPlace(scroller, file, active && text !== undefined);
   const isRead = useRef(false);
   useEffect(() => {
     let isWanted = true;
@@ -52,7 +57,7 @@ export function MarkdownFileView({ file, modified, openURL }: MarkdownFileViewPr
     return <p className="file-note">This text is too large for a preview. Choose “Edit” to read it.</p>;
   }
   return (
-    <div className="panel-scroll" tabIndex={0}>
+    <div ref={scroller} className="panel-scroll" tabIndex={0}>
       <article className="file-reading markdown">
         <Markdown text={text} components={components} plugins={keepPictureSources} skipHtml />
       </article>

@@ -9,6 +9,7 @@ import {
 } from '@varnok/shell/viewers/pdf/pdf-document';
 import { PdfPage } from '@varnok/shell/viewers/pdf/pdf-page';
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLeftPlace } from './left-places';
 import {
   currentPage,
   drawnPages,
@@ -42,7 +43,11 @@ export interface PdfViewReport {
 }
 
 interface PdfFileViewerProps {
+  file: string;
+  /** Of the file as it is now. */
   url: string;
+  /** Its tab is in front. */
+  active: boolean;
   zoom: number;
   setZoom: (zoom: number) => void;
   find: PdfFindState | undefined;
@@ -55,9 +60,11 @@ const MOST_PIXELS = 24_000_000;
 const THUMB_WIDTH = 96;
 const NOTHING: PageRange = { first: 0, end: 0 };
 
-export function PdfFileViewer({ url, zoom, setZoom, find, thumbs, report }: PdfFileViewerProps) {
+export function PdfFileViewer(props: PdfFileViewerProps) {
+  const { file, url, active, zoom, setZoom, find, thumbs, report } = props;
   const { pdf, texts, error } = usePdf(url);
   const scroller = useRef<HTMLDivElement>(null);
+  useLeftPlace(scroller, file, active && pdf !== undefined);
   const [width, setWidth] = useState(0);
   const [drawn, setDrawn] = useState(NOTHING);
   const [page, setPage] = useState(1);

@@ -3,6 +3,7 @@ import { Skeleton } from '@varnok/shell/kit/loading';
 import { type CellPlace, cellAddress, columnLetters, moveCell, readsAsNumber } from '@varnok/shell/viewers/sheet-grid';
 import { type OpenSheets, type SheetInfo, useCells, useSheets } from '@varnok/shell/viewers/sheet-source';
 import { useEffect, useRef, useState } from 'react';
+import { useLeftPlace } from './left-places';
 import { SHEET_ROW_HEIGHT, sheetWindow } from './sheet-window';
 import { MAX_SHEET_BYTES } from './viewer-kinds';
 import '@varnok/shell/viewers/sheet.css';
@@ -14,9 +15,11 @@ interface SheetFileViewProps {
   size: number;
   /** When it was changed last; a new time reads it again. */
   modified: number;
+  /** Its tab is in front. */
+  active: boolean;
 }
 
-export function SheetFileView({ file, name, size, modified }: SheetFileViewProps) {
+export function SheetFileView({ file, name, size, modified, active }: SheetFileViewProps) {
   const isTooLarge = size > MAX_SHEET_BYTES;
   const { open, error } = useSheets(isTooLarge ? undefined : localFileUrl(file, modified), name);
   const [chosen, setChosen] = useState(0);
@@ -36,7 +39,7 @@ export function SheetFileView({ file, name, size, modified }: SheetFileViewProps
   const sheet = sheets[current];
   return (
     <>
-      {sheet && <SheetTable key={current} open={open} index={current} sheet={sheet} />}
+      {sheet && <SheetTable key={current} file={file} open={open} index={current} sheet={sheet} active={active} />}
       {sheets.length > 1 && (
         <div className="sheet-tabs" role="tablist" aria-label="Sheets">
           {sheets.map(({ name: title }, at) => (
@@ -57,8 +60,17 @@ const CELL_PADDING = 16;
 
 const columnWidth = (length: number) => Math.min(240, Math.max(72, Math.ceil(length * CHARACTER + CELL_PADDING)));
 
-function SheetTable({ open, index, sheet }: { open: OpenSheets; index: number; sheet: SheetInfo }) {
+interface SheetTableProps {
+  file: string;
+  open: OpenSheets;
+  index: number;
+  sheet: SheetInfo;
+  active: boolean;
+}
+
+function SheetTable({ file, open, index, sheet, active }: SheetTableProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  useLeftPlace(scroller, `${file} ${index}`, active);
   const [view, setView] = useState({ top: 0, height: 600 });
   const [selected, setSelected] = useState<CellPlace>();
   const { rows } = sheet;

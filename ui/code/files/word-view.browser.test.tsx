@@ -35,7 +35,7 @@ test('a document stays in its place, whatever its styles say', async () => {
   vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(bytes));
   await show(
     <div style={{ position: 'absolute', inset: '100px 0 0 100px', display: 'flex', flexDirection: 'column' }}>
-      <WordFileView file="/a.docx" size={bytes.length} modified={1} zoom={1} openURL={vi.fn()} />
+      <WordFileView file="/a.docx" size={bytes.length} modified={1} zoom={1} active openURL={vi.fn()} />
     </div>,
   );
   await expect.element(page.getByText('Hello')).toBeVisible();

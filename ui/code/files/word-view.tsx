@@ -4,6 +4,7 @@ import { Skeleton } from '@varnok/shell/kit/loading';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { isWebLink, linkedElement } from './document-links';
+import { useLeftPlace } from './left-places';
 import { MAX_DOCX_BYTES } from './viewer-kinds';
 
 interface WordFileViewProps {
@@ -12,6 +13,8 @@ interface WordFileViewProps {
   /** When it was changed last; a new time reads it again. */
   modified: number;
   zoom: number;
+  /** Its tab is in front. */
+  active: boolean;
   openURL: (url: string) => void;
 }
 
@@ -20,7 +23,7 @@ const BESIDE = 48;
 /** On both sides together, for the line around a page; it is scaled with the page. */
 const LINES = 2;
 
-export function WordFileView({ file, size, modified, zoom, openURL }: WordFileViewProps) {
+export function WordFileView({ file, size, modified, zoom, active, openURL }: WordFileViewProps) {
   const isTooLarge = size > MAX_DOCX_BYTES;
   const scroller = useRef<HTMLDivElement>(null);
   const place = useRef<HTMLDivElement>(null);
@@ -81,6 +84,7 @@ export function WordFileView({ file, size, modified, zoom, openURL }: WordFileVi
     if (scroller.current) scroller.current.scrollTop *= scale / lastScale.current;
     lastScale.current = scale;
   }, [scale]);
+  useLeftPlace(scroller, file, active && pages !== undefined);
 
   if (isTooLarge || hasFailed) {
     return (

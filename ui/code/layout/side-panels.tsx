@@ -50,6 +50,8 @@ function useRoomForCanvas(tab: string | undefined) {
     const row = tab && document.querySelector('.side-panel[data-open]')?.parentElement;
     if (!row) return undefined;
     let windowWidth = 0;
+    /** The panel's own width, and what it has got in its place. */
+    let [own, given] = [0, 0];
     const observer = new ResizeObserver(() => {
       // The sidebar came or went; a window that changes its size says nothing about the panel.
       if (windowWidth !== 0 && windowWidth !== innerWidth) {
@@ -59,7 +61,11 @@ function useRoomForCanvas(tab: string | undefined) {
       windowWidth = innerWidth;
       const room = Math.min(WIDEST_CANVAS, row.clientWidth - MAIN_COLUMN_RESERVE - MARGINS);
       const { panelWidth } = store.getState();
-      if (panelWidth < CANVAS_ROOM) store.setState({ panelWidth: Math.max(panelWidth, PANEL_WIDTH.min, room) });
+      // Room that came with a hidden sidebar, or over the whole window, goes again.
+      if (panelWidth !== given) own = panelWidth;
+      if (own >= CANVAS_ROOM) return;
+      given = Math.max(own, PANEL_WIDTH.min, room);
+      store.setState({ panelWidth: given });
     });
     observer.observe(row);
     return () => observer.disconnect();

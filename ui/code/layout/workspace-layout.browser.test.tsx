@@ -91,6 +91,10 @@ test('who comes back from another product finds at once what was there', async (
   // A canvas gets more room.
   await expect.poll(panelWidth).not.toBe(usualWidth);
   const canvasWidth = panelWidth();
+  await button('Hide sidebar').click();
+  await expect.poll(panelWidth).not.toBe(canvasWidth);
+  await button('Show sidebar').click();
+  await expect.poll(panelWidth).toBe(canvasWidth);
   host.show('a', '/work/shop', { messages: [userMessage('msg_1', 'Keep them through a restart')] });
   await expect.element(page.getByText('Keep them through a restart')).toBeVisible();
   first.unmount();

@@ -20,7 +20,7 @@ test('what a session has changed is compared anew once it is looked at again, no
       undo: () => undefined,
       redo: undefined,
     };
-    return settled(() => root.render(<ChangesReview folder="/shop" changes={changes} active={active} />));
+    return settled(() => root.render(<ChangesReview id="tab_1" folder="/shop" changes={changes} active={active} />));
   };
   await showAt('1', true);
   await page.getByRole('button', { name: 'Session' }).click();

@@ -4,6 +4,7 @@ import { LineCounts } from '@varnok/shell/kit/line-counts';
 import { Skeleton } from '@varnok/shell/kit/loading';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { FilePathLabel } from '../files/file-path-label';
+import { useLeftPlace } from '../files/left-places';
 import { useSessionDiff } from '../records/code-queries';
 import { DiffLines } from '../thread/steps/diff-preview';
 import { parseUnifiedDiff } from '../turns/diff-lines';
@@ -27,6 +28,8 @@ export interface ReviewedSession {
 }
 
 interface ChangesReviewProps {
+  /** Of the tab. */
+  id: string;
   folder: string;
   changes: ReviewedSession;
   /** The latest turn unless one is named. */
@@ -36,11 +39,30 @@ interface ChangesReviewProps {
   active: boolean;
 }
 
+interface ReviewView {
+  /** What was asked for. */
+  asked: string;
+  mode: 'turn' | 'session';
+  /** Unfolded files; the first one unless the user has chosen. */
+  chosen?: readonly string[];
+  /** Name of the place in it. */
+  place: string;
+}
+/** By tab: the user may look at another product meanwhile. What is asked for anew begins anew. */
+const lastViews = new Map<string, ReviewView>();
+
 /** The changes of a turn or of the whole session, file by file. */
-export function ChangesReview({ folder, changes, turn, file, active }: ChangesReviewProps) {
+export function ChangesReview({ id, folder, changes, turn, file, active }: ChangesReviewProps) {
   const { session, first, latest, hasTurn, revision, result, undo, redo } = changes;
-  const [mode, setMode] = useState<'turn' | 'session'>('turn');
-  const [chosen, setChosen] = useState<readonly string[] | undefined>(file === undefined ? undefined : [file]);
+  const [view, setView] = useState<ReviewView>(() => {
+    const asked = JSON.stringify([session, turn, file]);
+    const last = lastViews.get(id);
+    if (last?.asked === asked) return last;
+    return { asked, mode: 'turn', chosen: file === undefined ? undefined : [file], place: crypto.randomUUID() };
+  });
+  useEffect(() => void lastViews.set(id, view), [id, view]);
+  const { mode, chosen } = view;
+  const setMode = (next: ReviewView['mode']) => setView({ ...view, mode: next });
   const reviewed = turn !== undefined && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
   // Out of sight it doesn't ask after every step: comparing a whole session is much work.
@@ -56,11 +78,14 @@ export function ChangesReview({ folder, changes, turn, file, active }: ChangesRe
   const shown = isShared ? result : own;
   const files = shown?.value;
   const unfolded = chosen ?? (files?.[0] ? [files[0].file] : []);
-  const toggle = (name: string) =>
-    setChosen(unfolded.includes(name) ? unfolded.filter((other) => other !== name) : [...unfolded, name]);
+  const toggle = (name: string) => {
+    const next = unfolded.includes(name) ? unfolded.filter((other) => other !== name) : [...unfolded, name];
+    setView({ ...view, chosen: next });
+  };
 
   const page = useRef<HTMLDivElement>(null);
   const isThere = files !== undefined;
+  useLeftPlace(page, view.place, active && isThere);
   useEffect(() => {
     if (file === undefined || !isThere) return;
     const section = [...(page.current?.querySelectorAll<HTMLElement>('[data-file]') ?? [])].find(

@@ -82,8 +82,11 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   /** The keyboard is in the panel. */
   const isUsed = useRef(false);
   useEffect(() => {
-    if (!isUsed.current || document.activeElement !== document.body) return;
-    // What had the focus went with its tab. A canvas hears its keys on its stage, and takes them there once it is loaded.
+    const { activeElement, body } = document;
+    // What had the focus went with its tab, or is about to lose it out of sight.
+    const isLost = activeElement === body || activeElement?.closest('.side-panel-page')?.matches('[hidden]');
+    if (!isUsed.current || !isLost) return;
+    // A canvas hears its keys on its stage, and takes them there once it is loaded.
     const stage = panel.current?.querySelector<HTMLElement>('.side-panel-page:not([hidden]) .cv-stage');
     if (stage) stage.focus({ preventScroll: true });
     else focusTab();

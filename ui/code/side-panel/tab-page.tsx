@@ -75,6 +75,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
       return (
         <ChangesReview
           key={JSON.stringify([changes.session, tab.turn, tab.file])}
+          id={tab.id}
           folder={folder}
           changes={changes}
           turn={tab.turn}

@@ -1,7 +1,7 @@
 import { settled, show } from '@varnok/shell/testing/show';
 import { useState } from 'react';
-import { expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import type { SidePanelTab } from '../workspace/panel-tabs';
 import { TabStrip } from './tab-strip';
 
@@ -29,6 +29,24 @@ test('closing a tab by the middle button pastes nothing into the field that has 
   await userEvent.click(place.querySelector('[role="tab"]') as HTMLElement, { button: 'middle' });
   expect(document.activeElement).toBe(field);
   expect(field.value).toBe('Hello');
+});
+
+test('whoever closes a tab by the mouse goes on writing elsewhere', async () => {
+  const tabs: SidePanelTab[] = [{ id: 'one', kind: 'file', path: 'one' }];
+  const close = vi.fn();
+  const others = { select: () => undefined, closeOthers: () => undefined, agents: [], avatars: new Map() };
+  const place = await show(
+    <>
+      <input />
+      <TabStrip state={{ open: true, tabs, active: 'one' }} shown id="panel" close={close} {...others} />
+    </>,
+  );
+  const field = place.querySelector('input') as HTMLInputElement;
+  field.focus();
+  await userEvent.click(place.querySelector('[role="tab"]') as HTMLElement, { button: 'middle' });
+  await userEvent.click(page.getByRole('button', { name: 'Close one' }));
+  expect(close).toHaveBeenCalledTimes(2);
+  expect(document.activeElement).toBe(field);
 });
 
 test('the tab in front stays in sight when its title comes', async () => {

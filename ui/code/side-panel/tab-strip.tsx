@@ -73,6 +73,11 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
             data-tooltip={tabTooltip(tab, title)}
             data-tooltip-overflow=""
             onClick={() => select(tab.id)}
+            // Whoever closes a tab goes on where the keyboard is.
+            onMouseDown={(event) => {
+              const isClosing = event.button === 1 || (event.target as Element).closest('.close');
+              if (isClosing) event.preventDefault();
+            }}
             // Some systems paste the last selection behind it, by then into whatever has the focus next.
             onMouseUp={(event) => event.button === 1 && event.preventDefault()}
             onAuxClick={({ button }) => button === 1 && close(tab.id)}

@@ -166,10 +166,16 @@ export function createBrowser(options: BrowserOptions) {
       if (!url) throw new Error(NO_ADDRESS);
       const tab: Tab = { folder, bounds: null };
       tabs.set(id, tab);
+      // The first page waits until its browser has started.
+      const wait = (loading: boolean) =>
+        send('browser:state', { id, url: '', title: '', loading, back: false, forward: false });
+      wait(true);
       tab.opening = openView(id, tab, owner);
       try {
         load(tab, await tab.opening, url);
       } catch (error) {
+        if (tab.view) publish(id, tab);
+        else wait(false);
         // Without a page there is nothing that could be navigated.
         if (!tab.view && tabs.get(id) === tab) tabs.delete(id);
         throw error;
@@ -181,6 +187,8 @@ export function createBrowser(options: BrowserOptions) {
       const url = typeof address === 'string' ? normalizeAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
       load(find(id), view, url);
+      // Whoever has typed an address goes on in its page.
+      view.focus();
     },
     async action(id: unknown, name: unknown): Promise<void> {
       const view = await viewOf(id);

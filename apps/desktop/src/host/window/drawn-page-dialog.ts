@@ -50,5 +50,12 @@ export function drawPageDialog(
   if (wanted) (type === 'prompt' ? field : ok).focus();
   // What is typed takes the place of the proposal.
   field.select();
-  return { answer: settled.finally(remove), dismiss: () => settle() };
+  const close = () => {
+    // Whoever was in the dialog goes on in the page.
+    if (over !== document.activeElement && over.contains(document.activeElement)) {
+      over.shadowRoot?.querySelector('textarea')?.focus({ preventScroll: true });
+    }
+    remove();
+  };
+  return { answer: settled.finally(close), dismiss: () => settle() };
 }

@@ -167,8 +167,9 @@ function drawPlace(id: string, element: HTMLElement, tellFocus: (focused: boolea
   controls.className = 'controls';
   // Dialogs of the page lie over its picture.
   root.append(style, canvas, ring, field, controls, document.createElement('slot'));
-  field.addEventListener('focus', () => {
-    ring.hidden = false;
+  field.addEventListener('focus', ({ relatedTarget }) => {
+    // A dialog of the page gives the keyboard back; nobody has come from elsewhere.
+    ring.hidden = relatedTarget instanceof Node && element.contains(relatedTarget);
     tellFocus(true);
   });
   field.addEventListener('blur', () => {
