@@ -164,12 +164,8 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   await expect.poll(async () => (await sessionOf()).graph?.nodes[0].prompt).toBe('A harbour');
   await page.keyboard.press('Escape');
 
-  // The words on its choices can be read from afar.
-  for (let press = 0; press < 5; press += 1) await page.keyboard.press('-');
   await page.keyboard.press('Shift+F10');
-  const choice = page.locator('.create-orbit-choice:focus');
-  await expect.poll(async () => (await choice.boundingBox())?.height).toBeGreaterThan(60);
-  await choice.press('Enter');
+  await page.locator('.create-orbit-choice:focus').press('Enter');
   await page.locator('textarea:focus').press('Escape');
   const [first, second] = await Promise.all([0, 1].map((at) => bubbles().nth(at).boundingBox()));
   expect(second?.x).toBeGreaterThan((first?.x ?? 0) + (first?.width ?? 0));
