@@ -105,8 +105,17 @@ test.each(['a repository', 'a plain folder'])(
   },
 );
 
-/** File systems count time in steps. */
-const LONGER_THAN_STEPS_MS = 100;
+/** The session of a command that follows another one: what has not changed since that is not looked through again. */
+async function afterAnother(command: () => void) {
+  // Longer than the steps in which file systems count time.
+  await wait(100);
+  const session = openSession('ses_a');
+  await (await runCommand(session))();
+  const end = await runCommand(session);
+  command();
+  await end();
+  return session;
+}
 
 describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what no command made:', (kind) => {
   test.each([
@@ -130,13 +139,7 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
     run('git init -q --bare shared.git; git init -q lib; echo old > lib/main; git -C lib add .');
     run('git -C lib -c user.name=A -c user.email=a@b commit -q -m first');
     run('head -c 6000000 /dev/zero > photo; echo mine > "$OUTSIDE/notes"');
-    await wait(LONGER_THAN_STEPS_MS);
-    const session = openSession('ses_a');
-    // What has not changed since the last command is not looked through again.
-    await (await runCommand(session))();
-    const end = await runCommand(session);
-    run(command);
-    await end();
+    const session = await afterAnother(() => run(command));
     const made = await read(name);
     await undo(session);
     expect(await read(name)).toBe(made);
@@ -156,12 +159,7 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
     const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
     if (kind === 'a repository') run('git init -q');
     run('echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
-    await wait(LONGER_THAN_STEPS_MS);
-    const session = openSession('ses_a');
-    await (await runCommand(session))();
-    const end = await runCommand(session);
-    run(command);
-    await end();
+    const session = await afterAnother(() => run(command));
     expect(session.records.partly).toEqual(partly);
   });
 });
