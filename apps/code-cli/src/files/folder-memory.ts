@@ -116,9 +116,11 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
   const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
   });
+  const isUnhidden = mark.tree !== undefined && (await inGroups(found, COPIES_AT_ONCE, showsIgnored)).includes(true);
   const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
     const { path, stats } = file;
-    const before = await contentBefore(file, mark.from, found);
+    const known = await contentBefore(file, mark.from, found);
+    const before = known === null && stats && isUnhidden ? undefined : known;
     const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
     return isUntouched ? [] : [{ path, before, written: stats?.ctimeMs }];
   });
@@ -151,6 +153,14 @@ async function isNew(path: string, stats: Stats, from: number, found: readonly F
   if (old.some(({ before }) => before?.content.equals(now))) return true;
   // It may have been changed in its new place.
   return isTouched && old.some((other) => !other.stats && other.before && isVersionOf(other.before.content, now));
+}
+
+/** Whether Git no longer ignores all that it did: files that were there all along may seem new then. */
+async function showsIgnored({ path, before }: FoundFile): Promise<boolean> {
+  if (basename(path) !== '.gitignore' || !before) return false;
+  const linesOf = (content: Buffer | undefined) => content?.toString().split(/\r?\n/).filter(Boolean) ?? [];
+  const [old, now] = [linesOf(before.content), linesOf((await readContent(path))?.content)];
+  return old.some((line) => !now.includes(line)) || now.some((line) => line.startsWith('!') && !old.includes(line));
 }
 
 /** Whether a command took away the right to read a file. */

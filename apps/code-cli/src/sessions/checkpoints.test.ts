@@ -148,6 +148,15 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
   });
 });
 
+test('undo leaves alone what Git ignored until a command wrote it anew', async () => {
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
+  run('git init -q; echo keys > .gitignore; echo mine > keys');
+  const session = await afterAnother(() => run('rm .gitignore; echo more > next; mv next keys'));
+  await undo(session);
+  expect([await read('.gitignore'), await read('keys')]).toEqual(['keys\n', 'more\n']);
+  expect(session.records.partly).toEqual(['t']);
+});
+
 describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {
   test.each([
     ['a new repository', 'git init -q new', ['t']],
