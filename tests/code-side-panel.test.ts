@@ -16,13 +16,13 @@ test('a terminal works in the project, lives on out of sight, says when it has e
   await page.keyboard.press('Control+j');
   await screen.waitFor({ state: 'hidden' });
   await page.keyboard.press('Control+j');
-  await expect.poll(text).toContain('42');
+  await expect.poll(text).toContain('cart.ts');
   await page.keyboard.type('exit\n');
   await page.getByRole('button', { name: 'New tab' }).click();
   await page.getByRole('button', { name: 'Terminal Exited' }).waitFor();
 
   await page.keyboard.press('Control+j');
-  await expect.poll(text).toMatch(/^(?![^]*42)[^]*\S/);
+  await expect.poll(text).toMatch(/^(?![^]*cart\.ts)[^]*\S/);
   await page.keyboard.type('exit\n');
   await page.getByText('This terminal has ended.').waitFor();
   // The button has the focus.
