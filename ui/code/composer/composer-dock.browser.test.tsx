@@ -161,10 +161,6 @@ test('Enter right after a mention waits for the files that fit it', async () => 
   await expect.element(page.getByRole('option')).not.toBeInTheDocument();
   await userEvent.keyboard('for @nobody{Enter}');
   await expect.poll(() => sent(0)?.text).toBe('Fix @cart-model.ts for @nobody');
-
-  // Nor does anybody wait for them before writing on.
-  await write('Test @cart{Enter}soon{Enter}');
-  await expect.poll(() => sent(1)?.text).toBe('Test @cart.ts soon');
 });
 
 test('commands run instead of being sent, chosen or typed', async () => {

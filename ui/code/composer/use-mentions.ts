@@ -1,6 +1,6 @@
 import { desktop } from '@varnok/shell/bridge';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { TokenBlock } from '../message/composer-value';
 import { useFileAnswer } from '../records/code-queries';
 import type { ComposerTrigger } from './editor/trigger';
@@ -39,10 +39,8 @@ export function useMentions(scope: MentionScope) {
   const [query, setQuery] = useState<ComposerTrigger | null>(null);
   const [dismissed, setDismissed] = useState<string>();
   const [highlight, setHighlight] = useState({ key: '', at: 0 });
-  /** Chosen from before its answer was there. The choice counts then, while the user types on and may even send. */
-  const [early, setEarly] = useState<{ query: ComposerTrigger; submits: boolean; sends?: boolean }>();
-  const active = early?.query ?? (queryKey(query) === dismissed ? null : query);
-  const key = queryKey(active);
+  const key = queryKey(query);
+  const active = key === dismissed ? null : query;
   const offer = useOffer(scope, active);
 
   const at = highlight.key === key ? highlight.at : 0;
@@ -62,33 +60,32 @@ export function useMentions(scope: MentionScope) {
     [active, choose],
   );
 
-  const hasTypedOn = early !== undefined && queryKey(query) !== key;
-  const answered = useNewest(({ submits, sends }: NonNullable<typeof early>) => {
+  /** Pressed before the answer to what was typed; it counts once that is there. */
+  const early = useRef<{ query: string; submits: boolean }>(undefined);
+  const answered = useNewest((submits: boolean) => {
     if (current) pick(current);
-    if (sends || (submits && !current && !hasTypedOn)) submit();
+    else if (submits) submit();
   });
   useEffect(() => {
-    if (!early || offer.isWaiting) return;
-    setEarly(undefined);
-    answered()(early);
-  }, [offer, early, answered]);
+    const pressed = early.current;
+    if (!pressed || (offer.isWaiting && pressed.query === key)) return;
+    early.current = undefined;
+    if (pressed.query === key) answered()(pressed.submits);
+  }, [offer, key, answered]);
 
-  const state = useNewest({ key, at, current, offer, active, early, hasTypedOn });
+  const state = useNewest({ key, at, current, offer, active });
   /** Answers whether the pop-up took the key. */
   const takeKey = useCallback(
     (event: KeyboardEvent): boolean => {
       const { key: typed, at: from, current: chosen, offer: offered, active: shown } = state();
-      const { early: pressed, hasTypedOn: typedOn } = state();
       const count = offered.options.length;
       const chooses = !event.shiftKey && (event.key === 'Enter' || event.key === 'Tab');
-      if (event.key === 'Escape') setEarly(undefined);
+      if (event.key === 'Escape') early.current = undefined;
       if (!shown || event.isComposing) return false;
-      if (chooses && pressed && typedOn) {
-        setEarly({ ...pressed, sends: event.key === 'Enter' });
-      } else if (chooses && offered.isWaiting) {
+      if (chooses && offered.isWaiting) {
         // Who presses it again means the words as they stand.
-        setEarly(pressed ? undefined : { query: shown, submits: event.key === 'Enter' });
-        if (pressed) return false;
+        if (early.current) return false;
+        early.current = { query: typed, submits: event.key === 'Enter' };
       } else if (count === 0 && !offered.hasHint) {
         return false;
       } else if (event.key === 'Escape') {

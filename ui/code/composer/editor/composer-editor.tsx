@@ -29,7 +29,7 @@ import { readComposerClipboard, writeComposerClipboard } from '../../message/cli
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
-import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
+import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -174,11 +174,7 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       );
       if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     },
-    insertBlock: (block, query) =>
-      atCaret(() => {
-        if (query) replaceQuery(query, () => insertBlockAt(block));
-        else insertBlockAt(block);
-      }),
+    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
     insertAttachments: (blocks) =>
       atCaret(() => {
         const read = readComposerValue();
@@ -198,7 +194,7 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         { discrete: true },
       ),
     insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
+    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
   };
 }
 

@@ -13,7 +13,6 @@ import { cleanBlock } from '../../message/composer-tokens';
 import { type ComposerValue, type TokenBlock, valueToSegments } from '../../message/composer-value';
 import { type ComposerBlockNode, createBlockNode } from './block-node';
 import { currentEditorValue, leadingGoalNode, readComposerValue, selectionOffsets, selectTextRange } from './selection';
-import type { ComposerTrigger } from './trigger';
 
 /* Everything here runs inside an update of the editor. */
 
@@ -41,25 +40,14 @@ export function setEditorValue(value: ComposerValue) {
     .append(...paragraphs);
 }
 
-/**
- * Makes a change in place of what called a pop-up. Whoever chose before the pop-up
- * was there may have typed on, and stays behind those words.
- */
-export function replaceQuery({ trigger, text }: ComposerTrigger, change: () => void) {
-  const { value, pieces } = readComposerValue();
-  const caret = selectionOffsets({ value, pieces }).start;
-  const typed = trigger + text;
-  const start = value.text.slice(0, caret).lastIndexOf(typed);
-  if (start < 0) return;
-  const end = start + typed.length;
-  selectTextRange(start, end);
+export function deleteBeforeCaret(offset: number, count: number) {
+  selectTextRange(offset - count, offset);
   const selection = $getSelection();
   if ($isRangeSelection(selection)) selection.removeText();
-  change();
-  if (end < caret) selectTextRange(currentEditorValue().text.length - (value.text.length - caret));
 }
 
-export function insertBlockAt(wanted: TokenBlock) {
+export function insertBlockAt(wanted: TokenBlock, deleteLength = 0) {
+  if (deleteLength > 0) deleteBeforeCaret(selectionOffsets().start, deleteLength);
   const block = cleanBlock(wanted);
   if (!block || (block.kind === 'app' && mentionsApp(block.app.id))) return;
   if (block.kind === 'goal') insertGoal(block);
