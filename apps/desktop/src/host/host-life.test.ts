@@ -147,12 +147,16 @@ test('a hundred megabytes go there and back while small requests are answered', 
     const same = back.length === bytes.length && back.every((byte, index) => byte === bytes[index]);
     await window.bridge.request('result', same, answered);
   };
-  const page = `<!doctype html><p>Test<script>onload = () => setTimeout(${work}, 100)</script>`;
-  const { host } = await start({ serve: () => new Response(page, { headers: { 'content-type': 'text/html' } }) });
+  const page = `<!doctype html><script>(${work})()</script>`;
+  const { host, main } = await start({
+    serve: ({ url }) =>
+      url.endsWith('/work') ? new Response(page, { headers: { 'content-type': 'text/html' } }) : undefined,
+  });
   host.pages.handle('echo', (_sender, value) => value);
   const result = new Promise<unknown[]>((resolve) => {
     host.pages.handle('result', (_sender, ...values) => resolve(values));
   });
+  await main.load(`${host.pages.appOrigin}/work`);
   const [same, answered] = await result;
   expect(same).toBe(true);
   // Behind the large one only the last few would be.
