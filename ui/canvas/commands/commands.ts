@@ -24,7 +24,7 @@ const NOTICE_TIME = 4500;
 
 /** Everything that can be done with a canvas, for keys, menus, gestures and panels alike. */
 export function createCommands(parts: CanvasParts): CanvasCommands & { readonly sync: DocumentSync } {
-  const { store, props } = parts;
+  const { store, props, answers } = parts;
   const state = () => store.getState();
 
   let noticeTimer: number | undefined;
@@ -61,6 +61,16 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       return undefined;
     }
   };
+
+  /** What is selected by such a command is not known before it ends. */
+  const selecting =
+    <Inputs extends readonly unknown[]>(command: (...inputs: Inputs) => Promise<void>) =>
+    (...inputs: Inputs) => {
+      const { selection } = state();
+      const effect = command(...inputs);
+      answers.follow(effect, selection);
+      return effect;
+    };
 
   const applyEdits = (patches: readonly LayerPatch[]) => {
     const { doc } = state();
@@ -171,14 +181,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     undoEdit: () => step('undo'),
     redoEdit: () => step('redo'),
 
-    duplicateItems: async (ids, offset, drops) => {
+    duplicateItems: selecting(async (ids, offset, drops) => {
       if (ids.length === 0 || isAnyLocked(ids)) return;
       const answer = await ask((folder, canvasId, revision) =>
         desktop.canvas.duplicateLayers(folder, canvasId, ids, offset, revision, drops),
       );
       if (answer?.createdIds.length) select(answer.createdIds);
-    },
-    groupItems: async (ids) => {
+    }),
+    groupItems: selecting(async (ids) => {
       if (ids.length === 0) return;
       const answer = await ask((folder, canvasId, revision) =>
         isAnyLocked(ids)
@@ -186,14 +196,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
           : desktop.canvas.groupLayers(folder, canvasId, ids, undefined, revision, measuredBounds(parts, ids)),
       );
       if (answer) select([answer.group.id]);
-    },
-    ungroupItem: async (id) => {
+    }),
+    ungroupItem: selecting(async (id) => {
       const answer = await ask((folder, canvasId, revision) =>
         isAnyLocked([id]) ? undefined : desktop.canvas.ungroupLayer(folder, canvasId, id, revision),
       );
       if (answer?.childIds.length) select(answer.childIds);
-    },
-    pasteItems: async () => {
+    }),
+    pasteItems: selecting(async () => {
       const { clipboard, doc, selection } = state();
       if (clipboard.length === 0) return;
       const [id = ''] = selection;
@@ -210,7 +220,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       // Whatever is selected by then, the next ones go there too.
       store.setState({ clipboard: copied });
       select(answer.createdIds);
-    },
+    }),
     convertIconLayer: async (id) => {
       const answer = await ask((folder, canvasId, revision) => {
         const input = iconPath(parts, id);

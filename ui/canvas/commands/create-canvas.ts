@@ -11,6 +11,7 @@ import {
   type CanvasViewProps,
   EMPTY_CANVAS,
 } from '../state/canvas-state';
+import { ShellAnswers } from '../state/shell-answers';
 import { createCommands } from './commands';
 
 /** All that one canvas view consists of besides its components. */
@@ -25,6 +26,7 @@ export function createCanvas(props: () => CanvasViewProps): Canvas {
     elements,
     styles: new RootStyles(),
     overlay: new StageOverlay({ store, live, elements }),
+    answers: new ShellAnswers(),
     drawing: {
       elements,
       resolveIconSvg: stageIcons(() => store.getState().icons),

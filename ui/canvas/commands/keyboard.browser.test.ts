@@ -10,6 +10,15 @@ const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
 const press = (id: string, more: PointerEventInit = {}) => dragLayer(id, 0, 0, more);
 const copies = (name: string) => page.getByRole('treeitem', { name: `${name} copy` }).elements().length;
 
+function chooseFromMenu(id: string, label: string) {
+  const { x, y } = drawnLayer(id).getBoundingClientRect();
+  const press = { clientX: x + 20, clientY: y + 20, bubbles: true, composed: true, cancelable: true };
+  drawnLayer(id).dispatchEvent(new MouseEvent('contextmenu', press));
+  const row = menuStore.getState()?.items.find((item) => item !== 'separator' && item.label === label);
+  closeMenu();
+  if (row && row !== 'separator') row.run();
+}
+
 beforeEach(() => page.viewport(1000, 700));
 
 test('the keys are the canvas’s again after words were selected elsewhere or a list was chosen from', async () => {
@@ -82,6 +91,28 @@ test('keys that follow a copy at once are for the copy, however long the shell t
     [46, 36],
   ]);
   expect(layer('a')).toBeDefined();
+});
+
+test.each([
+  ['a drag with Alt', () => dragLayer('a', 100, 0, { altKey: true })],
+  ['the menu', () => chooseFromMenu('a', 'Duplicate')],
+])('keys that follow a copy by %s at once are for the copy, too', async (_way, copy) => {
+  const { shell } = await showCanvas([shape('a', { style: free }), shape('b', { style: { ...free, y: 200 } })]);
+  press('a');
+  let goOn = () => {};
+  shell.busy = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  copy();
+  await userEvent.keyboard('{ArrowRight}{Delete}');
+  // What is selected meanwhile has them at once.
+  press('b');
+  await userEvent.keyboard('{Delete}');
+  await expect.element(row('b')).not.toBeInTheDocument();
+  goOn();
+  const left = () => shell.engine.snapshot().pages[0]?.frames[0]?.children;
+  await vi.waitFor(() => expect(shell.calls).toContain('editLayers'));
+  await vi.waitFor(() => expect(left()).toMatchObject([{ id: 'a', style: { x: 20, y: 20 } }]));
 });
 
 test('after a click on a button Space is the canvas’s, unless the button has opened a menu', async () => {

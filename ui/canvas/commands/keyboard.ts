@@ -25,18 +25,8 @@ const CONTROLS = 'button, a[href], summary, [role="button"], [role="tab"], [role
 export function followKeys(canvas: Canvas): () => void {
   const { store, live } = canvas;
   const letGo = () => store.setState({ spaceHeld: false, altHeld: false });
-  /** The shell makes copies or a group, and only its answer tells what is selected then. */
-  let answered: Promise<void> | undefined;
-  const follow = (effect: Promise<void>) => {
-    const last = effect.finally(() => {
-      if (answered === last) answered = undefined;
-    });
-    answered = last;
-  };
   const down = (event: KeyboardEvent) => {
-    const effect = press(canvas, event, answered);
-    if (effect) event.preventDefault();
-    if (effect instanceof Promise) follow(effect);
+    if (press(canvas, event)) event.preventDefault();
   };
   const up = ({ code, key }: KeyboardEvent) => {
     if (code === 'Space') store.setState({ spaceHeld: false });
@@ -80,9 +70,9 @@ type Effect = boolean | Promise<void>;
 const SELECTION_KEYS = /^(arrow.+|delete|backspace|enter|\[|\])$/;
 const SELECTION_CHORDS = /^[acdghlvxyz[\]]$/;
 
-/** Does what a key asks for, after what the one before it has asked of the shell. */
-function press(canvas: Canvas, event: KeyboardEvent, before: Promise<void> | undefined): Effect {
-  const { store, live } = canvas;
+/** Does what a key asks for, after what was asked of the shell before it. Answers whether its own effect is to be left out. */
+function press(canvas: Canvas, event: KeyboardEvent): boolean {
+  const { store, live, answers } = canvas;
   if (store.getState().pathTargetId !== undefined || document.querySelector('dialog[open], [aria-modal="true"]')) {
     return false;
   }
@@ -109,10 +99,14 @@ function press(canvas: Canvas, event: KeyboardEvent, before: Promise<void> | und
   const isClipboardKey = command && !event.shiftKey && ['c', 'x', 'a'].includes(key);
   if (isClipboardKey && (!isOurs || document.getSelection()?.toString().trim())) return false;
   const act = () => (command ? pressCommand(canvas, event, isOurs) : pressPlain(canvas, event));
-  if (!before || !(command ? SELECTION_CHORDS : SELECTION_KEYS).test(key)) return act();
-  return before.then(async () => {
-    await act();
-  });
+  const awaited = answers.awaitedFor(store.getState().selection);
+  if (!awaited || !(command ? SELECTION_CHORDS : SELECTION_KEYS).test(key)) return Boolean(act());
+  answers.follow(
+    awaited.then(async () => {
+      await act();
+    }),
+  );
+  return true;
 }
 
 function pressCommand(canvas: Canvas, event: KeyboardEvent, isOurs: boolean): Effect {

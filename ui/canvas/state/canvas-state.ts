@@ -17,6 +17,7 @@ import type { StageOverlay } from '../stage/overlay';
 import type { RootStyles } from '../stage/shadow-roots';
 import type { StageElements } from '../stage/stage-elements';
 import type { DocumentSync } from './document-sync';
+import type { ShellAnswers } from './shell-answers';
 
 export type CanvasTool = 'select' | 'hand' | 'frame' | 'rect' | 'ellipse' | 'line' | 'text';
 export type DockTab = 'all' | 'layers' | 'style';
@@ -172,6 +173,8 @@ export interface CanvasParts {
   readonly styles: RootStyles;
   /** Boxes, handles and what gestures show. */
   readonly overlay: StageOverlay;
+  /** What has been asked of the shell and changes what is selected. */
+  readonly answers: ShellAnswers;
   /** Somebody drags or writes: the view must not move by itself. */
   readonly isBusy: () => boolean;
 }
