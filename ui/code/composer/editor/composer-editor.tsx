@@ -29,7 +29,7 @@ import { readComposerClipboard, writeComposerClipboard } from '../../message/cli
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
-import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
+import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -59,6 +59,8 @@ export interface ComposerEditorHandle {
   removeAttachment(key: string): void;
   insertText(text: string): void;
   clearQuery(query: ComposerTrigger): void;
+  /** What stands before the caret, and where. */
+  query(): ComposerTrigger | null;
 }
 
 interface Callbacks {
@@ -177,7 +179,11 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       if (!hasFocus) dropCaret(root);
       if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     },
-    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
+    insertBlock: (block, query) =>
+      atCaret(() => {
+        if (query) replaceQuery(query, () => insertBlockAt(block));
+        else insertBlockAt(block);
+      }),
     insertAttachments: (blocks) =>
       atCaret(() => {
         const read = readComposerValue();
@@ -197,7 +203,15 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         { discrete: true },
       ),
     insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
+    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
+    query: () =>
+      editor.getEditorState().read(
+        () => {
+          const query = detectTrigger();
+          return query && { ...query, at: selectionOffsets().start - query.text.length - 1 };
+        },
+        { editor },
+      ),
   };
 }
 
