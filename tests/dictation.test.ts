@@ -39,6 +39,10 @@ test('a recording that a reload cut off is recovered and written into the messag
     await page.getByText('A recording is ready to recover.').waitFor();
     await page.getByRole('button', { name: 'Recover recording' }).click();
     await expect.poll(() => composer.textContent()).toBe('Tidy up the orders page');
+    // Whoever has dictated goes on behind what was said.
+    await expect.poll(() => composer.evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.type('!');
+    await expect.poll(() => composer.textContent()).toBe('Tidy up the orders page!');
     expect(heard).toHaveLength(1);
     expect(heard[0]).toBeGreaterThanOrEqual(1);
   } finally {

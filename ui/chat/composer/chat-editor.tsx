@@ -6,7 +6,7 @@ import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHi
 import { RichTextPlugin } from '@lexical/react/LexicalRichTextPlugin';
 import type { ChatPart } from '@varnok/desktop/shared/service-records';
 import { isRecord } from '@varnok/desktop/shared/values';
-import { insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
+import { dropCaret, insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
@@ -105,9 +105,7 @@ function EditorField(props: ChatEditorProps) {
       },
       { discrete: true },
     );
-    // The page's caret outlasts the text it stood in, and would wait before the new one.
-    const selection = getSelection();
-    if (!hasFocus && root?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
+    if (!hasFocus) dropCaret(root);
     editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     history.current = { editor, editorState: editor.getEditorState() };
     // oxlint-disable-next-line react/exhaustive-deps -- the content counts at a reset alone

@@ -1,6 +1,7 @@
 import '@varnok/shell/testing/set-up';
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, SessionView } from '@varnok/desktop/shared/session-records';
+import { settled } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
@@ -161,6 +162,28 @@ test('Enter right after a mention waits for the files that fit it', async () => 
   await expect.element(page.getByRole('option')).not.toBeInTheDocument();
   await userEvent.keyboard('for @nobody{Enter}');
   await expect.poll(() => sent(0)?.text).toBe('Fix @cart-model.ts for @nobody');
+});
+
+test.each([
+  ['words stand behind it', 'Fix @cart{Enter}and more', ['cart.ts'], 'Fix @cart.ts and more!', undefined],
+  ['words stay as they are when there is none', 'Fix @cart{Enter}and more', [], 'Fix @cartand more!', undefined],
+  ['Enter sends words with it', 'Fix @cart{Enter}soon{Enter}', ['cart.ts'], '!', 'Fix @cart.ts soon'],
+  ['words behind that Enter are not sent', '@cart{Enter}a{Enter}b', ['cart.ts'], '@cart.ts ab!', undefined],
+  ['what was changed stays', 'Fix @cart{Enter}{Backspace}d', ['cart.ts'], 'Fix @card!', undefined],
+  ['Enter on the next mention sends nothing', '@cart{Enter} @or{Enter}', ['cart.ts'], '@cart.ts @or!', undefined],
+  ['Tab and Enter send it', '@cart{Tab}{Enter}', ['cart.ts'], '!', '@cart.ts'],
+])('a file chosen before it is found: %s', async (_, keys, found, draft, message) => {
+  let release: ((files: unknown) => void) | undefined;
+  bridge.code.call = async (method, params) =>
+    params?.query === 'cart' ? new Promise((resolve) => (release = resolve)) : answers[method];
+  await show();
+  await write(keys);
+  await expect.poll(() => release).toBeDefined();
+  expect(send).not.toHaveBeenCalled();
+  await settled(() => release?.(found.map((path) => ({ path, uri: `file:///work/shop/${path}` }))));
+  await userEvent.keyboard('!');
+  expect(draftOf(props.draftDirectory).read().text).toBe(draft);
+  expect(sent(0)?.text).toBe(message);
 });
 
 test('commands run instead of being sent, chosen or typed', async () => {

@@ -187,6 +187,7 @@ export function ComposerDock(props: ComposerDockProps) {
     hasCanvases: props.onOpenCanvas !== undefined,
     activeCanvas: props.activeCanvas,
     openFiles: props.openFiles,
+    draft,
     blocks,
     commands,
     computer: computerAvailable,

@@ -1,8 +1,10 @@
 import { desktop } from '@varnok/shell/bridge';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { TokenBlock } from '../message/composer-value';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { Draft } from '../drafts/draft';
+import type { ComposerValue, TokenBlock } from '../message/composer-value';
 import { useFileAnswer } from '../records/code-queries';
+import { isWritingElsewhere } from './dock-place';
 import type { ComposerTrigger } from './editor/trigger';
 import {
   commandOptions,
@@ -30,17 +32,30 @@ interface MentionScope {
   commands: readonly SlashCommand[];
   computer: boolean;
   choose: (option: MentionOption, query: ComposerTrigger) => void;
+  draft: Pick<Draft, 'read' | 'editor'>;
   submit: () => void;
+}
+
+/** The first row, chosen before it was there. It counts once it is, and the user may write on until then. */
+interface EarlyChoice {
+  query: ComposerTrigger;
+  /** The key that was pressed last, and the draft at that moment. */
+  key: string;
+  written: ComposerValue;
+  /** Whether that draft is sent, unless it was changed since: with the row, or only if there is none. */
+  sends?: 'with row' | 'without row';
 }
 
 /** What the pop-up offers for the text being typed, and the keys that go through it. */
 export function useMentions(scope: MentionScope) {
   const { choose, submit } = scope;
+  const { read, editor } = scope.draft;
   const [query, setQuery] = useState<ComposerTrigger | null>(null);
   const [dismissed, setDismissed] = useState<string>();
   const [highlight, setHighlight] = useState({ key: '', at: 0 });
-  const key = queryKey(query);
-  const active = key === dismissed ? null : query;
+  const [early, setEarly] = useState<EarlyChoice>();
+  const active = early?.query ?? (queryKey(query) === dismissed ? null : query);
+  const key = queryKey(active);
   const offer = useOffer(scope, active);
 
   const at = highlight.key === key ? highlight.at : 0;
@@ -54,44 +69,65 @@ export function useMentions(scope: MentionScope) {
   const pick = useCallback(
     (option: MentionOption) => {
       if (!active) return;
+      setEarly(undefined);
       setQuery(null);
       choose(option, active);
     },
     [active, choose],
   );
 
-  /** Pressed before the answer to what was typed; it counts once that is there. */
-  const early = useRef<{ query: string; submits: boolean }>(undefined);
-  const answered = useNewest((submits: boolean) => {
-    if (current) pick(current);
-    else if (submits) submit();
+  const answered = useNewest(({ query: { trigger, text, at }, written, sends }: EarlyChoice) => {
+    const draft = read();
+    const row = draft.text.startsWith(trigger + text, at) ? current : undefined;
+    // It would take the keyboard away.
+    if (row && isWritingElsewhere()) return;
+    if (row) pick(row);
+    if (draft === written && (sends === 'with row' || (sends && !row))) submit();
   });
   useEffect(() => {
-    const pressed = early.current;
-    if (!pressed || (offer.isWaiting && pressed.query === key)) return;
-    early.current = undefined;
-    if (pressed.query === key) answered()(pressed.submits);
-  }, [offer, key, answered]);
+    if (!early || offer.isWaiting) return;
+    setEarly(undefined);
+    answered()(early);
+  }, [offer, early, answered]);
 
-  const state = useNewest({ key, at, current, offer, active });
+  const state = useNewest({ key, at, current, offer, active, early });
+  /** Takes Enter or Tab before the rows are there. Answers false when the words are meant as they stand. */
+  const chooseEarly = useCallback(
+    (key: string): boolean => {
+      const { early: first } = state();
+      const here = editor()?.query();
+      const written = read();
+      if (first ? first.key === key && first.written === written : !here) {
+        setEarly(undefined);
+        return false;
+      }
+      if (first) {
+        // On another mention Enter sends nothing.
+        const sends = key === 'Enter' && (!here || here.at === first.query.at);
+        setEarly({ query: first.query, key, written, ...(sends && { sends: 'with row' }) });
+      } else if (here) {
+        setEarly({ query: here, key, written, ...(key === 'Enter' && { sends: 'without row' }) });
+      }
+      return true;
+    },
+    [state, editor, read],
+  );
   /** Answers whether the pop-up took the key. */
   const takeKey = useCallback(
     (event: KeyboardEvent): boolean => {
-      const { key: typed, at: from, current: chosen, offer: offered, active: shown } = state();
+      const { key: shownKey, at: from, current: chosen, offer: offered, active: shown, early: pressed } = state();
       const count = offered.options.length;
       const chooses = !event.shiftKey && (event.key === 'Enter' || event.key === 'Tab');
-      if (event.key === 'Escape') early.current = undefined;
+      if (event.key === 'Escape') setEarly(undefined);
       if (!shown || event.isComposing) return false;
-      if (chooses && offered.isWaiting) {
-        // Who presses it again means the words as they stand.
-        if (early.current) return false;
-        early.current = { query: typed, submits: event.key === 'Enter' };
+      if (chooses && (pressed || offered.isWaiting)) {
+        if (!chooseEarly(event.key)) return false;
       } else if (count === 0 && !offered.hasHint) {
         return false;
       } else if (event.key === 'Escape') {
-        setDismissed(typed);
+        setDismissed(shownKey);
       } else if (count > 0 && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
-        setHighlight({ key: typed, at: (from + (event.key === 'ArrowDown' ? 1 : count - 1)) % count });
+        setHighlight({ key: shownKey, at: (from + (event.key === 'ArrowDown' ? 1 : count - 1)) % count });
       } else if (chooses && chosen) {
         pick(chosen);
       } else {
@@ -100,7 +136,7 @@ export function useMentions(scope: MentionScope) {
       event.preventDefault();
       return true;
     },
-    [state, pick],
+    [state, chooseEarly, pick],
   );
 
   const popup = active && offer.sections.length > 0 ? { trigger: active.trigger, sections: offer.sections } : undefined;

@@ -28,6 +28,15 @@ export function createLine(text: string): ParagraphNode {
   return text === '' ? paragraph : paragraph.append($createTextNode(text));
 }
 
+/**
+ * For a text that is replaced while the keyboard is elsewhere: the page's caret outlasts
+ * the text it stood in, and would wait before the new one.
+ */
+export function dropCaret(root: HTMLElement | null) {
+  const selection = getSelection();
+  if (root?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
+}
+
 /** Line feeds only, as the value holds them. */
 export function insertPlainText(text: string) {
   const selection = ensureSelection();

@@ -4,7 +4,7 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable';
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary';
 import { createEmptyHistoryState, HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin';
-import { insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
+import { dropCaret, insertPlainText, keepLinesApart } from '@varnok/shell/composer/plain-text';
 import { useNewest } from '@varnok/shell/lib/newest';
 import {
   $addUpdateTag,
@@ -24,12 +24,12 @@ import {
   PASTE_TAG,
   SELECTION_CHANGE_COMMAND,
 } from 'lexical';
-import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react';
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react';
 import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
 import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
-import { deleteBeforeCaret, insertBlockAt, insertComposerValue, insertSpacedText, setEditorValue } from './insertion';
+import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
 import {
   currentEditorValue,
@@ -59,6 +59,8 @@ export interface ComposerEditorHandle {
   removeAttachment(key: string): void;
   insertText(text: string): void;
   clearQuery(query: ComposerTrigger): void;
+  /** What stands before the caret, and where. */
+  query(): ComposerTrigger | null;
 }
 
 interface Callbacks {
@@ -124,7 +126,8 @@ function EditorField(props: Omit<ComposerEditorProps, 'attachmentPreviews'>) {
     // oxlint-disable-next-line react/exhaustive-deps -- the initial value counts at mount alone
   }, [editor]);
 
-  useEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
+  // At once: whoever gives the field back may bring the keyboard, too.
+  useLayoutEffect(() => editor.setEditable(!readOnly), [editor, readOnly]);
 
   return (
     <div className="composer-field-wrap" data-covered={overlay ? '' : undefined}>
@@ -163,7 +166,8 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
     focus: () => editor.focus(),
     setValue(value) {
       lastEditorSelection.delete(editor);
-      const hasFocus = editor.getRootElement() === document.activeElement;
+      const root = editor.getRootElement();
+      const hasFocus = root === document.activeElement;
       editor.update(
         () => {
           setEditorValue(value);
@@ -172,9 +176,14 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         },
         { discrete: true },
       );
+      if (!hasFocus) dropCaret(root);
       if (value.text === '') editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     },
-    insertBlock: (block, query) => atCaret(() => insertBlockAt(block, query ? query.text.length + 1 : 0)),
+    insertBlock: (block, query) =>
+      atCaret(() => {
+        if (query) replaceQuery(query, () => insertBlockAt(block));
+        else insertBlockAt(block);
+      }),
     insertAttachments: (blocks) =>
       atCaret(() => {
         const read = readComposerValue();
@@ -194,7 +203,15 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         { discrete: true },
       ),
     insertText: (text) => atCaret(() => insertSpacedText(text)),
-    clearQuery: (query) => atCaret(() => deleteBeforeCaret(selectionOffsets().start, query.text.length + 1)),
+    clearQuery: (query) => atCaret(() => replaceQuery(query, () => {})),
+    query: () =>
+      editor.getEditorState().read(
+        () => {
+          const query = detectTrigger();
+          return query && { ...query, at: selectionOffsets().start - query.text.length - 1 };
+        },
+        { editor },
+      ),
   };
 }
 

@@ -2,6 +2,7 @@ import { createLine, ensureSelection, insertPlainText } from '@varnok/shell/comp
 import {
   $createParagraphNode,
   $createTextNode,
+  $getEditor,
   $getRoot,
   $getSelection,
   $isLineBreakNode,
@@ -13,6 +14,7 @@ import { cleanBlock } from '../../message/composer-tokens';
 import { type ComposerValue, type TokenBlock, valueToSegments } from '../../message/composer-value';
 import { type ComposerBlockNode, createBlockNode } from './block-node';
 import { currentEditorValue, leadingGoalNode, readComposerValue, selectionOffsets, selectTextRange } from './selection';
+import type { ComposerTrigger } from './trigger';
 
 /* Everything here runs inside an update of the editor. */
 
@@ -40,14 +42,25 @@ export function setEditorValue(value: ComposerValue) {
     .append(...paragraphs);
 }
 
-export function deleteBeforeCaret(offset: number, count: number) {
-  selectTextRange(offset - count, offset);
+/** Makes a change in place of what called a pop-up. Whoever has written on since stays behind those words. */
+export function replaceQuery({ text, at }: ComposerTrigger, change: () => void) {
+  const read = readComposerValue();
+  const caret = selectionOffsets(read);
+  const from = at ?? caret.start - text.length - 1;
+  const to = from + text.length + 1;
+  const hasMovedOn = caret.start > to || caret.end < from;
+  // An input method would lose the word that it is in.
+  if (hasMovedOn && $getEditor().isComposing()) return;
+  selectTextRange(from, to);
   const selection = $getSelection();
   if ($isRangeSelection(selection)) selection.removeText();
+  change();
+  if (!hasMovedOn) return;
+  const growth = caret.start > to ? currentEditorValue().text.length - read.value.text.length : 0;
+  selectTextRange(caret.start + growth, caret.end + growth);
 }
 
-export function insertBlockAt(wanted: TokenBlock, deleteLength = 0) {
-  if (deleteLength > 0) deleteBeforeCaret(selectionOffsets().start, deleteLength);
+export function insertBlockAt(wanted: TokenBlock) {
   const block = cleanBlock(wanted);
   if (!block || (block.kind === 'app' && mentionsApp(block.app.id))) return;
   if (block.kind === 'goal') insertGoal(block);

@@ -6,6 +6,8 @@ export interface ComposerTrigger {
   trigger: '@' | '$' | '/';
   /** What follows the trigger up to the caret. */
   text: string;
+  /** Where it stands in the composer's text, once the caret may have moved on. */
+  at?: number;
 }
 
 /** The trigger at the end of a text: at its start or after a blank, with no blank and no other trigger behind it. */
