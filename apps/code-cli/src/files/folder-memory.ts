@@ -6,10 +6,11 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { readContent } from './file-content';
+import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn } from './git';
 import { isVersionOf } from './line-diff';
+import { foldersAround, type Modes, modeIn } from './modes';
 import { plainMemory } from './plain-memory';
 import { repositoryMemory } from './repository-memory';
 
@@ -106,7 +107,9 @@ interface FoundFile extends ChangedFile {
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
   if (!changed) return undefined;
-  const large: string[] = mark.large ? JSON.parse(await readFile(join(store, mark.large), 'utf8')) : [];
+  const list = async (hash?: string) => (hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : []);
+  const large: string[] = await list(mark.large);
+  const modes: Modes = await list(mark.modes);
   const apart = new Set([mark.directory, ...large]);
   const isApart = (path: string) => apart.has(path) || mark.inner.some((folder) => isInside(folder, path));
   const all = [
@@ -122,10 +125,16 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
     const known = await contentBefore(file, mark.from, found);
     const before = known === null && stats && isUnhidden ? undefined : known;
     const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
-    return isUntouched ? [] : [{ path, before, written: stats?.ctimeMs }];
+    if (isUntouched) return [];
+    const folders = stats ? [] : foldersAround(modes, mark.directory, path);
+    return [{ path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders }];
   });
   return kept.flat();
 }
+
+/** Of a mode Git keeps only whether the file runs. */
+const withMode = (file: FileContent, path: string, modes: Modes): FileContent =>
+  file.mode === LINK ? file : { ...file, mode: modeIn(modes, path, file.mode) & 0o777 };
 
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
