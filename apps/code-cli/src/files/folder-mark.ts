@@ -26,6 +26,8 @@ export interface FolderMark {
   modes?: string;
   /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
+  /** What Git ignored: a list, by its hash. */
+  ignored?: string;
   head?: string;
   lastLog?: string;
   /** The commit that is being merged, and those in which the user's stashes lie. */

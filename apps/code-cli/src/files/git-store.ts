@@ -29,6 +29,8 @@ export interface GitStore {
   prepare(): Promise<void>;
   /** Takes the files as they are now, and gives their paths and the hash of their tree. */
   tree(): Promise<Apart & { hash: string; files: string[] }>;
+  /** What git ignores: files, and folders with all that is in them. */
+  ignored(): Promise<string[]>;
   /** Between two commits or trees; of a single commit, all that it holds. */
   differences(...between: string[]): Promise<Difference[]>;
   /** Contents by their hashes. */
@@ -92,6 +94,13 @@ export function gitStore(store: string, repository: Repository, part: string): G
       const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
       trees.set(store, { hash, stamp: await stampOf(store) });
       return { hash, ...found };
+    },
+    async ignored() {
+      const which = ['--others', '--ignored', '--exclude-standard', '--directory'];
+      const listed = (await own(['ls-files', ...which, '-z', '--', part])).toString('utf8').split('\0').filter(Boolean);
+      // Of a folder in which it ignores single files, git names these after it.
+      const paths = listed.filter((path, at) => !path.endsWith('/') || !listed[at + 1]?.startsWith(path));
+      return paths.map((path) => join(top, path, '.'));
     },
     async differences(...between) {
       const options = ['-r', '-z', '--no-renames', '--root', '--no-commit-id'];

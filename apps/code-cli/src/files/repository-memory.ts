@@ -51,10 +51,15 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   return {
     async remember() {
       await store.prepare();
-      const { hash, files, inner, large } = await store.tree();
+      const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
       const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
-      const modes = await keepList(folder, await modesOf(directory, files));
-      const lists = { inner, large: await keepList(folder, large), modes, stashes: await stashes() };
+      const lists = {
+        inner,
+        large: await keepList(folder, large),
+        modes: await keepList(folder, await modesOf(directory, files)),
+        ignored: await keepList(folder, ignored),
+        stashes: await stashes(),
+      };
       return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
     },
     async changes(mark) {

@@ -148,12 +148,16 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
   });
 });
 
-test('undo leaves alone what Git ignored until a command wrote it anew', async () => {
-  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
-  run('git init -q; echo keys > .gitignore; echo mine > keys');
-  const session = await afterAnother(() => run('rm .gitignore; echo more > next; mv next keys'));
+test.each([
+  ['removes', 'rm .gitignore'],
+  ['contradicts', "echo '!keys' > lib/.gitignore"],
+])('when a command %s what Git ignores by, undo leaves what was ignored and removes what is new', async (_, line) => {
+  const run = (commands: string) => execFileSync('sh', ['-ec', commands], { cwd: folder });
+  run('git init -q; echo keys > .gitignore; mkdir lib; echo mine > lib/keys');
+  const session = await afterAnother(() => run(`${line}; echo > lib/new; echo more > next; mv next lib/keys`));
   await undo(session);
-  expect([await read('.gitignore'), await read('keys')]).toEqual(['keys\n', 'more\n']);
+  expect([await read('.gitignore'), await read('lib/keys')]).toEqual(['keys\n', 'more\n']);
+  expect(await readdir(file('lib'))).toEqual(['keys']);
   expect(session.records.partly).toEqual(['t']);
 });
 
