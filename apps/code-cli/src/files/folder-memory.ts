@@ -127,7 +127,8 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
   const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
     const { path, stats } = file;
     const before = await contentBefore(file, mark.from, found);
-    const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
+    // What came with its folder from elsewhere has old times, but isn't as it was.
+    const isUntouched = file.before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
     if (isUntouched) return [];
     const folders = stats ? [] : foldersAround(modes, mark.directory, path);
     return [{ path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders }];

@@ -57,7 +57,7 @@ export function modeIn(modes: Modes, path: string, like: number): number {
   return mode & PERMISSION_BITS;
 }
 
-/** The folders between a directory and a file in it. */
+/** The folders between a directory and a file in it, with their modes. */
 export function foldersAround(modes: Modes, directory: string, path: string): FolderMode[] {
   const folder = dirname(path);
   if (folder === directory || !isInside(directory, folder)) return [];

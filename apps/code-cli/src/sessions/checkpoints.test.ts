@@ -166,12 +166,13 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
     ['a new repository', 'git init -q new', ['t']],
     ['a new large file', 'head -c 6000000 /dev/zero > new', ['t']],
     ['the end of a large file', 'rm photo', ['t']],
+    ['a folder that was moved and made again', 'mv old kept; cp -r kept old', ['t']],
     ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
     ['nothing that was moved and changed', 'mv small moved; echo more >> moved', undefined],
   ])('%s', async (_, command, partly) => {
     const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
     if (kind === 'a repository') run('git init -q');
-    run('echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
+    run('mkdir old; echo > old/a; echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
     const session = await afterAnother(() => run(command));
     expect(session.records.partly).toEqual(partly);
   });
