@@ -161,6 +161,14 @@ test.each([
   expect(session.records.partly).toEqual(['t']);
 });
 
+test('what a command moved stays where it is when something of the user’s has taken its old place', async () => {
+  await writeFile(file('notes'), 'old');
+  const session = await afterAnother(() => execFileSync('mv', ['notes', 'moved'], { cwd: folder }));
+  await writeFile(file('notes'), 'mine');
+  await undo(session);
+  expect([await read('notes'), await read('moved')]).toEqual(['mine', 'old']);
+});
+
 describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {
   test.each([
     ['a new repository', 'git init -q new', ['t']],
