@@ -27,8 +27,8 @@ export const REPOSITORY = '160000';
 export interface GitStore {
   /** Makes the folder, or puts it in order. */
   prepare(): Promise<void>;
-  /** Takes the files as they are now, and gives their paths and the hash of their tree. */
-  tree(): Promise<Apart & { hash: string; files: string[] }>;
+  /** Takes the files as they are now, and gives the hash of their tree, and on demand their paths: these may be many. */
+  tree(): Promise<Apart & { hash: string; files: () => string[] }>;
   /** What git ignores: files, and folders with all that is in them. */
   ignored(): Promise<string[]>;
   /** Between two commits or trees; of a single commit, all that it holds. */
@@ -76,7 +76,7 @@ export function gitStore(store: string, repository: Repository, part: string): G
       const rows = all.filter(isUnsettled);
       const apart = await leftOut(top, rows);
       const found = {
-        files: all.map((row) => join(top, fromLatin1(pathIn(row)))),
+        files: () => all.map((row) => join(top, fromLatin1(pathIn(row)))),
         inner: apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.')),
         large: apart.filter((path) => !path.endsWith('/')).map((path) => join(top, fromLatin1(path))),
       };

@@ -56,7 +56,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
       const lists = {
         inner,
         large: await keepList(folder, large),
-        modes: await keepList(folder, await modesOf(directory, files)),
+        modes: await keepList(folder, await modesOf(directory, files())),
         ignored: await keepList(folder, ignored),
         stashes: await stashes(),
       };
