@@ -152,6 +152,17 @@ test('a file that a command let others read is private again, also when the user
   expect([await read('keys'), (await stat(file('keys'))).mode & 0o777]).toEqual(['one\n\n\n\nmine\n', 0o600]);
 });
 
+test('a file that the user has made private since a command changed it stays private', async () => {
+  await writeFile(file('keys'), 'old', { mode: 0o644 });
+  const outside = await testFolder();
+  const done = await checkpointsIn(outside).aroundCommand();
+  await writeFile(file('keys'), 'new');
+  await done();
+  await chmod(file('keys'), 0o600);
+  await bringBack(outside, folder, waysBack(changes));
+  expect([await read('keys'), (await stat(file('keys'))).mode & 0o777]).toEqual(['old', 0o600]);
+});
+
 test('changes that several commands tell of at the same time are taken back once', async () => {
   await writeFile(file('a.txt'), '0');
   for (const text of ['1', '2', '3']) await change('a.txt', text);

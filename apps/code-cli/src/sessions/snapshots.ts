@@ -139,7 +139,7 @@ export async function bringBack(
     const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
-    const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
+    const target = same(now, from) ? { state: keptPrivate(now, from, to) } : await mergeInto(store, now, from, to);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (command) stay.add(path);
     else {
@@ -180,6 +180,11 @@ export async function bringBack(
   }
   for (const { path, to } of moves) if (!to) await removeEmptyAbove(path, root);
   return moves;
+}
+
+/** The state to come back to, without the rights that someone has taken from the file since. */
+function keptPrivate(now: FileState, from: FileState, to: FileState): FileState {
+  return now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to;
 }
 
 async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
@@ -232,7 +237,8 @@ export async function keepFolders(store: string, folders: readonly FolderMode[])
 
 /** Makes a folder again that is gone, for those who could enter it before. */
 async function remakeFolder(store: string, folder: string): Promise<void> {
-  if (await lstat(folder).catch(() => undefined)) return;
+  // The topmost is missing with its drive.
+  if (dirname(folder) === folder || (await lstat(folder).catch(() => undefined))) return;
   await remakeFolder(store, dirname(folder));
   const kept = (await keptFolders(store)).get(folder);
   // Its files have yet to be written, even if it was write-protected.
