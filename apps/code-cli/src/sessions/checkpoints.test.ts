@@ -162,11 +162,14 @@ test.each([
 });
 
 test('what a command moved stays where it is when something of the user’s has taken its old place', async () => {
-  await writeFile(file('notes'), 'old');
-  const session = await afterAnother(() => execFileSync('mv', ['notes', 'moved'], { cwd: folder }));
+  for (const name of ['notes', 'plan', 'other']) await writeFile(file(name), name);
+  const session = await afterAnother(() => {
+    execFileSync('sh', ['-ec', 'mv plan moved; mv notes plan; mv other new'], { cwd: folder });
+  });
   await writeFile(file('notes'), 'mine');
   await undo(session);
-  expect([await read('notes'), await read('moved')]).toEqual(['mine', 'old']);
+  const left = await Promise.all(['notes', 'plan', 'moved', 'other'].map(read));
+  expect(left).toEqual(['mine', 'notes', 'plan', 'other']);
 });
 
 describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {

@@ -147,12 +147,15 @@ export async function bringBack(
       throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
     }
   }
-  // What a command had moved is the only one as long as something else lies in its old place.
-  const missing = new Set([...stay].map((path) => goals.get(path)?.hash));
-  for (const [path, { from, to }] of plans) {
-    if (to || !from || !missing.has(from.hash)) continue;
-    plans.delete(path);
-    stay.add(path);
+  // What a command had moved is the only one as long as something else lies in its old place. It may
+  // have been moved over another file, which then can't come back either: the loop reaches that, too.
+  for (const left of stay) {
+    const missing = goals.get(left);
+    for (const [path, { from }] of plans) {
+      if (!missing || from?.hash !== missing.hash) continue;
+      plans.delete(path);
+      stay.add(path);
+    }
   }
   // Files go first: one may stand where a folder has to be, or the other way round.
   const moves = [...plans.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
