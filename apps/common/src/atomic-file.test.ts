@@ -24,6 +24,20 @@ test("a file of the user's keeps its permissions, however long its name is", asy
   expect(await permissions(file)).toBe(0o775);
 });
 
+test('others can’t read a file that was readable and is to be private, not even while it is written', async () => {
+  const folder = await testFolder();
+  const file = join(folder, 'keys');
+  await writeFile(file, 'none', { mode: 0o644 });
+  const seen: number[] = [];
+  const mayReplace = async () => {
+    const unfinished = (await readdir(folder)).filter((name) => name !== 'keys');
+    for (const name of unfinished) seen.push(await permissions(join(folder, name)));
+    return true;
+  };
+  await writeFileAtomically(file, 'secret', { usersFile: true, mode: 0o600, mayReplace });
+  expect([...seen, await permissions(file)]).toEqual([0o600, 0o600]);
+});
+
 test('a failed write leaves nothing behind', async () => {
   const base = await testFolder();
   await mkdir(join(base, 'taken'));

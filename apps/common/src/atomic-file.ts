@@ -10,6 +10,8 @@ export interface AtomicWriteOptions {
    * temporary file beside it is hidden so that nothing in a project takes it for content.
    */
   usersFile?: boolean;
+  /** Its permissions, where they aren't to be those it has. */
+  mode?: number;
   /** Asked when the new content is on disk, right before it takes the place of the old. Learns its time of change. */
   mayReplace?: (modified: number) => Promise<boolean>;
 }
@@ -26,10 +28,10 @@ const RENAME_WAIT_MS = 20;
 export async function writeFileAtomically(
   target: string,
   content: string | Uint8Array | Iterable<string>,
-  { usersFile = false, mayReplace }: AtomicWriteOptions = {},
+  { usersFile = false, mode: given, mayReplace }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
-  const mode = usersFile ? await permissionsOf(target) : PRIVATE;
+  const mode = given ?? (usersFile ? await permissionsOf(target) : PRIVATE);
   const suffix = `${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
   // Without the user's own name for the file, which may be as long as names can be.
   const temporary = usersFile ? join(dirname(target), `.varnok-${suffix}`) : `${target}.${suffix}`;

@@ -1,4 +1,5 @@
 import type { FileContent } from './file-content';
+import type { FolderMode } from './modes';
 
 /* What it takes to remember a folder, of whichever kind. */
 
@@ -8,6 +9,8 @@ export interface ChangedFile {
   before: FileContent | null | undefined;
   /** When what lies there now was written, in milliseconds since 1970. */
   written?: number;
+  /** The folders that may have gone with it. */
+  folders?: FolderMode[];
 }
 
 /** How a folder was, for `changesSince`. */
@@ -19,8 +22,12 @@ export interface FolderMark {
   inner: string[];
   /** Files too large to be remembered: a list of their paths, by its hash. */
   large?: string;
+  /** Who could use its files and folders: a list, by its hash. */
+  modes?: string;
   /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
   tree?: string;
+  /** What Git ignored: a list, by its hash. */
+  ignored?: string;
   head?: string;
   lastLog?: string;
   /** The commit that is being merged, and those in which the user's stashes lie. */

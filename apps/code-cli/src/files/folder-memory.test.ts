@@ -129,11 +129,12 @@ test('what a command changes in a file that is committed, though ignored, is its
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
   git('init', '-q');
   await writeFile(join(folder, '.gitignore'), '*.log');
-  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old');
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old', { mode: 0o600 });
   git('add', '-f', 'a.log');
   const compare = await rememberFolder(cache, folder);
   for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'new');
-  expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before: { content: Buffer.from('old') } }]);
+  const before = { content: Buffer.from('old'), mode: 0o600 };
+  expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before }]);
 });
 
 test('a command can be undone after the cache was emptied', async () => {

@@ -1,15 +1,16 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { readContent } from './file-content';
+import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn } from './git';
 import { isVersionOf } from './line-diff';
+import { foldersAround, type Modes, modeIn } from './modes';
 import { plainMemory } from './plain-memory';
 import { repositoryMemory } from './repository-memory';
 
@@ -106,26 +107,42 @@ interface FoundFile extends ChangedFile {
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
   if (!changed) return undefined;
-  const large: string[] = mark.large ? JSON.parse(await readFile(join(store, mark.large), 'utf8')) : [];
+  const list = async (hash?: string) => (hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : []);
+  const large: string[] = await list(mark.large);
+  const modes: Modes = await list(mark.modes);
+  const ignored = new Set<string>(await list(mark.ignored));
   const apart = new Set([mark.directory, ...large]);
   const isApart = (path: string) => apart.has(path) || mark.inner.some((folder) => isInside(folder, path));
+  // What Git no longer ignores seems new, but was there all along.
+  const wasIgnored = ({ path, before }: ChangedFile) => before === null && isAmong(ignored, path);
   const all = [
-    ...changed.filter(({ path }) => !isApart(path)),
+    ...changed
+      .filter(({ path }) => !isApart(path))
+      .map((file) => (wasIgnored(file) ? { ...file, before: undefined } : file)),
     ...large.map((path): ChangedFile => ({ path, before: undefined })),
   ];
   const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
   });
-  const isUnhidden = mark.tree !== undefined && (await inGroups(found, COPIES_AT_ONCE, showsIgnored)).includes(true);
   const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
     const { path, stats } = file;
-    const known = await contentBefore(file, mark.from, found);
-    const before = known === null && stats && isUnhidden ? undefined : known;
-    const isUntouched = before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
-    return isUntouched ? [] : [{ path, before, written: stats?.ctimeMs }];
+    const before = await contentBefore(file, mark.from, found);
+    // What came with its folder from elsewhere has old times, but isn't as it was.
+    const isUntouched = file.before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
+    if (isUntouched) return [];
+    const folders = stats ? [] : foldersAround(modes, mark.directory, path);
+    return [{ path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders }];
   });
   return kept.flat();
 }
+
+/** Whether these paths have this one, or a folder in which it lies. */
+const isAmong = (paths: ReadonlySet<string>, path: string): boolean =>
+  paths.has(path) || (dirname(path) !== path && isAmong(paths, dirname(path)));
+
+/** Of a mode Git keeps only whether the file runs. */
+const withMode = (file: FileContent, path: string, modes: Modes): FileContent =>
+  file.mode === LINK ? file : { ...file, mode: modeIn(modes, path, file.mode) & 0o777 };
 
 /** File systems count time in steps. */
 const CLOCK_MS = 50;
@@ -153,14 +170,6 @@ async function isNew(path: string, stats: Stats, from: number, found: readonly F
   if (old.some(({ before }) => before?.content.equals(now))) return true;
   // It may have been changed in its new place.
   return isTouched && old.some((other) => !other.stats && other.before && isVersionOf(other.before.content, now));
-}
-
-/** Whether Git no longer ignores all that it did: files that were there all along may seem new then. */
-async function showsIgnored({ path, before }: FoundFile): Promise<boolean> {
-  if (basename(path) !== '.gitignore' || !before) return false;
-  const linesOf = (content: Buffer | undefined) => content?.toString().split(/\r?\n/).filter(Boolean) ?? [];
-  const [old, now] = [linesOf(before.content), linesOf((await readContent(path))?.content)];
-  return old.some((line) => !now.includes(line)) || now.some((line) => line.startsWith('!') && !old.includes(line));
 }
 
 /** Whether a command took away the right to read a file. */

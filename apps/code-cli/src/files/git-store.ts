@@ -27,8 +27,10 @@ export const REPOSITORY = '160000';
 export interface GitStore {
   /** Makes the folder, or puts it in order. */
   prepare(): Promise<void>;
-  /** Takes the files as they are now, and gives the hash of their tree. */
-  tree(): Promise<Apart & { hash: string }>;
+  /** Takes the files as they are now, and gives the hash of their tree, and on demand their paths: these may be many. */
+  tree(): Promise<Apart & { hash: string; files: () => string[] }>;
+  /** What git ignores: files, and folders with all that is in them. */
+  ignored(): Promise<string[]>;
   /** Between two commits or trees; of a single commit, all that it holds. */
   differences(...between: string[]): Promise<Difference[]>;
   /** Contents by their hashes. */
@@ -64,30 +66,41 @@ export function gitStore(store: string, repository: Repository, part: string): G
   return {
     prepare: () => prepareStore(store, repository),
     async tree() {
+      const known = trees.get(store);
+      // These seldom change, so once is enough.
+      if (!known) await takeIgnored().catch(() => {});
       const which = ['--stage', '--others', '--modified', '--exclude-standard'];
       // Names keep their bytes as Latin-1, whatever they are written in.
       const listed = (await own(['ls-files', '-t', ...which, '-z', '--', part])).toString('latin1');
-      const rows = listed.split('\0').filter(isUnsettled);
+      const all = listed.split('\0').filter(Boolean);
+      const rows = all.filter(isUnsettled);
       const apart = await leftOut(top, rows);
-      const inner = apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.'));
-      const large = apart.filter((path) => !path.endsWith('/')).map((path) => join(top, fromLatin1(path)));
-      const known = trees.get(store);
+      const found = {
+        files: () => all.map((row) => join(top, fromLatin1(pathIn(row)))),
+        inner: apart.filter((path) => path.endsWith('/')).map((path) => join(top, fromLatin1(path), '.')),
+        large: apart.filter((path) => !path.endsWith('/')).map((path) => join(top, fromLatin1(path))),
+      };
       // Mostly nothing has changed, and each further git would hold up the command.
       const isSettled = rows.length === apart.length && rows.every((row) => row.startsWith('?'));
-      if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, inner, large };
+      if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, ...found };
       if (apart.length > 0) {
         await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
         await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
       }
-      // These seldom change, so once is enough.
-      if (!known) await takeIgnored().catch(() => {});
       await own(['add', '-A', '--ignore-errors', '--', part]).catch((error: unknown) => {
         // Files that can't be read make it fail at the end, after all others were taken.
         if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
       });
       const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
       trees.set(store, { hash, stamp: await stampOf(store) });
-      return { hash, inner, large };
+      return { hash, ...found };
+    },
+    async ignored() {
+      const which = ['--others', '--ignored', '--exclude-standard', '--directory'];
+      const listed = (await own(['ls-files', ...which, '-z', '--', part])).toString('utf8').split('\0').filter(Boolean);
+      // Of a folder in which it ignores single files, git names these after it.
+      const paths = listed.filter((path, at) => !path.endsWith('/') || !listed[at + 1]?.startsWith(path));
+      return paths.map((path) => join(top, path, '.'));
     },
     async differences(...between) {
       const options = ['-r', '-z', '--no-renames', '--root', '--no-commit-id'];
@@ -134,7 +147,8 @@ async function stampOf(store: string): Promise<string> {
 
 /** A folder in which git keeps an index and objects of our own. */
 async function prepareStore(store: string, { common, objectFormat }: Repository): Promise<void> {
-  await mkdir(join(store, 'objects'), { recursive: true });
+  // Git's objects can be read by all who reach them, whoever may read the files.
+  await mkdir(join(store, 'objects'), { recursive: true, mode: 0o700 });
   await mkdir(join(store, 'refs'), { recursive: true });
   await mkdir(join(store, 'info'), { recursive: true });
   await writeFile(join(store, 'HEAD'), 'ref: refs/heads/none\n');
@@ -152,9 +166,7 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
  */
 async function leftOut(top: string, rows: readonly string[]): Promise<string[]> {
   const found = await inGroups(rows, 256, async (row) => {
-    // "? path" for a new file, else "H mode hash stage<tab>path".
-    const isNew = row.startsWith('?');
-    const path = isNew ? row.slice(2) : row.slice(row.indexOf('\t') + 1);
+    const [isNew, path] = [row.startsWith('?'), pathIn(row)];
     if (path.endsWith('/') || row.startsWith(REPOSITORY, 2)) return [path];
     const stats = await lstat(Buffer.concat([Buffer.from(join(top, sep)), Buffer.from(path, 'latin1')])).catch(
       () => undefined,
@@ -167,10 +179,13 @@ async function leftOut(top: string, rows: readonly string[]): Promise<string[]> 
 
 const fromLatin1 = (path: string) => Buffer.from(path, 'latin1').toString('utf8');
 
+/** Of a row "? path" for a new file, else "H mode hash stage<tab>path". */
+const pathIn = (row: string) => row.slice(row.startsWith('?') ? 2 : row.indexOf('\t') + 1);
+
 const asNew = (path: string) => `? ${path}`;
 
 /** All but the files that are as the index has them. */
-const isUnsettled = (row: string) => row !== '' && (!row.startsWith('H') || row.startsWith(REPOSITORY, 2));
+const isUnsettled = (row: string) => !row.startsWith('H') || row.startsWith(REPOSITORY, 2);
 
 /** A line by which git ignores just this path; a pattern can't hold the end of a line. */
 const ignoreLine = (path: string) => `/${path.replace(/[\\*?[ ]/g, '\\$&').replace(/[\r\n]/g, '?')}\n`;

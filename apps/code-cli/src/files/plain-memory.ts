@@ -11,6 +11,7 @@ import {
   MAX_FILE_BYTES,
   type Memory,
 } from './folder-mark';
+import { modesOf } from './modes';
 import { MADE_FOLDERS } from './project-files';
 
 /*
@@ -34,12 +35,13 @@ export function plainMemory(store: string, directory: string): Memory {
   return {
     async remember() {
       // The copies are gone when their folder was.
-      if (await mkdir(store, { recursive: true })) seenFolders.delete(store);
+      if (await mkdir(store, { recursive: true, mode: 0o700 })) seenFolders.delete(store);
       const apart: Apart = { inner: [], large: [] };
       const files = await copyFolder(store, directory, apart);
       if (!files) return undefined;
       const [copies, large] = [await keepList(store, [...files.values()]), await keepList(store, apart.large)];
-      return { copies, inner: apart.inner, large };
+      const modes = await keepList(store, await modesOf(directory, [...files.keys()]));
+      return { copies, inner: apart.inner, large, modes };
     },
     async changes({ copies = '' }) {
       const listed: SeenFile[] = JSON.parse(await readFile(join(store, copies), 'utf8'));

@@ -1,11 +1,12 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
-import { type FileContent, keepList, LINK } from './file-content';
+import { keepList, LINK } from './file-content';
 import { asUnknown, COPIES_AT_ONCE, type FolderMark, MAX_CHANGED, type Memory } from './folder-mark';
 import type { Repository } from './git';
-import { type Difference, gitStore, isSame, REPOSITORY } from './git-store';
+import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
+import { modesOf } from './modes';
 
 /*
  * Remembers the files of a repository by git itself. What Git brought while a command ran, by a pull
@@ -50,9 +51,15 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   return {
     async remember() {
       await store.prepare();
-      const { hash, inner, large } = await store.tree();
+      const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
       const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
-      const lists = { inner, large: await keepList(folder, large), stashes: await stashes() };
+      const lists = {
+        inner,
+        large: await keepList(folder, large),
+        modes: await keepList(folder, await modesOf(directory, files())),
+        ignored: await keepList(folder, ignored),
+        stashes: await stashes(),
+      };
       return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
     },
     async changes(mark) {
@@ -70,7 +77,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
         const content = contentBefore(edit, contents);
         const { old, now, wasBrought } = edit;
         if (wasBrought && old.mode === now.mode && isCheckoutOf(contents.get(now.hash), content)) return [];
-        return [{ path, before: content ? { content, mode: await modeBefore(path, edit) } : null }];
+        return [{ path, before: content ? { content, mode: modeOf(old) } : null }];
       });
       return [...files.flat(), ...asUnknown(apart)];
     },
@@ -108,10 +115,7 @@ const contentBefore = ({ old, mixed }: Edit, contents: ReadonlyMap<string, Buffe
     contents.get(old.hash),
   );
 
-/** Git knows only whether a file runs; the file itself still tells who may read it. */
-async function modeBefore(path: string, { old, now }: Edit): Promise<FileContent['mode']> {
-  const mode = Number.parseInt(old.mode, 8);
-  if (mode === LINK) return LINK;
-  const stats = old.mode === now.mode ? await lstat(path).catch(() => undefined) : undefined;
-  return (stats?.mode ?? mode) & 0o777;
+function modeOf(entry: Entry): number {
+  const mode = Number.parseInt(entry.mode, 8);
+  return mode === LINK ? LINK : mode & 0o777;
 }

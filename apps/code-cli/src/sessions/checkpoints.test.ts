@@ -148,13 +148,28 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
   });
 });
 
-test('undo leaves alone what Git ignored until a command wrote it anew', async () => {
-  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
-  run('git init -q; echo keys > .gitignore; echo mine > keys');
-  const session = await afterAnother(() => run('rm .gitignore; echo more > next; mv next keys'));
+test.each([
+  ['removes', 'rm .gitignore'],
+  ['contradicts', "echo '!keys' > lib/.gitignore"],
+])('when a command %s what Git ignores by, undo leaves what was ignored and removes what is new', async (_, line) => {
+  const run = (commands: string) => execFileSync('sh', ['-ec', commands], { cwd: folder });
+  run('git init -q; echo keys > .gitignore; mkdir lib; echo mine > lib/keys');
+  const session = await afterAnother(() => run(`${line}; echo > lib/new; echo more > next; mv next lib/keys`));
   await undo(session);
-  expect([await read('.gitignore'), await read('keys')]).toEqual(['keys\n', 'more\n']);
+  expect([await read('.gitignore'), await read('lib/keys')]).toEqual(['keys\n', 'more\n']);
+  expect(await readdir(file('lib'))).toEqual(['keys']);
   expect(session.records.partly).toEqual(['t']);
+});
+
+test('what a command moved stays where it is when something of the user’s has taken its old place', async () => {
+  for (const name of ['notes', 'plan', 'other']) await writeFile(file(name), name);
+  const session = await afterAnother(() => {
+    execFileSync('sh', ['-ec', 'mv plan moved; mv notes plan; mv other new'], { cwd: folder });
+  });
+  await writeFile(file('notes'), 'mine');
+  await undo(session);
+  const left = await Promise.all(['notes', 'plan', 'moved', 'other'].map(read));
+  expect(left).toEqual(['mine', 'notes', 'plan', 'other']);
 });
 
 describe.each(['a repository', 'a plain folder'])('in %s, the user is told that undo may leave', (kind) => {
@@ -162,12 +177,13 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
     ['a new repository', 'git init -q new', ['t']],
     ['a new large file', 'head -c 6000000 /dev/zero > new', ['t']],
     ['the end of a large file', 'rm photo', ['t']],
+    ['a folder that was moved and made again', 'mv old kept; cp -r kept old', ['t']],
     ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
     ['nothing that was moved and changed', 'mv small moved; echo more >> moved', undefined],
   ])('%s', async (_, command, partly) => {
     const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
     if (kind === 'a repository') run('git init -q');
-    run('echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
+    run('mkdir old; echo > old/a; echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
     const session = await afterAnother(() => run(command));
     expect(session.records.partly).toEqual(partly);
   });

@@ -6,7 +6,7 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { FileContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import type { FileChange, FileState, Session } from './session';
-import { currentState, keepState, same } from './snapshots';
+import { currentState, keepFolders, keepState, same } from './snapshots';
 
 /*
  * What is different after a command is taken for its work, but for what other sessions did in the
@@ -82,6 +82,8 @@ export async function keepChanges(
 ): Promise<FileChange[]> {
   const { id, session, turn, store, from } = command;
   const changed = folders.flatMap((files) => files ?? []);
+  const left = changed.flatMap((file) => file.folders ?? []);
+  await keepFolders(store, left);
   const known = changed.flatMap(({ path, before }) => (before === undefined ? [] : [{ path, before }]));
   if (folders.includes(undefined) || known.length < changed.length) keepPartly(session, turn);
   const paths = new Set(changed.map(({ path }) => path));

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import { createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
@@ -111,29 +111,56 @@ test('a file comes back where a folder has taken its place, and the folder where
   expect(await read('config/main')).toBe('new');
 });
 
-test.each([
-  ['renamed', 'mv old new'],
-  ['replaced by a link', 'rm -r old; ln -s other old'],
-  [
-    'replaced by a file, and a file in it by a folder',
-    'mv old/a.txt b; rm -r old; mv b old; rm other/a.txt; mkdir other/a.txt; echo > other/a.txt/c',
-  ],
-  ['filled', 'mkdir -p old/more/yet; echo > old/more/yet/c.txt'],
-])('a folder that a command %s is as it was, and goes again', async (_, command) => {
-  const run = (line: string) => execFileSync('sh', ['-c', line], { cwd: folder, encoding: 'utf8' });
-  const state = () => run('find . -path ./.git -prune -o -print | sort');
-  run('git init -q; mkdir old other; echo a > old/a.txt; echo a > other/a.txt; echo b > old/b.txt');
-  const before = state();
+describe.each(['a repository', 'a plain folder'])('in %s', (kind) => {
+  test.each([
+    ['renamed', 'mv old new'],
+    ['changed', 'echo A > next; mv next old/a.txt'],
+    ['replaced by a link', 'rm -r old; ln -s other old'],
+    [
+      'replaced by a file, and a file in it by a folder',
+      'mv old/a.txt b; rm -r old; mv b old; rm other/a.txt; mkdir other/a.txt; echo > other/a.txt/c',
+    ],
+    ['filled', 'mkdir -m 750 old/more; mkdir old/more/yet; echo > old/more/yet/c.txt'],
+  ])('a folder that a command %s is as it was, for whom it was, and goes again', async (_, command) => {
+    const run = (line: string) => execFileSync('sh', ['-c', line], { cwd: folder, encoding: 'utf8' });
+    const state = () => run("find . -path ./.git -prune -o -printf '%p %M\\n' | sort");
+    if (kind === 'a repository') run('git init -q');
+    run('mkdir old other; echo a > old/a.txt; echo a > other/a.txt; echo b > old/b.txt');
+    run('chmod 700 old; chmod 600 old/a.txt; chmod 775 old/b.txt');
+    const before = state();
+    const outside = await testFolder();
+    const done = await checkpointsIn(outside).aroundCommand();
+    run(command);
+    await done();
+    const after = state();
+    const moves = await bringBack(outside, folder, waysBack(changes));
+    expect(state()).toBe(before);
+    const forward = moves.map(({ path, from, to }) => ({ path, from: to, to: from }));
+    await bringBack(outside, folder, forward);
+    expect(state()).toBe(after);
+  });
+});
+
+test('a file that a command let others read is private again, also when the user has changed it since', async () => {
+  await writeFile(file('keys'), 'one\n\n\n\ntwo\n', { mode: 0o600 });
   const outside = await testFolder();
   const done = await checkpointsIn(outside).aroundCommand();
-  run(command);
+  execFileSync('sh', ['-c', 'sed s/one/ONE/ keys > next; mv next keys'], { cwd: folder });
   await done();
-  const after = state();
-  const moves = await bringBack(outside, folder, waysBack(changes));
-  expect(state()).toBe(before);
-  const forward = moves.map(({ path, from, to }) => ({ path, from: to, to: from }));
-  await bringBack(outside, folder, forward);
-  expect(state()).toBe(after);
+  await writeFile(file('keys'), 'ONE\n\n\n\nmine\n');
+  await bringBack(outside, folder, waysBack(changes));
+  expect([await read('keys'), (await stat(file('keys'))).mode & 0o777]).toEqual(['one\n\n\n\nmine\n', 0o600]);
+});
+
+test('a file that the user has made private since a command changed it stays private', async () => {
+  await writeFile(file('keys'), 'old', { mode: 0o644 });
+  const outside = await testFolder();
+  const done = await checkpointsIn(outside).aroundCommand();
+  await writeFile(file('keys'), 'new');
+  await done();
+  await chmod(file('keys'), 0o600);
+  await bringBack(outside, folder, waysBack(changes));
+  expect([await read('keys'), (await stat(file('keys'))).mode & 0o777]).toEqual(['old', 0o600]);
 });
 
 test('changes that several commands tell of at the same time are taken back once', async () => {

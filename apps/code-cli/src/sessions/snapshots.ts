@@ -1,13 +1,15 @@
 import { chmod, lstat, mkdir, readdir, readFile, realpath, rm, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { writeFileAtomically } from '@varnok/common/atomic-file';
+import { saveJson, writeFileAtomically } from '@varnok/common/atomic-file';
 import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
 import { mergeChange, unifiedDiff } from '../files/line-diff';
+import { type FolderMode, foldersAround, modesOf } from '../files/modes';
 import { isText, shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';
 import type { FileChange, FileState, StepBack } from './session';
@@ -137,7 +139,7 @@ export async function bringBack(
     const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
-    const target = same(now, from) ? { state: to } : await mergeInto(store, now, from, to);
+    const target = same(now, from) ? { state: keptPrivate(now, from, to) } : await mergeInto(store, now, from, to);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (command) stay.add(path);
     else {
@@ -145,8 +147,23 @@ export async function bringBack(
       throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
     }
   }
+  // What a command had moved is the only one as long as something else lies in its old place. It may
+  // have been moved over another file, which then can't come back either: the loop reaches that, too.
+  for (const left of stay) {
+    const missing = goals.get(left);
+    for (const [path, { from }] of plans) {
+      if (!missing || from?.hash !== missing.hash) continue;
+      plans.delete(path);
+      stay.add(path);
+    }
+  }
   // Files go first: one may stand where a folder has to be, or the other way round.
   const moves = [...plans.values()].sort((a, b) => Number(a.to !== null) - Number(b.to !== null));
+  const root = await realpath(directory).catch(() => directory);
+  const going = moves.flatMap(({ path, to }) => (to ? [] : [path]));
+  const modes = await modesOf(root, going);
+  const emptied = going.flatMap((path) => foldersAround(modes, root, path));
+  await keepFolders(store, emptied);
   planned?.(moves, [...stay]);
   const done: typeof moves = [];
   try {
@@ -164,9 +181,13 @@ export async function bringBack(
     }
     throw new Error(`The files couldn’t be restored: ${messageOf(error)}`);
   }
-  const root = await realpath(directory).catch(() => directory);
   for (const { path, to } of moves) if (!to) await removeEmptyAbove(path, root);
   return moves;
+}
+
+/** The state to come back to, without the rights that someone has taken from the file since. */
+function keptPrivate(now: FileState, from: FileState, to: FileState): FileState {
+  return now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to;
 }
 
 async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
@@ -176,9 +197,11 @@ async function mergeInto(store: string, now: FileState, from: FileState, to: Fil
   // Keeps every byte, whatever the file's characters are.
   const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('latin1'));
   const merged = mergeChange(base, theirs, mine);
+  // Someone else may have changed that too.
+  const mode = now.mode === from.mode ? to.mode : now.mode;
   return merged === undefined
     ? undefined
-    : { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode: now.mode }) };
+    : { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode }) };
 }
 
 /** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */
@@ -189,18 +212,43 @@ async function place(store: string, path: string, state: FileState, check = asyn
   }
   const content = await readFile(join(store, state.hash));
   await removeEmptyFolder(path);
+  await remakeFolder(store, dirname(path));
   if (state.mode !== LINK) {
     const mayReplace = async () => {
       await check();
       return true;
     };
-    await writeFileAtomically(path, content, { usersFile: true, mayReplace });
-    return chmod(path, state.mode);
+    return writeFileAtomically(path, content, { usersFile: true, mode: state.mode, mayReplace });
   }
-  await mkdir(dirname(path), { recursive: true });
   await check();
   await rm(path, { force: true });
   await symlink(content.toString('utf8'), path);
+}
+
+const foldersFile = (store: string) => join(store, 'folders.json');
+const keptFolders = async (store: string): Promise<Map<string, number>> =>
+  new Map(JSON.parse(await readFile(foldersFile(store), 'utf8').catch(() => '[]')));
+const writes = createSerialQueue();
+
+/** Keeps the modes of folders that may go with their last file. */
+export async function keepFolders(store: string, folders: readonly FolderMode[]): Promise<void> {
+  if (folders.length === 0) return;
+  await writes.run(store, async () => {
+    await saveJson(foldersFile(store), [...new Map([...(await keptFolders(store)), ...folders])]);
+  });
+}
+
+/** Makes a folder again that is gone, for those who could enter it before. */
+async function remakeFolder(store: string, folder: string): Promise<void> {
+  // The topmost is missing with its drive.
+  if (dirname(folder) === folder || (await lstat(folder).catch(() => undefined))) return;
+  await remakeFolder(store, dirname(folder));
+  const kept = (await keptFolders(store)).get(folder);
+  // Its files have yet to be written, even if it was write-protected.
+  const mode = kept && kept | 0o700;
+  await mkdir(folder, { recursive: true, mode });
+  // The mode given to `mkdir` is narrowed by the process's umask.
+  if (mode) await chmod(folder, mode);
 }
 
 /** Folders go with their last file, as Git does it. */

@@ -1,4 +1,4 @@
-import { chmod, rm, symlink } from 'node:fs/promises';
+import { rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import { isWriteProtected } from '@varnok/common/write-protected';
@@ -252,10 +252,8 @@ async function writeChange(target: string, before: FileContent | null, content: 
   }
   return async () => {
     if (before?.mode === LINK) await symlink(before.content.toString('utf8'), target);
-    else if (before) {
-      await writeFileAtomically(target, before.content, { usersFile: true });
-      await chmod(target, before.mode);
-    } else await rm(target);
+    else if (before) await writeFileAtomically(target, before.content, { usersFile: true, mode: before.mode });
+    else await rm(target);
     checkpoint.withdraw();
   };
 }
