@@ -227,7 +227,11 @@ async function place(store: string, path: string, state: FileState, check = asyn
 
 const foldersFile = (store: string) => join(store, 'folders.json');
 const keptFolders = async (store: string): Promise<Map<string, number>> =>
-  new Map(JSON.parse(await readFile(foldersFile(store), 'utf8').catch(() => '[]')));
+  new Map(
+    await readFile(foldersFile(store), 'utf8')
+      .then(JSON.parse)
+      .catch(() => []),
+  );
 const writes = createSerialQueue();
 
 /** Keeps the modes of folders that may go with their last file. */
