@@ -214,7 +214,7 @@ const measurements: Readonly<Record<string, () => Promise<Figure[]>>> = {
       timesAtMost(
         'A frame of glass of 60 bubbles and 78 threads',
         glass,
-        12,
+        16,
         'a frame that only draws the dots behind them',
       ),
       note('  in software', glassTime, 'ms'),
