@@ -43,7 +43,7 @@ interface EarlyChoice {
   key: string;
   written: ComposerValue;
   /** Whether that draft is sent, unless it was changed since: with the row, or only if there is none. */
-  sends?: 'with row' | 'without row';
+  sends: 'with row' | 'without row' | undefined;
 }
 
 /** What the pop-up offers for the text being typed, and the keys that go through it. */
@@ -93,21 +93,19 @@ export function useMentions(scope: MentionScope) {
   const state = useNewest({ key, at, current, offer, active, early });
   /** Takes Enter or Tab before the rows are there. Answers false when the words are meant as they stand. */
   const chooseEarly = useCallback(
-    (key: string): boolean => {
-      const { early: first } = state();
+    (pressed: string): boolean => {
+      const first = state().early;
       const here = editor()?.query();
       const written = read();
-      if (first ? first.key === key && first.written === written : !here) {
+      const chosen = first?.query ?? here;
+      if (!chosen || (first?.key === pressed && first.written === written)) {
         setEarly(undefined);
         return false;
       }
-      if (first) {
-        // On another mention Enter sends nothing.
-        const sends = key === 'Enter' && (!here || here.at === first.query.at);
-        setEarly({ query: first.query, key, written, ...(sends && { sends: 'with row' }) });
-      } else if (here) {
-        setEarly({ query: here, key, written, ...(key === 'Enter' && { sends: 'without row' }) });
-      }
+      // On another mention Enter sends nothing.
+      const isSending = pressed === 'Enter' && (!here || here.at === chosen.at);
+      const sends = first ? 'with row' : 'without row';
+      setEarly({ query: chosen, key: pressed, written, sends: isSending ? sends : undefined });
       return true;
     },
     [state, editor, read],
