@@ -98,9 +98,12 @@ test('a stopped agent draws nothing more, and its last write can be taken back a
   const name = async () => layersOf(await canvas())[0]?.name;
   const rail = page.locator('.cv-root');
   await rail.getByRole('button', { name: 'Undo' }).click();
+  const notice = page.getByText('Took back an agent’s change. Redo brings it back.');
+  await notice.waitFor();
   await expect.poll(name).toBe('Order');
   await rail.getByRole('button', { name: 'Redo' }).click();
   await expect.poll(name).toBe('Buy');
+  await notice.waitFor({ state: 'hidden', timeout: 3000 });
 });
 
 test('the canvas outlives the program that runs agents, and a worktree draws on that of its project', async () => {

@@ -226,6 +226,21 @@ test('an answer searches, reads what it found, and names its sources', async () 
   });
   expect(asked).toEqual(['/search?q=tides+today&format=json']);
   expect(read).toEqual([expect.stringContaining('Source 1: Tides'), 'The page at https://tides.example/today']);
+
+  // What a later answer repeats keeps its source, though the numbers begin anew.
+  results[0] = { url: 'https://wind.example/', title: 'Wind', content: 'Calm' };
+  model.answers.push(call('search_web', { query: 'wind' }), (response, request) => {
+    const before = request.messages.map(({ content }) => content).find((text) => String(text).startsWith('At nine'));
+    return say(`Calm [1](#source-1). ${before}`)(response, request);
+  });
+  await send(chat, message('And the wind?'));
+  await expect
+    .poll(() => lastOf(chat))
+    .toMatchObject({
+      state: 'completed',
+      text: 'Calm [1](#source-1). At nine [1](https://tides.example/today).',
+      sources: [{ title: 'Wind' }, { title: 'Tides' }],
+    });
   searchServer.close();
   searchServer.closeAllConnections();
 });

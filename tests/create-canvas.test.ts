@@ -68,7 +68,11 @@ async function connect(from: number, to: { x: number; y: number }) {
   // It opens under the pointer, and its rim with it.
   await page.mouse.move(x, y);
   const outline = await bubbles().nth(from).locator('.create-wendle-fallback').boundingBox();
-  await page.mouse.move(x + (outline?.width ?? 0) / 2 - 2, y);
+  await drag({ x: x + (outline?.width ?? 0) / 2 - 2, y }, to);
+}
+
+async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
+  await page.mouse.move(from.x, from.y);
   await page.mouse.down();
   await page.mouse.move(to.x, to.y, { steps: 4 });
   await page.mouse.up();
@@ -143,6 +147,26 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   await choose('New session');
   await page.getByText('Right-click anywhere').waitFor();
   expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
+});
+
+test('a new bubble is connected and moved before it is anything', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(640, 560, { button: 'right' });
+  await page.getByRole('button', { name: 'Instruction', exact: true }).hover();
+  // Just outside, where the rim comes to meet the pointer.
+  await drag({ x: 720, y: 560 }, await middleOf(1));
+  await drag(await middleOf(2), { x: 420, y: 560 });
+  await expect.poll(() => middleOf(2)).toEqual({ x: 420, y: 560 });
+  await choose('Instruction');
+  await page.locator('textarea:focus').fill('At night');
+  await page.keyboard.press('Escape');
+  await bubbles().nth(1).getByRole('button').click();
+  await choose('Generate');
+  await expect.poll(() => asked).toMatchObject([{ prompt: expect.stringMatching(/A harbour\s+At night/) }]);
+  asked[0]?.finish();
 });
 
 test('by keyboard alone bubbles come to lie side by side, and nobody waits for the service to write in them', async () => {

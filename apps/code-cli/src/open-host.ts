@@ -17,6 +17,7 @@ import { createWaitingSends, readWaitingSends } from './host/waiting-sends';
 import { providers } from './providers';
 import { finishStepBack } from './sessions/history';
 import { openInterrupted, settleCommands } from './sessions/interrupted-commands';
+import { forgetPutAside } from './sessions/put-aside';
 import { createSessionStore } from './sessions/session-store';
 import { commandsEnded } from './sessions/unsettled';
 import { stopAllPrograms, stopOrphans } from './tools/started-programs';
@@ -52,6 +53,7 @@ export async function openCodeHost(
   void Promise.all(interrupted.map(commandsEnded))
     .then(() => forgetOldCopies(paths.cache))
     .catch(() => {});
+  void forgetPutAside(paths.data).catch(() => {});
   const ends: (() => void | Promise<void>)[] = [stopAllPrograms];
 
   // These need the host themselves, so each is made at its first use.

@@ -52,16 +52,29 @@ test('a call that was written as text is asked for again, and fails in words whe
 });
 
 test.each([
-  ['This model does not support image input', ['m']],
+  // In the words of several servers.
+  ['Model does not support images. Please use a model that does.', ['m']],
+  ['image input is not supported - hint: if this is unexpected, you may need to provide the mmproj', ['m']],
+  ['failed to process inputs: this model is missing data required for image input', ['m']],
+  ['Vision add-on is not loaded, but images were provided for processing', ['m']],
+  ['No endpoints found that support image input', ['m']],
+  ['Invalid content type. image_url is only supported by certain models.', ['m']],
+  ['messages[1]: unknown variant `image_url`, expected `text`', ['m']],
+  ['m is not a multimodal model', ['m']],
+  ['At most 0 image(s) may be provided in one prompt.', ['m']],
   // The next picture may be smaller.
   ['image exceeds 5 MB', []],
   ['Could not process image', []],
+  ['You uploaded an unsupported image. Please make sure it has one of the following formats', []],
+  ['At most 1 image may be provided in one request', []],
 ])('a server that refuses a picture with “%s” is asked without it', async (message, expected) => {
   const sightless = new Set<string>();
-  const reply = withSight(async function* ({ vision }) {
+  const seeing = withSight(async function* ({ vision }) {
     if (vision) throw new ModelError(message, { status: 400, type: 'provider.invalid-request' });
     yield { type: 'text', text: 'blind' };
+    yield { type: 'end', finish: 'stop', tokens };
   }, sightless);
+  const reply = wholeReplies(seeing);
   const request: ChatRequest = { model: 'm', vision: true, messages: [{ role: 'user', content: [picture] }] };
   expect(await collect(reply, request)).toBe('blind');
   expect([...sightless]).toEqual(expected);

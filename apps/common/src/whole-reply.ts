@@ -92,8 +92,9 @@ function isCallOf(names: ReadonlySet<string>, text: string): boolean {
   return [...text.matchAll(/"name"\s*:\s*"([^"]+)"|<function=([^>\s]+)>/g)].some(([, a, b]) => names.has(a ?? b ?? ''));
 }
 
-/** What servers say of a single picture. */
-const UNFIT = /large|size|exceed|valid image|process|decod|load|format|media.?type|corrupt/i;
+/** What servers say of a model that takes no pictures at all. Others mind a single one, or so many at once. */
+const BLIND =
+  /(support|required for) (images|image input|vision)|images?(_url| inputs?)? (is|are) (not|only) (support|enabl)|not a multimodal|vision add-on|variant .?image_url|most 0 image/i;
 
 /** `sightless` gets the ids of models that turn out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
@@ -107,9 +108,12 @@ export function withSight(reply: Reply, sightless: Set<string>): Reply {
       }
     } catch (error) {
       if (begun || !mindsPictures(error, { ...request, vision })) throw error;
-      yield* reply({ ...request, vision: false }, signal);
-      // One that was too large or damaged says nothing about others.
-      if (!UNFIT.test(error.message)) sightless.add(request.model);
+      const isBlind = BLIND.test(error.message);
+      for await (const piece of reply({ ...request, vision: false }, signal)) {
+        // Now, since the reader leaves with the last piece.
+        if (isBlind) sightless.add(request.model);
+        yield piece;
+      }
     }
   };
 }
@@ -120,6 +124,8 @@ function mindsPictures(error: unknown, { messages, vision }: ChatRequest): error
     Boolean(sent) &&
     error instanceof ModelError &&
     error.failure.type !== 'provider.context-overflow' &&
+    // One that the server couldn't read is quoted, and may speak of pictures.
+    !/tool.?call/i.test(error.message) &&
     (/image|vision|modal/i.test(error.message) || [400, 415, 422].includes(error.failure.status ?? 0))
   );
 }

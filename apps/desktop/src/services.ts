@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { type CodePaths, codePaths } from '@varnok/common/code-paths';
 import { createAccount } from './account/account';
 import { CoreClient, coreExecutable } from './account/core-client';
@@ -38,6 +39,8 @@ export type Services = ReturnType<typeof createServices>;
 
 /** In bytes: a page that is busy must not have the output of hours waiting for it in memory. */
 const MOST_WAITING = 4 * 1024 * 1024;
+/** A Code host that is busy must not hold up what the user writes. */
+const SAVING_MS = 1000;
 
 /** What works for the page behind its requests, each made once and told of the others it needs. */
 export function createServices({ host, environment, shell, settings, openBrowser }: ServicesOptions) {
@@ -125,7 +128,15 @@ export function createServices({ host, environment, shell, settings, openBrowser
     platform: environment.platform,
   });
 
-  const files = createLocalFiles({ projects: () => folders.allowed(), roots: () => [kept('code-attachments')] });
+  const files = createLocalFiles({
+    projects: () => folders.allowed(),
+    roots: () => [kept('code-attachments'), join(paths.data, 'undone')],
+    // Else it would take for the work of its commands what the user writes while they run.
+    async saving(path, text) {
+      const told = code.current?.call('files.saving', { path, text }).catch(() => {});
+      await Promise.race([told, wait(SAVING_MS, undefined, { ref: false })]);
+    },
+  });
   // What an editor saves while the window closes.
   shell.atQuit('files', () => files.written());
   const logoService = { origin: environment.logoOrigin, fetch };

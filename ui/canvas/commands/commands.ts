@@ -72,12 +72,7 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       return effect;
     };
 
-  const applyEdits = (patches: readonly LayerPatch[]) => {
-    const { doc } = state();
-    if (!doc || patches.length === 0) return;
-    const mayChange = ({ layerId, locked }: LayerPatch) =>
-      !isLayerLocked(doc, layerId) || (locked === false && !isParentLocked(doc, layerId));
-    if (!patches.every(mayChange)) return;
+  const sendEdits = (patches: readonly LayerPatch[]) => {
     const { folder, canvasId } = props();
     const sent = patches.map((patch) => ({ ...patch }));
     sync.queue()?.enqueue({
@@ -89,6 +84,14 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
         return answer;
       },
     });
+  };
+
+  const applyEdits = (patches: readonly LayerPatch[]) => {
+    const { doc } = state();
+    if (!doc || patches.length === 0) return;
+    const mayChange = ({ layerId, locked }: LayerPatch) =>
+      !isLayerLocked(doc, layerId) || (locked === false && !isParentLocked(doc, layerId));
+    if (patches.every(mayChange)) sendEdits(patches);
   };
 
   /** New items have their id from here, so that one can go on with them before the shell has answered. */
@@ -153,6 +156,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     if (!answer || queue !== sync.queue()) return;
     if (answer.changed) sync.take(answer);
     else sync.noteHistory(answer);
+    store.setState({ notice: undefined });
+    if ('isAgents' in answer && answer.isAgents) showNotice('Took back an agent’s change. Redo brings it back.');
   };
 
   const selectTool: CanvasCommands['selectTool'] = (tool, { lock = false, keepShapesOpen = false } = {}) =>
@@ -238,7 +243,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       );
     },
     addLayer,
-    ...createTextCommands(parts, { addLayer, applyEdits, deleteItems }),
+    // Words that were begun before an agent locked their text still go in.
+    ...createTextCommands(parts, { addLayer, applyEdits: sendEdits, deleteItems }),
     reorderItem: (where, id = state().selection.length === 1 ? state().selection[0] : undefined) => {
       const { doc } = state();
       const item = doc && id !== undefined ? findItemInDoc(doc, id) : null;

@@ -1,7 +1,8 @@
 import { type Box, type LayerLocation, type LayerNode, parentIdOf } from '@varnok/canvas-core/interface';
+import { hasGround } from '../stage/measured-box';
 import type { StageElements } from '../stage/stage-elements';
 import type { Point } from '../stage/viewport';
-import { isPositioned } from '../state/tree-queries';
+import { isPositioned, outwards } from '../state/tree-queries';
 
 /** An artboard, or a layer that holds others. */
 export interface Container {
@@ -31,6 +32,8 @@ export class DraggedLayers {
   readonly areInFlow: boolean;
   readonly #sources: readonly LayerLocation[];
   readonly #ids: ReadonlySet<string>;
+  /** All that they lie in. */
+  readonly #around: ReadonlySet<string>;
   readonly #elements: StageElements;
   /** As large as they were when the drag began. */
   readonly #sizes: readonly Box[];
@@ -38,10 +41,24 @@ export class DraggedLayers {
   constructor(sources: readonly LayerLocation[], elements: StageElements) {
     this.#sources = sources;
     this.#ids = new Set(sources.map(({ layer }) => layer.id));
+    this.#around = new Set(sources.flatMap((source) => Array.from(outwards(source), ({ id }) => id)));
     this.#elements = elements;
     this.#sizes = sources.flatMap(({ layer }) => elements.boxOf(layer.id) ?? []);
     this.areFree = sources.every(isPositioned);
     this.areInFlow = sources.every((source) => !isPositioned(source));
+  }
+
+  /** The one layer that holds them all. */
+  get home() {
+    const [first] = this.#sources;
+    const layer = first?.parent?.layer;
+    const isCommon = this.#sources.every(({ list }) => list === first?.list);
+    return layer && isCommon ? { layer, frameId: first.frame?.id ?? null } : undefined;
+  }
+
+  /** The longest side of any of them. */
+  get reach(): number {
+    return Math.max(0, ...this.#sizes.flatMap(({ width, height }) => [width, height]));
   }
 
   has({ id }: LayerNode): boolean {
@@ -73,10 +90,11 @@ export class DraggedLayers {
    * one another, where nobody would see them.
    */
   changePlacesWith(layer: LayerNode, around: Container, point: Point): boolean {
-    const box = layer.kind === 'frame' ? this.#elements.boxOf(layer.id) : undefined;
+    const box = layer.kind === 'frame' && !this.#around.has(layer.id) ? this.#elements.boxOf(layer.id) : undefined;
     if (!box || !isInside(point, box)) return false;
     const isTheirRow = this.areInFlow && this.comeFrom(around);
-    return isTheirRow ? this.#hardlyFitInto(box, around.container) : this.#wouldHide(layer, box, around);
+    if (!isTheirRow) return this.#wouldHide(layer, box, around);
+    return this.#hardlyFitInto(box, around.container) && !this.#isGroupOfLike(layer, around.container);
   }
 
   /** For one that stands in the same row or column. In a grid all are alike. */
@@ -86,6 +104,18 @@ export class DraggedLayers {
     const across = display.includes('flex') && flexDirection.startsWith('row') ? 'height' : 'width';
     const fits = ({ width, height }: Box) => width < box.width - 1 && height < box.height - 1;
     return this.#sizes.some((size) => !fits(size) || size[across] > box[across] * 0.6);
+  }
+
+  /** Several like them in a row within the row: one doesn't see the group, and means the place of one in it. */
+  #isGroupOfLike(layer: LayerNode, row: Element): boolean {
+    const element = this.#elements.layerElement(layer.id);
+    if (!element || layer.kind !== 'frame' || layer.children.length < 2) return false;
+    const [style, { display, flexDirection }] = [getComputedStyle(element), getComputedStyle(row)];
+    if (hasGround(style) || style.display !== display || style.flexDirection !== flexDirection) return false;
+    return layer.children.every((child) => {
+      const box = child.kind === 'frame' ? this.#elements.boxOf(child.id) : undefined;
+      return box !== undefined && this.#sizes.every((size) => isAlike(size, box));
+    });
   }
 
   /** For one in another container, unless it takes layers of their kind, as the next column of a board does. */
@@ -99,6 +129,11 @@ export class DraggedLayers {
       return hidden > (box.width * box.height) / 2;
     });
   }
+}
+
+function isAlike(a: Box, b: Box): boolean {
+  const common = Math.min(a.width, b.width) * Math.min(a.height, b.height);
+  return common > Math.max(a.width, b.width) * Math.max(a.height, b.height) * 0.6;
 }
 
 /** How many styles two layers have in common. */

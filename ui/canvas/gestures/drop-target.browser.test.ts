@@ -2,7 +2,7 @@ import type { LayerNode } from '@varnok/canvas-core/interface';
 import { box, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { boxOnStage, drawnLayer, pointer } from '../testing/pointer';
+import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
 import { showCanvas } from '../testing/show-canvas';
 
 type Layers = readonly LayerNode[];
@@ -45,6 +45,24 @@ const tagged = row('cards', [
   }),
   card('b'),
 ]);
+
+const pair = [row('group', [card('a'), card('b')]), card('c')];
+const news = box('news', [word('new'), row('cards', pair)], {});
+const item = (id: string) => box(`item-${id}`, [card(id, [], sized('100%', 60))], { style: { width: '80px' } });
+const wide = section(
+  'story',
+  90,
+  [box('inner', [row('pair', [card('tale', [], sized(230, 80)), card('fact', [], sized(40, 80))])], {})],
+  300,
+);
+const heroWith = (photo: object) =>
+  row('hero', [
+    card('intro', [word('title')]),
+    box('photo', [card('seal', [], sized(40, 20, { position: 'absolute', x: -15, y: 30 }))], {
+      style: sized(120, 90, { position: 'relative', ...photo }),
+    }),
+  ]);
+const hero = heroWith({});
 
 beforeEach(() => page.viewport(1000, 700));
 
@@ -89,11 +107,52 @@ test.each<[string, Layers, [what: string, onto: string, at?: number, key?: objec
   ['a card of the next column', [board], ['x', 'z', 0.8], 'board(todo(y) doing(z x) done)'],
   ['an empty column', [board], ['x', 'done'], 'board(todo(y) doing(z) done(x))'],
   ['a card like the one with the tag', [offers], ['tag', 'b'], 'offers(a(text-a) b(text-b tag*))'],
+  ['a card beside their group', [news], ['group', 'c'], 'news(new cards(c group(a b)))'],
+  ['a card in a group that has no ground', [row('cards', pair)], ['c', 'b', 0.2], 'cards(group(a c b))'],
+  [
+    'the next item of a list, which its card fills',
+    [row('list', [item('a'), item('b')])],
+    ['item-a', 'b'],
+    'list(item-b(b) item-a(a))',
+  ],
+  [
+    'the next card, though it fills most of its section',
+    [wide, section('end', 50)],
+    ['tale', 'fact'],
+    'story(inner(pair(fact tale))) end',
+  ],
+  [
+    'the ground beside its picture, which would cut it off',
+    [heroWith({ overflow: 'hidden' })],
+    ['seal', 'hero', 0.75],
+    'hero(intro(title) photo) seal*',
+  ],
   ['the row under a tag', [tagged], ['tag', 'x'], 'cards(a(rows(x) tag*) b)'],
 ])('what is dragged onto %s', async (_name, children, [what, onto, at = 0.5, keys = {}], expected) => {
   const { shell } = await showCanvas(children, [], [what]);
   drag(what, onto, at, keys);
   await vi.waitFor(() => expect(outline(shell.engine.snapshot().pages[0]?.frames[0]?.children ?? [])).toBe(expected));
+});
+
+test.each<[string, Layers, what: string, way: number]>([
+  ['a seal beside its picture', [hero], 'seal', -15],
+  ['a word on the card that it was written on', [hero, card('note', [], sized(30, 12, free))], 'note', 9],
+])('what lies free stays so: %s', async (_name, children, what, way) => {
+  const { shell, layer } = await showCanvas(children, [], [what]);
+  const shown = () => outline(shell.engine.snapshot().pages[0]?.frames[0]?.children ?? []);
+  const [before, place] = [shown(), layer(what)?.style?.x];
+  dragLayer(what, way, 0, { ctrlKey: false });
+  await vi.waitFor(() => expect(layer(what)?.style?.x).not.toBe(place));
+  expect(shown()).toBe(before);
+});
+
+test('a picture that is only a ground is still seen in another row', async () => {
+  const photo = box('photo', [], { style: { height: '30px', fill: '#c8412b' } });
+  await showCanvas([card('a', [photo]), row('more', [card('b')])], [], ['photo']);
+  const { width, height } = boxOnStage(drawnLayer('photo'));
+  drag('photo', 'more', 0.5, {});
+  await vi.waitFor(() => expect(drawnLayer('photo').parentElement).toBe(drawnLayer('more')));
+  expect(boxOnStage(drawnLayer('photo'))).toMatchObject({ width, height });
 });
 
 test('a section from the page gets a place between those of an artboard', async () => {

@@ -46,17 +46,26 @@ export class DropFinder {
   readonly #canvas: CanvasParts;
   readonly #dragged: DraggedLayers;
   readonly #blockedFrames: ReadonlySet<string>;
+  /** What the pointer was over when the drag began. */
+  readonly #left: ReadonlySet<Element>;
 
-  constructor(canvas: CanvasParts, sources: readonly LayerLocation[], blockedFrames: ReadonlySet<string>) {
+  constructor(
+    canvas: CanvasParts,
+    sources: readonly LayerLocation[],
+    blockedFrames: ReadonlySet<string>,
+    start: Point,
+  ) {
     this.#canvas = canvas;
     this.#dragged = new DraggedLayers(sources, canvas.elements);
     this.#blockedFrames = blockedFrames;
+    this.#left = new Set(this.#containersAt(start, false).map(({ container }) => container));
   }
 
   /**
    * The first of these that fits:
    *
-   * 1. What was placed freely in a card, such as a badge, stays free there, and in the next card too.
+   * 1. What was placed freely stays free: in its card, as a badge does, in the next card too, and wherever it
+   *    already lay over what is under it, as a word does that was written on a picture.
    * 2. A container that lines up its children gives it a place between them. Over a card like itself it gets
    *    that one's place.
    * 3. Elsewhere it is placed freely.
@@ -77,6 +86,8 @@ export class DropFinder {
     }
     const home = this.#dragged.areFree && this.#homeIn(found);
     if (home) return placeFreely(home);
+    if (this.#dragged.areFree && this.#left.has(innermost.container))
+      return placeFreely(this.#ownHome(point) ?? freePlace);
     const between = this.#linesUp(innermost, point) && this.#placeBetween(innermost, point, isCopy);
     return between || placeFreely(freePlace);
   }
@@ -147,10 +158,31 @@ export class DropFinder {
     return own ?? found.find(({ layer }) => this.#dragged.isLikeHome(layer));
   }
 
+  /** The card that free layers lie in, as long as they may still touch it: a seal sticks out of its picture. */
+  #ownHome(point: Point): Candidate | undefined {
+    const { home, reach } = this.#dragged;
+    const containerBox = home && this.#canvas.elements.boxOf(home.layer.id);
+    const container = home && this.#canvas.elements.layerElement(home.layer.id);
+    if (!container || !containerBox || !isInside(point, containerBox, reach) || cutsOff(container)) return undefined;
+    const { layer, frameId } = home;
+    const { children } = layer;
+    return {
+      frameId,
+      parentId: layer.id,
+      layer,
+      container,
+      children,
+      containerBox,
+      isSource: true,
+      depth: 0,
+      isNeighbour: false,
+    };
+  }
+
   /** A row has no free places, and what is cut off could not be seen. */
   #takesFree(target: Candidate): boolean {
     if (!target.layer || (this.#dragged.areFree && target.isSource)) return true;
-    return !isFlow(target) && !/hidden/.test(getComputedStyle(target.container).overflow);
+    return !isFlow(target) && !cutsOff(target.container);
   }
 
   /** Nothing where the dragged layers are all that the container has. */
@@ -183,6 +215,7 @@ export class DropFinder {
   }
 }
 
+const cutsOff = (container: Element) => /hidden/.test(getComputedStyle(container).overflow);
 const isFlow = ({ container }: Container) => /flex|grid/.test(getComputedStyle(container).display);
 
 function placeFreely(target: Candidate): DropTarget {

@@ -125,7 +125,8 @@ function beginDrag(canvas: Canvas, start: PointerInput, id: string) {
     context,
   );
   // Frames stay on the page, and what is moved with them goes nowhere else.
-  const drops = layers.length === items.length ? new DropFinder(canvas, layers, blockedFrames(canvas)) : undefined;
+  const drops =
+    layers.length === items.length ? new DropFinder(canvas, layers, blockedFrames(canvas), start.world) : undefined;
   return { items, box, candidates, drops };
 }
 

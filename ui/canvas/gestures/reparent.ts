@@ -1,6 +1,7 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
 import { hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
+import { isInFlow } from './dragged-layers';
 
 type Values = Record<string, string | number>;
 
@@ -77,7 +78,7 @@ export function buildReparentPatch(
       position: position && container ? 'absolute' : null,
       x: position?.x ?? null,
       y: position?.y ?? null,
-      ...(position ? NO_MARGINS : keptWidth(measured, container)),
+      ...(position ? NO_MARGINS : { ...keptWidth(measured, container), ...sizeOfEmpty(measured, container) }),
       ...extraStyle,
     },
     ...(setTypography && { setTypography }),
@@ -95,6 +96,20 @@ function keptWidth({ layer, element }: MeasuredLayer, container: Element | undef
   const target = getComputedStyle(container);
   if (!hasGround(own) || wasWide || !isWidened(target)) return {};
   return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
+}
+
+/** A picture that is only a ground has no size but what its container gives it: in another it would be nothing. */
+function sizeOfEmpty({ layer, box }: MeasuredLayer, container: Element | undefined): Values {
+  const isEmpty = layer.kind === 'shape' || (layer.kind === 'frame' && !layer.children.some(isInFlow));
+  const target = isEmpty && container && getComputedStyle(container);
+  if (!target || !target.display.includes('flex')) return {};
+  const isRow = target.flexDirection.startsWith('row');
+  const isStretched = /^(?:normal|stretch)$/.test(target.alignItems);
+  const { width, height } = layer.style ?? {};
+  return {
+    ...(width === undefined && (isRow || !isStretched) && { width: `${Math.round(box.width)}px` }),
+    ...(height === undefined && !(isRow && isStretched) && { height: `${Math.round(box.height)}px` }),
+  };
 }
 
 /** Whether a container gives all the width that there is to an item, or to new ones. */

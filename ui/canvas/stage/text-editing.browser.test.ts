@@ -156,6 +156,15 @@ test('what is not touched leaves the words of others alone', async () => {
   expect(shell.calls).not.toContain('editLayers');
 });
 
+test('what one writes in a text goes in, though an agent locks it meanwhile', async () => {
+  const { shell, layer } = await edit();
+  await userEvent.keyboard('Salad');
+  shell.agent((engine, meta) => engine.editLayers([{ layerId: 'title', locked: true }], meta));
+  await expect.element(page.getByRole('button', { name: 'Unlock' })).toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(layer('title')).toMatchObject({ content: 'Salad', locked: true }));
+});
+
 test.each([{}, { height: '60px' }])(
   'a button of style %o is written on as it will look, and is a button again',
   async (style) => {

@@ -1,4 +1,5 @@
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
+import { isLetter } from '@varnok/shell/lib/is-letter';
 import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
@@ -36,9 +37,8 @@ export function AddMenu({ isOpen, setOpen, disabled, items, typeOn }: AddMenuPro
 
   const keys = (event: KeyboardEvent) => {
     const rows = [...(menu.current?.querySelectorAll<HTMLElement>('.row:enabled') ?? [])];
-    const isLetter = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey;
     if (stepFocus(rows, event.key)) event.preventDefault();
-    else if (isLetter) typeOn();
+    else if (isLetter(event)) typeOn();
   };
   return (
     <span ref={control} className="add-control">

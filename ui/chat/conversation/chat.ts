@@ -1,6 +1,7 @@
 import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-context';
 import type { Following } from '@varnok/shell/thread/following';
+import type { Bookmark } from '@varnok/shell/thread/left-place';
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { askUntilAnswered } from './ask-again';
@@ -34,6 +35,7 @@ export class Chat {
   readonly store = createChatStore();
   /** Whether the thread stays at its end. */
   readonly following: Following = { current: true, top: 0 };
+  readonly bookmark: Bookmark = { place: undefined };
   readonly drafts = createComposerDrafts(this);
   readonly begun = createBegunChats(this);
   readonly conversations = createConversations(this);
@@ -60,22 +62,25 @@ export class Chat {
   /** While Code is shown there is no composer. */
   readonly isOnScreen = (): boolean => this.isActive() && this.surroundings?.editor() != null;
 
+  /** The editor may just be given back to the user. */
   readonly focusComposer = () => {
-    // The editor may just be given back to the user.
-    requestAnimationFrame(() => {
-      const editor = this.isActive() && this.surroundings?.editor();
-      if (!editor) return;
-      // While a message is on its way one writes there, and what stands there moves to the editor by itself.
-      const ahead = editor.parentElement?.querySelector<HTMLElement>('.written-ahead:not([hidden])');
-      if (ahead) return ahead.focus({ preventScroll: true });
-      const selection = getSelection();
-      const hadCaret = editor.contains(selection?.anchorNode ?? null);
-      editor.focus({ preventScroll: true });
-      if (hadCaret) return;
-      // Else the caret stands before a draft.
-      selection?.selectAllChildren(editor.lastElementChild ?? editor);
-      selection?.collapseToEnd();
-    });
+    requestAnimationFrame(this.typeOn);
+  };
+
+  /** The keyboard goes to the composer at once, with the key that is being pressed. */
+  readonly typeOn = () => {
+    const editor = this.isActive() && this.surroundings?.editor();
+    if (!editor) return;
+    // While a message is on its way one writes there, and what stands there moves to the editor by itself.
+    const ahead = editor.parentElement?.querySelector<HTMLElement>('.written-ahead:not([hidden])');
+    if (ahead) return ahead.focus({ preventScroll: true });
+    const selection = getSelection();
+    const hadCaret = editor.contains(selection?.anchorNode ?? null);
+    editor.focus({ preventScroll: true });
+    if (hadCaret) return;
+    // Else the caret stands before a draft.
+    selection?.selectAllChildren(editor.lastElementChild ?? editor);
+    selection?.collapseToEnd();
   };
 
   /** Answers the function that ends it. */

@@ -90,7 +90,7 @@ export function createConversations(chat: Chat) {
       file: context && { reference: context, wantsDock: record.isDocked === true },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
-    chat.following.current = true;
+    if (mode !== 'initial' || !snapshot) chat.following.current = true;
     writeAddress(target, mode);
     goOnWriting(mode);
     if (!target) {

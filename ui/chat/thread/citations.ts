@@ -16,13 +16,6 @@ export function citedSource(href: unknown, sources: readonly string[]): number {
   return Number(number) <= sources.length ? Number(number) - 1 : -1;
 }
 
-/** The text as it is copied: elsewhere nobody knows the numbers of the sources. */
-export const withSourceAddresses = (text: string, sources: readonly string[]) =>
-  text.replace(/\]\((#source-\d+)\)/g, (link, href) => {
-    const source = sources[citedSource(href, sources)];
-    return source ? `](${source})` : link;
-  });
-
 /** Numbers stand close to the words before them, and to the full stop behind. */
 export function closeUpCitations(parent: TreeNode, sources: readonly string[]) {
   const before = parent.children;

@@ -1,3 +1,4 @@
+import { withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
 import { type ChatMessage, isPendingState } from '@varnok/desktop/shared/service-records';
 import type { Retry } from '@varnok/shell/errors/failure-card';
 import { Icon, type IconName } from '@varnok/shell/kit/icon';
@@ -5,7 +6,6 @@ import { useCopied } from '@varnok/shell/lib/use-copied';
 import { useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { mayAct } from '../conversation/chat-state';
-import { withSourceAddresses } from './citations';
 
 /** All answers to one message, and which of them is shown. */
 export interface Versions {
@@ -49,15 +49,7 @@ export function ResponseActions({ message, failed, versions }: ResponseActionsPr
           Sources <small>{sources.length}</small>
         </button>
       )}
-      {text && (
-        <CopyResponseButton
-          text={withSourceAddresses(
-            text,
-            sources.map(({ url }) => url),
-          )}
-          onError={chat.showError}
-        />
-      )}
+      {text && <CopyResponseButton text={withSourceAddresses(message)} onError={chat.showError} />}
       {retry && (
         <button
           type="button"

@@ -29,16 +29,16 @@ async function showThread(messages: ChatMessage[]) {
   const chat = new Chat('ada');
   chat.store.setState({ id: 'c', loading: false, snapshot: snapshot(messages) });
   const ignore = () => undefined;
-  let setVisible = (_: boolean) => {};
+  let change = (_: { visible: boolean; hasThread: boolean }) => {};
   function Window() {
-    const [visible, change] = useState(true);
-    setVisible = change;
+    const [{ visible, hasThread }, set] = useState({ visible: true, hasThread: true });
+    change = set;
     const layout = { visible, leaving: false, navigate: ignore, switchProduct: ignore, created: ignore };
     return (
       <LayoutContext value={layout}>
         <ChatContext value={chat}>
           <div style={{ display: visible ? 'flex' : 'none', flexDirection: 'column', height: 400, width: 700 }}>
-            <ChatThread />
+            {hasThread && <ChatThread />}
           </div>
         </ChatContext>
       </LayoutContext>
@@ -46,7 +46,8 @@ async function showThread(messages: ChatMessage[]) {
   }
   const place = await show(<Window />);
   const thread = () => place.querySelector('.thread') ?? place;
-  return { chat, place, thread, setVisible: (visible: boolean) => settled(() => setVisible(visible)) };
+  const setVisible = (visible: boolean, hasThread = true) => settled(() => change({ visible, hasThread }));
+  return { chat, place, thread, setVisible };
 }
 const distance = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight;
 
@@ -60,13 +61,23 @@ test('the end is followed until the user scrolls up, and the place is found agai
 
   thread().scrollTop -= 300;
   await vi.waitFor(() => expect(chat.following.current).toBe(false));
-  const top = thread().scrollTop;
+  // Above it, turns out of sight get their true heights by and by.
+  const top = () => thread().querySelector('.turn:last-child')?.getBoundingClientRect().top;
+  const before = top();
   await grow('Longer\n\n'.repeat(60));
-  expect(thread().scrollTop).toBe(top);
-  await setVisible(false);
-  await grow('Longer\n\n'.repeat(80));
-  await setVisible(true);
-  expect(thread().scrollTop).toBe(top);
+  expect(top()).toBe(before);
+  // Another product hides the thread, or ends it, or both.
+  for (const [isSeen, hasThread] of [
+    [false, true],
+    [true, false],
+    [false, false],
+  ] as const) {
+    await setVisible(isSeen);
+    await setVisible(isSeen, hasThread);
+    await grow('Longer\n\n'.repeat(80));
+    await setVisible(true);
+    expect(top()).toBe(before);
+  }
 });
 
 const picture = { model: 'ambrel', aspectRatio: '1:1', resolution: '1K', quality: 'medium' } as const;

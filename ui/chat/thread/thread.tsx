@@ -4,6 +4,7 @@ import { DelayedStatus } from '@varnok/shell/kit/loading';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { noteScroll, scrollToEnd } from '@varnok/shell/thread/following';
 import { HoldPlace } from '@varnok/shell/thread/hold-place';
+import { useLeftPlace, useLeftTurn } from '@varnok/shell/thread/left-place';
 import { type TurnPlace, useShownTurns } from '@varnok/shell/thread/shown-turns';
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
@@ -50,8 +51,9 @@ function Greeting() {
 const NO_MESSAGES: [] = [];
 
 function Messages() {
-  const { following } = useChat();
+  const { following, bookmark } = useChat();
   const { visible } = useApplicationLayout();
+  const reading = { conversation: useChatState(({ id }) => id ?? ''), bookmark };
   const messages = useChatState(({ snapshot }) => snapshot?.messages ?? NO_MESSAGES);
   const sending = useChatState(unseenSend);
   const scroller = useRef<HTMLElement>(null);
@@ -59,7 +61,9 @@ function Messages() {
   const turns = useRef<readonly Turn[]>([]);
   turns.current = nextTurns(turns.current, messages);
   const ids = turns.current.map(({ asked }) => asked.id);
-  const { placeOf, look } = useShownTurns(sending ? [...ids, sending.key] : ids, scroller, list);
+  const leftTurn = useLeftTurn(reading);
+  useLeftPlace(reading, scroller, list, following, visible);
+  const { placeOf, look } = useShownTurns(sending ? [...ids, sending.key] : ids, scroller, list, leftTurn);
 
   useEffect(() => {
     const area = scroller.current;
@@ -116,7 +120,7 @@ const TurnSlot = memo(function TurnSlot({ turn, height }: { turn: Turn } & TurnP
   const { asked, answer, versions, introduces } = turn;
   const shown = height === undefined;
   return (
-    <section className={shown ? 'turn' : 'turn waiting'} style={{ height }}>
+    <section data-turn={asked.id} className={shown ? 'turn' : 'turn waiting'} style={{ height }}>
       {shown && (
         <Boundary name="This turn">
           <UserMessage message={asked} />

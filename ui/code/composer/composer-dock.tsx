@@ -150,7 +150,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const commands = useSlashCommands({ ...props, hasAttachments, setGoal });
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
-  const { readAgain: goalChanged, ...goal } = useGoalDisplay(folder, goalSession, working);
+  const { readAgain: goalChanged, ...goal } = useGoalDisplay(folder, goalSession, working, props.lastTurn?.id ?? '');
   const requests = useSessionRequests({ ...props, mode, goalSession, goalChanged });
   const { stop, switchMode } = requests;
 

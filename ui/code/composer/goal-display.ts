@@ -30,10 +30,10 @@ export function nextGoalDisplay(
   return { session, latest, shown, enter: false, closing: shown !== undefined };
 }
 
-/** Follows the goal of a session. */
-export function useGoalDisplay(folder: string, session: string | undefined, working: boolean) {
+/** Follows the goal of a session, which a step back or forward in its `history` may change at rest. */
+export function useGoalDisplay(folder: string, session: string | undefined, working: boolean, history: string) {
   const [revision, setRevision] = useState(0);
-  const latest = useSessionGoal(folder, session, working, String(revision));
+  const latest = useSessionGoal(folder, session, working, `${revision} ${history}`);
   const [display, setDisplay] = useState<GoalDisplay>({
     session,
     latest: undefined,

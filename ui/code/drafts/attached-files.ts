@@ -46,6 +46,7 @@ async function imageOf(file: File): Promise<DraftImage | undefined> {
     name: nameText(file.name) || 'image',
     url: URL.createObjectURL(file),
     inline: true,
+    path: (await desktop.files.pathOf(file)) || undefined,
   };
 }
 

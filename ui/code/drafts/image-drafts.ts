@@ -20,6 +20,8 @@ interface StoredDraftImage {
   name: string;
   /** Belongs to a token: shown and sent only while that token is in the text. */
   inline: boolean;
+  /** Of a file that was chosen. */
+  path?: string;
   marks?: ImageMarks;
 }
 
@@ -107,12 +109,13 @@ function isStoredImage(value: unknown): value is StoredDraftImage {
 
 export function writeDraftImages(key: string, images: readonly DraftImage[]): Promise<void> {
   const stored = images.map(
-    ({ id, mime, data, name, inline, marks }): StoredDraftImage => ({
+    ({ id, mime, data, name, inline, path, marks }): StoredDraftImage => ({
       id,
       mime,
       data,
       name,
       inline,
+      ...(path && { path }),
       ...(marks && { marks }),
     }),
   );

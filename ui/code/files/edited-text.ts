@@ -166,6 +166,17 @@ export function changeSetBetween(before: string, after: string): ChangeSet {
   return ChangeSet.of(changes, before.length);
 }
 
+/** What makes `after` of a text in the lines that `own` leaves alone. */
+export function otherLines(text: string, own: ChangeSet, after: string): ChangeSet {
+  const changes = textChanges(text, after).map(({ from, to, insert }) => ({
+    from,
+    to,
+    insert: Text.of(insert.split('\n')),
+  }));
+  const apart = changes.filter((change) => !shareLine(text, own, ChangeSet.of(change, text.length)));
+  return ChangeSet.of(apart, text.length);
+}
+
 /** Whether two sides changed the same line of a text, or took away the line end between theirs. */
 export function shareLine(text: string, one: ChangeSet, other: ChangeSet): boolean {
   const ranges: { side: 0 | 1; from: number; to: number }[] = [];

@@ -48,9 +48,11 @@ const lastViews = new Map<string, FileViewState>();
 /** One local file in the side panel. */
 export function FileTab(props: FileTabProps) {
   const { id, file, folder, active, readOnly = false, ask } = props;
-  const [view, setView] = useState(() => lastViews.get(id) ?? START);
+  // What couldn't be saved is to be seen, not a preview of what is on disk.
+  const [view, setView] = useState(() => lastViews.get(id) ?? { ...START, isEditing: heldText(file) !== undefined });
   useEffect(() => void lastViews.set(id, view), [id, view]);
   const change = useCallback((values: Partial<FileViewState>) => setView((last) => ({ ...last, ...values })), []);
+  const [opener] = useState(() => document.activeElement);
   const [report, setReport] = useState<PdfViewReport>();
   const [problem, setProblem] = useState<string>();
   const findField = useRef<HTMLInputElement>(null);
@@ -117,7 +119,7 @@ export function FileTab(props: FileTabProps) {
         </p>
       ) : info ? (
         <Suspense fallback={<Opening name={info.name} />}>
-          <FileContent {...props} info={info} view={view} change={change} report={setReport} />
+          <FileContent {...props} opener={opener} info={info} view={view} change={change} report={setReport} />
         </Suspense>
       ) : (
         <Opening name={baseName(file)} />
@@ -131,6 +133,7 @@ function Opening({ name }: { name: string }) {
 }
 
 interface FileContentProps extends FileTabProps {
+  opener: Element | null;
   info: FileInfo;
   view: FileViewState;
   change: (values: Partial<FileViewState>) => void;
@@ -138,7 +141,7 @@ interface FileContentProps extends FileTabProps {
 }
 
 function FileContent(props: FileContentProps): ReactNode {
-  const { file, active, readOnly, openURL, openCopy, notify, info, view, change, report } = props;
+  const { file, active, opener, readOnly, openURL, openCopy, notify, info, view, change, report } = props;
   const { zoom, find, thumbs, isEditing } = view;
   const { name, size, modified } = info;
   const kind = fileViewerKind(info);
@@ -151,6 +154,7 @@ function FileContent(props: FileContentProps): ReactNode {
         file={file}
         name={name}
         active={active}
+        opener={opener}
         readOnly={readOnly}
         wantedLine={props.wantedLine}
         onLineShown={props.onLineShown}

@@ -5,6 +5,8 @@ test.each([
   ['cart.ts', '/**\n * Adds.\n */\nfunction add() {\n    return 1;\n}\n', '    '],
   ['cart.go', '/*\n Adds.\n*/\nfunc add() {\n\t\treturn\n}\n', '\t'],
   ['deploy.py', '# Usage:\n#   deploy\ndef deploy():\n  # Now\n   \n    go()\n', '    '],
+  ['usage.py', '"""Tides.\n\nUsage:\n  tides\n"""\ndef main():\n    go()\n', '    '],
+  ['help.py', 'HELP = """\nUsage:\n  tides\n"""\ndef main():\n   """Goes.\n\n     Now."""\n', '   '],
   ['aligned.c', 'int add(int one,\n            int two) {\n  return 1;\n}\n', '  '],
   ['tokens.css', ':root {\n    --ink: #000;\n}\n', '    '],
   ['new.py', '"""Tides."""\n', '    '],

@@ -5,6 +5,8 @@ const MOST_BLANKS = 8;
 
 const MAKEFILE = /^(?:gnu)?makefile(?:\..+)?$|\.(?:mk|mak)$/i;
 const COMMENTS = /^[ \t]*(?:\/\*[^]*?\*\/|<!--[^]*?-->)/gm;
+/** Of such a text only the first line is indented as the code is. */
+const LONG_TEXTS = /("""|''')[^]*?\1/g;
 const INDENTS = /^[ \t]+(?![ \t\n*#;]|\/\/|--[ \t]|$)/gm;
 
 /** What a language's own style asks for, in a file that shows no other. */
@@ -17,7 +19,8 @@ const CUSTOMS: [name: RegExp, unit: string][] = [
 export function indentUnitOf(name: string, text: string): string | undefined {
   // There a blank is an error.
   if (MAKEFILE.test(name)) return '\t';
-  const indents = text.slice(0, BEGINNING).replace(COMMENTS, '').match(INDENTS) ?? [];
+  const code = text.slice(0, BEGINNING).replace(LONG_TEXTS, '$1').replace(COMMENTS, '');
+  const indents = code.match(INDENTS) ?? [];
   // An editor takes no mixture.
   const units = indents.map((indent) => (indent.startsWith('\t') ? '\t' : indent.replaceAll('\t', '')));
   return units.find((unit) => unit.length <= MOST_BLANKS) ?? CUSTOMS.find(([names]) => names.test(name))?.[1];

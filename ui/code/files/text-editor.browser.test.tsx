@@ -96,3 +96,40 @@ test('a search without results says so, also when they come or go by typing', as
   await userEvent.keyboard(' and salad');
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
+
+test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', '""""One" of "two"."""'])(
+  'quotes are as many as were typed: %s',
+  async (typed) => {
+    await openFile('');
+    await expect.element(editor).toHaveAttribute('data-language', 'python');
+    await userEvent.keyboard(typed.replaceAll('\n', '{Enter}'));
+    await expect.poll(() => disk.text).toBe(typed);
+  },
+);
+
+test('a file takes the keyboard from the message field only when it was opened from there', async () => {
+  disk = { text: 'one', modified: 1 };
+  const dock = document.body.appendChild(document.createElement('div'));
+  dock.className = 'composer-dock';
+  dock.innerHTML = '<div contenteditable="true"></div>';
+  const field = dock.firstElementChild as HTMLElement;
+  const seen = { name: 'menu.py', active: true, onUnsaved };
+  field.focus();
+  await settled(() => root.render(<TextFileEditor {...seen} file="/back/menu.py" opener={document.body} />));
+  await expect.element(editor).toHaveTextContent('one');
+  expect(document.activeElement).toBe(field);
+  await settled(() => root.render(<TextFileEditor {...seen} key="new" file="/new/menu.py" opener={field} />));
+  await expect.element(editor).toHaveFocus();
+});
+
+test('“Keep mine” takes back only the lines that both sides changed', async () => {
+  await openFile('a\nb\nc\nd\ne\n');
+  writeText.mockImplementationOnce(async () => {
+    disk = { text: 'A\nb\nc and more\nd\ne\nf\n', modified: 9 };
+    return 'changed';
+  });
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}my ');
+  await userEvent.click(page.getByRole('button', { name: 'Keep mine' }));
+  await expect.poll(() => disk.text).toBe('A\nb\nmy c\nd\ne\nf\n');
+  await expect.element(editor).toHaveTextContent('Abmy cdef');
+});

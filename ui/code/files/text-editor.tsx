@@ -1,8 +1,8 @@
 import { acceptCompletion, autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
-import { indentUnit, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { indentUnit, type Language, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { Annotation, Compartment, EditorState, Transaction } from '@codemirror/state';
+import { Annotation, Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
@@ -22,6 +22,8 @@ interface TextFileEditorProps {
   name: string;
   /** Its tab is in front. */
   active: boolean;
+  /** What had the keyboard when the tab came up. */
+  opener?: Element | null;
   /** The file lies in an archive: what is typed would be lost with the copy. */
   readOnly?: boolean;
   /** To be shown, counted from 1. */
@@ -31,12 +33,14 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
+const MESSAGE_FIELD = '.composer-dock :is([contenteditable="true"], input)';
+
 /** Marks what comes from the file, not from the user. */
 const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
-  const { file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const { file, name, active, opener, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const [sync, setSync] = useState<TextSync>();
@@ -83,8 +87,10 @@ export function TextFileEditor(props: TextFileEditorProps) {
     const view = editor.current;
     if (!active || !sync || !view) return;
     showPlace(view);
-    view.focus();
-  }, [active, sync]);
+    // Back from another product the composer is there first, and somebody may write in it already.
+    const { activeElement } = document;
+    if (activeElement === opener || !activeElement?.matches(MESSAGE_FIELD)) view.focus();
+  }, [active, sync, opener]);
 
   useEffect(() => {
     const view = editor.current;
@@ -145,9 +151,24 @@ function createEditor(
   void LanguageDescription.matchFilename(languages, name)
     ?.load()
     // A text without colours is still a text.
-    .then((support) => view.dispatch({ effects: language.reconfigure(unhurriedLanguage(support)) }))
+    .then((support) => {
+      const own = [quotesOneByOne(view.state, support.language), unhurriedLanguage(support)];
+      view.dispatch({ effects: language.reconfigure(own) });
+    })
     .catch(() => undefined);
   return view;
+}
+
+/**
+ * Where three quotes begin and end a text, the editor adds the end by itself and takes the first quote
+ * typed there for all three. The other two would stay in the file: `"""Adds."""""`.
+ */
+function quotesOneByOne(state: EditorState, { data }: Language): Extension {
+  return state.facet(data).map(({ closeBrackets }) => {
+    const brackets: readonly string[] = closeBrackets?.brackets ?? [];
+    const single = brackets.filter((bracket) => bracket.length === 1);
+    return single.length < brackets.length ? data.of({ closeBrackets: { ...closeBrackets, brackets: single } }) : [];
+  });
 }
 
 /** Nothing is saved before it is answered. */

@@ -1,8 +1,8 @@
-import type { ChangeSet } from '@codemirror/state';
+import { type ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyEdits, changeSetBetween, editorText, shareLine } from './edited-text';
+import { applyEdits, changeSetBetween, editorText, otherLines, shareLine } from './edited-text';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
 /** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */
@@ -117,6 +117,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
 
   // One step after the other: a look at the file must not meet a save half way.
   let last = Promise.resolve();
+  /** A look that hasn't begun sees what changes until then. A log that grows would put off everything else. */
+  let nextLook: Promise<void> | undefined;
   const inTurn = (step: () => Promise<void>): Promise<void> => {
     last = last
       .catch(() => undefined)
@@ -241,14 +243,24 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       holdMeanwhile();
     },
     save: () => inTurn(saveNow),
-    look: () => inTurn(compare),
+    look: () =>
+      (nextLook ??= inTurn(() => {
+        nextLook = undefined;
+        return compare();
+      })),
     keepMine: () =>
       inTurn(async () => {
         const theirs = question?.theirs;
         if (!theirs) return;
         if (theirs.text !== undefined) {
-          edits = changeSetBetween(editorText(theirs.text), editorText(mine()));
+          const own = unsaved();
+          const others = own && otherLines(editorText(disk.text), own, editorText(theirs.text));
+          const text = editorText(mine());
+          const changes = own && others ? others.map(own, true) : undefined;
+          const merged = changes ? changes.apply(Text.of(text.split('\n'))).toString() : text;
+          edits = changeSetBetween(editorText(theirs.text), merged);
           disk = { text: theirs.text, modified: theirs.modified };
+          if (changes && !changes.empty) change(changes, { canUndo: false });
         }
         question = undefined;
         await write(theirs.modified);

@@ -34,5 +34,14 @@ export function releaseText(path: string) {
   inMemory.delete(path);
 }
 
+/** The files in a folder that have such a text, each with its path there. */
+export function unsavedFiles(folder: string): { file: string; path: string }[] {
+  const stored = persistent.keys().flatMap((key) => (key.startsWith(KEY) ? [key.slice(KEY.length)] : []));
+  const start = folder.endsWith('/') ? folder : `${folder}/`;
+  return [...new Set([...stored, ...inMemory.keys()])]
+    .filter((file) => file.startsWith(start))
+    .map((file) => ({ file, path: file.slice(start.length) }));
+}
+
 /** Would be lost with the page. */
 export const hasTextsInMemory = () => inMemory.size > 0;

@@ -15,19 +15,33 @@ const relations = (...targets: [type: string, target: string][]) =>
     .map(([type, target], at) => `<Relationship Id="r${at}" Type="${DOCUMENT}/${type}" Target="${target}"/>`)
     .join('')}</Relationships>`;
 
-/** A document whose text has a font of this name. */
+/** A document with one point of a list, whose text has a font of this name. */
 const wordFile = (font: string) =>
   zipSync({
     '[Content_Types].xml': strToU8(`<Types xmlns="${PACKAGE}/content-types"/>`),
     '_rels/.rels': strToU8(relations(['officeDocument', 'word/document.xml'])),
-    'word/_rels/document.xml.rels': strToU8(relations(['styles', 'styles.xml'])),
+    'word/_rels/document.xml.rels': strToU8(relations(['styles', 'styles.xml'], ['numbering', 'numbering.xml'])),
     'word/document.xml': strToU8(
-      `<w:document ${NS}><w:body><w:p><w:r><w:t>Hello</w:t></w:r></w:p></w:body></w:document>`,
+      `<w:document ${NS}><w:body><w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>Hello</w:t></w:r></w:p></w:body></w:document>`,
+    ),
+    // As Word writes its usual bullet.
+    'word/numbering.xml': strToU8(
+      `<w:numbering ${NS}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
     ),
     'word/styles.xml': strToU8(
       `<w:styles ${NS}><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:rPr><w:rFonts w:ascii="${font}"/></w:rPr></w:style></w:styles>`,
     ),
   });
+
+test('the bullets of a list are signs that every computer has', async () => {
+  const bytes = wordFile('Arial');
+  vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(bytes));
+  await show(<WordFileView file="/b.docx" size={bytes.length} modified={1} zoom={1} active openURL={vi.fn()} />);
+  const point = page.getByText('Hello');
+  await expect.element(point).toBeVisible();
+  const sign = getComputedStyle(point.element().closest('p') ?? document.body, '::before').content;
+  expect(sign).toContain('•');
+});
 
 test('a document stays in its place, whatever its styles say', async () => {
   const font = 'x;}:host{position:fixed!important;inset:0!important;contain:none!important;background:red!important';

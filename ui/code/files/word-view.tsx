@@ -112,6 +112,16 @@ const PAGE_STYLE = `
 .ft-docx-wrapper > section.ft-docx { flex: none; margin: 0; background: #ffffff; box-shadow: 0 0 0 1px rgb(0 0 0 / 12%); user-select: text; }
 `;
 
+/** Word's usual bullets stand in fonts of Windows, at places where other fonts have nothing. */
+const BULLETS: Readonly<Record<string, string>> = {
+  '\uf0b7': '•',
+  '\uf0a7': '▪',
+  '\uf0a8': '◻',
+  '\uf0d8': '➢',
+  '\uf076': '❖',
+  '\uf0fc': '✓',
+};
+
 /** The pages and their styles, to be put into a root of their own. */
 async function renderDocument(url: string): Promise<DocumentFragment> {
   const load = async () => {
@@ -139,6 +149,9 @@ async function renderDocument(url: string): Promise<DocumentFragment> {
   for (const link of body.querySelectorAll('a[href]')) {
     const target = link.getAttribute('href') ?? '';
     if (!target.startsWith('#') && !isWebLink(target)) link.removeAttribute('href');
+  }
+  for (const style of styles.querySelectorAll('style')) {
+    style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (sign) => BULLETS[sign] ?? sign);
   }
   const own = document.createElement('style');
   own.textContent = PAGE_STYLE;

@@ -61,7 +61,18 @@ export const MARK_UNITS = 10_000;
 export const DEFAULT_MARK_STYLE = { color: '#652bda', width: 8, opacity: 1, smoothing: 0.35 } as const;
 
 const uuid = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i;
-const kinds = new Set<unknown>(['rectangle', 'lasso', 'ink', 'erase', 'line', 'arrow', 'box', 'ellipse', 'fill']);
+/** A stored drawing with a mark of any other kind is dropped as a whole. */
+const KINDS: Record<MarkKind, true> = {
+  rectangle: true,
+  lasso: true,
+  ink: true,
+  erase: true,
+  line: true,
+  arrow: true,
+  box: true,
+  ellipse: true,
+  fill: true,
+};
 
 export function isZoneMark({ kind }: Pick<MarkItem, 'kind'>): boolean {
   return kind === 'rectangle' || kind === 'lasso';
@@ -156,7 +167,7 @@ export function isValidImageMarks(value: unknown): value is ImageMarks {
 }
 
 function isItem(item: unknown): item is MarkItem {
-  if (!isPlainObject(item) || !kinds.has(item.kind)) return false;
+  if (!isPlainObject(item) || typeof item.kind !== 'string' || !Object.hasOwn(KINDS, item.kind)) return false;
   const { kind, points, zone, style, pressure, mask } = item;
   if (!Array.isArray(points) || !points.every(isPoint) || !hasPointCount(kind, points.length)) return false;
   if (kind === 'rectangle' || kind === 'lasso') return isWhole(zone, 0, 25);

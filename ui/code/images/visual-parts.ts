@@ -13,6 +13,7 @@ export interface MarkedImage {
   /** Base64. */
   data: string;
   name: string;
+  path?: string;
   marks?: ImageMarks;
 }
 
@@ -67,7 +68,7 @@ export async function buildVisualParts(
     lines.push(`Visual part ${prior + parts.length}: ${description}`);
   };
 
-  images.forEach(({ id, mime, data, name, marks }, at) => {
+  images.forEach(({ id, mime, data, name, marks, path }, at) => {
     const label = `Image ${at + 1}`;
     const mention = mentions[id];
     const key = name.slice(0, 200);
@@ -77,7 +78,8 @@ export async function buildVisualParts(
       original.mention = mention;
       names.add(key);
     }
-    add(original, `${label}, the unmodified original.${mention ? referenceText(mention) : ''}`);
+    const place = path ? ` Its file is ${JSON.stringify(path)}.` : '';
+    add(original, `${label}, the unmodified original.${place}${mention ? referenceText(mention) : ''}`);
 
     if (!marks) return;
     const zones = marks.items.filter(isZoneMark);

@@ -1,4 +1,4 @@
-import { code } from '@varnok/shell/bridge';
+import { code, desktop } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useRef } from 'react';
 import { useKeysBack } from '../composer/use-keys-back';
@@ -12,6 +12,7 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
   const { store, history } = useWorkspace();
   const notice = useWorkspaceState((state) => state.notice);
   const rewound = useWorkspaceState((state) => (state.rewound?.key === conversation ? state.rewound : undefined));
+  const keptIn = useWorkspaceState((state) => (state.keptIn?.key === conversation ? state.keptIn : undefined));
   const appIssue = useWorkspaceState((state) =>
     state.appIssue?.conversation === conversation ? state.appIssue : undefined,
   );
@@ -43,6 +44,19 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
           <p>{rewoundText(rewound.files)}</p>
           <button type="button" className="button low" onClick={() => void history.redo()}>
             Undo
+          </button>
+        </div>
+      )}
+      {keptIn && (
+        <div className="alert" role="status">
+          <Icon name="folder" />
+          <p>What this took away is kept for a month</p>
+          <button
+            type="button"
+            className="button low"
+            onClick={() => void store.run(() => desktop.files.openDefault(keptIn.folder))}
+          >
+            Show files
           </button>
         </div>
       )}

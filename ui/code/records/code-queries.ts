@@ -83,7 +83,7 @@ export function readDiffList(value: unknown): DiffFile[] {
 
 /**
  * Null when the session has no goal; absent until the host has answered. It is asked for
- * again while the session works or pursues one: at rest nothing sets or changes it.
+ * again while the session works or pursues one, and for each `revision`: otherwise nothing sets or changes it.
  */
 export function useSessionGoal(
   directory: string | undefined,

@@ -2,7 +2,10 @@ import type { SentImage } from '@varnok/desktop/shared/code-records';
 import { APPSHOT_FILE_PREFIX, COMMENT_FILE_PREFIX } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, SkillRef } from '@varnok/desktop/shared/session-records';
 import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text';
+import { desktop } from '@varnok/shell/bridge';
+import { base64ToBytes } from '@varnok/shell/lib/base64';
 import type { Attachments } from '../drafts/draft-state';
+import type { DraftImage } from '../drafts/image-drafts';
 import { buildVisualParts } from '../images/visual-parts';
 import type { SendPayload } from '../message/payload';
 import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
@@ -28,7 +31,8 @@ export async function messageContent(payload: SendPayload, taken: Attachments): 
   // Whatever isn't sent is lost with the draft.
   others satisfies Record<string, never>;
   const captured = captureParts({ shots, comments });
-  const pictures = await buildVisualParts(images, captured.images.length, payload.imageMentions);
+  const named = await Promise.all(images.map(withFile));
+  const pictures = await buildVisualParts(named, captured.images.length, payload.imageMentions);
   const files = [
     ...payload.files,
     ...captured.files,
@@ -43,6 +47,14 @@ export async function messageContent(payload: SendPayload, taken: Attachments): 
     skills: payload.skills,
     ...(payload.computer && { computer: true }),
   };
+}
+
+/** An agent that is to use a picture needs its file. What was pasted, or comes from an undone message, has none yet. */
+async function withFile(image: DraftImage): Promise<DraftImage> {
+  if (image.path) return image;
+  const saved = desktop.files.save(image.name, base64ToBytes(image.data));
+  // The agent sees it all the same.
+  return { ...image, path: await saved.catch(() => undefined) };
 }
 
 /** Appshots, then comments: each as a text file, and as a picture where there is one. */

@@ -1,9 +1,12 @@
 import { persistent } from '@varnok/shell/lib/storage';
+import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
 import type { Outgoing } from '../composer/submit';
 import { createDraft } from '../drafts/draft';
 import { draftOf } from '../drafts/drafts';
+import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
 import { segmentsToValue, type TokenBlock } from '../message/composer-value';
+import { decodeInlineTextFile } from '../records/text-attachments';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 
@@ -191,6 +194,24 @@ test('appshots go as pictures and texts, and too many files are refused before a
   expect((sentFiles as { name: string }[]).slice(-2).map(({ name }) => name)).toEqual([
     'Appshot 1 · Mail.txt',
     'Appshot 2 · Notes.txt',
+  ]);
+});
+
+test('an agent learns where a picture lies, also a pasted one and one of a draft that was opened again', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  host.answers['session.send'] = { session: 'a' };
+  bridge.files.save = async (name) => `/kept/${name}`;
+  const { sending } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const picture = (id: string) => ({ id, mime: 'image/png' as const, data: 'AA==', name: id, inline: true, url: '' });
+  await writeDraftImages('a', [{ ...picture('chosen.png'), path: '/photos/chosen.png' }, picture('pasted.png')]);
+  const images = await readDraftImages('a');
+  const tokens = images.map(({ id, name }) => ({ kind: 'attachment-image' as const, id, name }));
+  expect(await sending.send(message('', { value: withTokens('Use them', ...tokens), images }))).toBe(true);
+  const [{ files } = {}] = host.asked('session.send');
+  const index = decodeInlineTextFile((files as unknown[])[0])?.text ?? '';
+  expect(index.match(/Its file is "[^"]+"/g)).toEqual([
+    'Its file is "/photos/chosen.png"',
+    'Its file is "/kept/pasted.png"',
   ]);
 });
 

@@ -240,7 +240,7 @@ export function createSending(options: SendingOptions) {
       },
     };
 
-    store.setState({ notice: undefined, rewound: undefined, appIssue: undefined });
+    store.setState({ notice: undefined, rewound: undefined, keptIn: undefined, appIssue: undefined });
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
       tellOfReturn(delivery, failure(error), { isSeenThere: false });
       return false;

@@ -1,11 +1,12 @@
 import { folderName } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
-import { baseName } from '@varnok/shell/files/file-paths';
+import { baseName, pathToFileUrl } from '@varnok/shell/files/file-paths';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { useUnsentText } from '../drafts/unsent';
 import { FilePathLabel } from '../files/file-path-label';
+import { unsavedFiles } from '../files/unsaved-texts';
 import { type FileMatch, useFileAnswer } from '../records/code-queries';
 
 interface FileResultsProps {
@@ -36,7 +37,8 @@ export function FileResults({ results, openFile, isEntered = false }: FileResult
 
 /** Files that fit what is typed, and what Enter does: it waits for them. Without words nothing is searched. */
 export function useFileEntry(folder: string, words: string | undefined, enter: (files: readonly FileMatch[]) => void) {
-  const { query, matches } = useFileAnswer(folder, words);
+  const { query, matches: found } = useFileAnswer(folder, words);
+  const matches = useMemo(() => [...deletedTexts(folder, query, found), ...found], [folder, query, found]);
   const isWaiting = words !== undefined && query !== words;
   const newest = useNewest(enter);
   const early = useRef<string>(undefined);
@@ -53,6 +55,14 @@ export function useFileEntry(folder: string, words: string | undefined, enter: (
   };
   // Before the first answer nobody knows whether there are any.
   return { files: matches, hasNone: query !== undefined && matches.length === 0, submit };
+}
+
+/** Deleted or moved files with a text of the user's that isn't saved: no search of the folder finds them. */
+function deletedTexts(folder: string, query: string | undefined, found: readonly FileMatch[]): FileMatch[] {
+  if (query === undefined) return [];
+  return unsavedFiles(folder)
+    .filter(({ path }) => path.toLowerCase().includes(query.toLowerCase()) && !found.some((one) => one.path === path))
+    .map(({ file, path }) => ({ path, uri: pathToFileUrl(file) }));
 }
 
 interface PanelSearchProps {

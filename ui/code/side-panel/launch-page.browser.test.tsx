@@ -1,6 +1,7 @@
 import { settled, show } from '@varnok/shell/testing/show';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { holdText } from '../files/unsaved-texts';
 import { heldAnswer, stubHost } from '../testing/stub-host';
 import { LaunchPage } from './launch-page';
 
@@ -12,8 +13,11 @@ test.each([
   ['example.com', new Error('The folder is gone.'), 'example.com'],
   ['localhost:3000', files('localhost:3000'), 'localhost:3000'],
   ['cart', files('src/cart.ts'), 'file:///shop/src/cart.ts'],
+  // Deleted, with a text in it that couldn't be saved.
+  ['gone.md', [], 'file:///shop/notes/gone.md'],
 ])('Enter right behind “%s” waits for the files of this name', async (typed, found, expected) => {
   const host = stubHost();
+  holdText('/shop/notes/gone.md', { text: 'mine', modified: 1 });
   const opened: string[] = [];
   const open = (what: string) => void opened.push(what);
   await show(

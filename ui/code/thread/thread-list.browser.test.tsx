@@ -1,12 +1,12 @@
 import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { show } from '@varnok/shell/testing/show';
+import type { Bookmark } from '@varnok/shell/thread/left-place';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { buildTurns } from '../turns/build-turns';
-import type { Bookmark } from './left-place';
 import { ThreadList } from './thread-list';
 
 /* Messages oldest first, as they come to be. */

@@ -11,6 +11,7 @@ import {
   setFollowing,
 } from '@varnok/shell/thread/following';
 import { HoldPlace, readingPlace, returnTo } from '@varnok/shell/thread/hold-place';
+import { type Bookmark, useLeftPlace, useLeftTurn } from '@varnok/shell/thread/left-place';
 import { KEPT_TURN, type TurnPlace, useShownTurns } from '@varnok/shell/thread/shown-turns';
 import {
   memo,
@@ -28,7 +29,6 @@ import { NO_REQUEST } from '../turns/sent-message';
 import type { Turn } from '../turns/turn';
 import { modelIntroductions } from '../turns/turn-texts';
 import { HistoryRail } from './history-rail';
-import { type Bookmark, TURN_ID, useLeftPlace, useLeftTurn } from './left-place';
 import { type Branch, BranchContext } from './steps/branch-context';
 import { type MessageActions, MessageActionsContext } from './turn-actions';
 import { TurnView, type TurnViewProps } from './turn-view';
@@ -241,7 +241,12 @@ function withPending(turns: readonly Turn[], pending: ThreadListProps['pending']
 /** A turn, or its empty place while it is far from what is seen. */
 const TurnSlot = memo(function TurnSlot({ height, ...props }: TurnViewProps & Pick<TurnPlace, 'height'>) {
   return (
-    <section id={TURN_ID + props.turn.id} className={height === undefined ? 'turn' : 'turn waiting'} style={{ height }}>
+    <section
+      id={`code-turn-${props.turn.id}`}
+      data-turn={props.turn.id}
+      className={height === undefined ? 'turn' : 'turn waiting'}
+      style={{ height }}
+    >
       {height === undefined && (
         <Boundary name="This turn">
           <TurnView {...props} />

@@ -84,7 +84,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       const { key } = place;
       const task = taskAt(place);
       if (!task) return;
-      store.setState({ rewound: undefined });
+      store.setState({ rewound: undefined, keptIn: undefined });
       await exclusive(key, 'Redoing last task', () => code.call('session.redo', task));
       // Its message is in the thread again. What was typed since is the user's and stays.
       const back = takenBack.get(key);
@@ -103,10 +103,11 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const { key, draftKey } = place;
         const task = taskAt(place);
         if (!task || !mayReplaceDraft(isEmpty)) return;
-        store.setState({ rewound: undefined });
+        store.setState({ rewound: undefined, keptIn: undefined });
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
         if (draft?.notice) notify(draft.notice);
+        if (draft?.keptIn) store.setState({ keptIn: { key, folder: draft.keptIn } });
         if (!draft || (draft.text === '' && !draft.images?.length && !draft.attached?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
@@ -128,6 +129,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         if (restored.notice) notify(restored.notice);
+        store.setState({ keptIn: restored.keptIn ? { key, folder: restored.keptIn } : undefined });
         restoreDraft(draftKey, restored);
         takenBack.set(key, { draftKey, draft: restored });
         store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });

@@ -74,6 +74,8 @@ export interface WorkspaceState extends PlaceFacts {
   appIssue: (AppIssue & { conversation: string }) | undefined;
   busyFolder: BusyFolderQuestion | undefined;
   rewound: { key: string; files: number } | undefined;
+  /** Where lies what an undo or a rewind of a conversation took away. */
+  keptIn: { key: string; folder: string } | undefined;
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;
@@ -124,6 +126,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     appIssue: undefined,
     busyFolder: undefined,
     rewound: undefined,
+    keptIn: undefined,
     sideQuestions: [],
     panels,
     panelWidth: readWidth('panelWidth'),

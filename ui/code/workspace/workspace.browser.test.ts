@@ -209,10 +209,12 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   await history.undo();
   expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
   history.draftChanged(true);
-  host.answers['session.undo'] = { text: 'Fix the cart' };
+  host.answers['session.undo'] = { text: 'Fix the cart', keptIn: '/undone/shop' };
   await history.undo();
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
+  expect(store.getState().keptIn?.folder).toBe('/undone/shop');
   await history.redo();
+  expect(store.getState().keptIn).toBe(undefined);
   // The composer takes it only while it still holds what was restored.
   expect(store.getState().restores.get('a')).toMatchObject({ text: '', instead: { text: 'Fix the cart' } });
 

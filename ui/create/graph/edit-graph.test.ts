@@ -71,3 +71,8 @@ test.each<[string, CreateGraph]>([
   const after = empty.nodes[0]?.kind ? attach(empty) : remove(empty);
   expect(putBack(after, empty, after)).toBe(after);
 });
+
+test('nothing is connected to a bubble that has gone', () => {
+  expect(connect(before, { from: 'gone', to: 'last' })).toBe(before);
+  expect(connect(before, { from: 'first', to: 'made' }).edges).toHaveLength(3);
+});

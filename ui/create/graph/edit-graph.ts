@@ -60,9 +60,10 @@ function missingNodes(graph: CreateGraph, before: CreateGraph, after: CreateGrap
   });
 }
 
-/** Two nodes have one connection in each direction at most. */
+/** Two nodes have one connection in each direction at most. One with a node that has gone meanwhile nobody could see. */
 export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
-  if (graph.edges.some((each) => edgeKey(each) === edgeKey(edge))) return graph;
+  const ends = graph.nodes.filter(({ id }) => id === edge.from || id === edge.to);
+  if (ends.length < 2 || graph.edges.some((each) => edgeKey(each) === edgeKey(edge))) return graph;
   return { ...graph, edges: [...graph.edges, edge] };
 }
 

@@ -52,15 +52,23 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
   const isWithin = (target: EventTarget | null, selector: string) =>
     target instanceof Element && target.closest(selector) !== null;
+  /** The bubble whose rim is at the pointer. It may only be about to grow so far, and the stage lie there. */
+  const rimAt = (event: MouseEvent) => {
+    const { session } = store.getState();
+    const point = toWorld(scene.view, pointOf(event));
+    return session?.graph.nodes.find((node) => hasRim(session, node) && rimHit(scene, session, node, point));
+  };
 
   /** A press elsewhere puts away what belongs to a bubble or connection. */
-  const closeOthers = ({ target, button }: PointerEvent) => {
+  const closeOthers = (event: PointerEvent) => {
+    const { target, button } = event;
     const { orbit, selection } = store.getState();
     if (selection && !isWithin(target, '.create-trajectory-control, .create-trajectory-hit')) {
       store.setState({ selection: undefined });
     }
-    if (!orbit || button === 2 || isWithin(target, '.create-orbit') || bubbleOf(target)?.id === orbit.node) return;
-    store.setState({ orbit: undefined });
+    if (!orbit || button === 2 || isWithin(target, '.create-orbit')) return;
+    const pressed = target === stage ? rimAt(event) : bubbleOf(target);
+    if (pressed?.id !== orbit.node) store.setState({ orbit: undefined });
   };
 
   const press = (event: PointerEvent) => {
@@ -78,8 +86,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
       const isRim = hasRim(session, node) && rimHit(scene, session, node, toWorld(scene.view, pointOf(event)));
       begin(event, isRim || isWithin(target, '.create-port') ? 'connect' : 'move', node);
     } else if (target === stage && isPrimary) {
-      const point = toWorld(scene.view, pointOf(event));
-      const rim = session.graph.nodes.find((each) => hasRim(session, each) && rimHit(scene, session, each, point));
+      const rim = rimAt(event);
       begin(event, rim ? 'connect' : 'pan', rim);
       if (gesture) gesture.isTap = pointerType === 'touch' && !rim && !orbit && !selection && !inspected;
     }
@@ -119,7 +126,9 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
       gesture.hasMoved = true;
       swallowsClick = true;
       stage.setPointerCapture(event.pointerId);
-      store.setState({ orbit: undefined });
+      // A bubble that is nothing yet would go with its ring.
+      const { node } = gesture;
+      if (!node || node.kind) store.setState({ orbit: undefined });
     }
     if (kind === 'pan') {
       const { view } = scene;

@@ -109,6 +109,7 @@ const addFrame: Write = (engine, meta) =>
   engine.createFrame({ name: 'New', x: 900, y: 0, width: 10, height: 10 }, meta);
 const remove: Write = (engine, meta) => engine.deleteLayers(['b1'], meta);
 const removeBeside: Write = (engine, meta) => engine.deleteLayers(['a3'], meta);
+const removeBox: Write = (engine, meta) => engine.deleteLayers(['a2'], meta);
 const group: Write = (engine, meta) => engine.groupLayers({ ids: ['a1'] }, meta);
 const moveOut: Write = (engine, meta) =>
   engine.editLayers([{ layerId: 'a3', reorder: { index: 0, frameId: 'frm_b', parentId: null } }], meta);
@@ -155,6 +156,24 @@ test.each<[string, Write, Write, 'merges' | 'conflicts']>([
   const write = () => later(engine, agent('two', { baseRevision: 0 }));
   if (outcome === 'merges') expect(write).not.toThrow();
   else expect(write).toThrow(/revision mismatch: expected 0, actual/);
+});
+
+test.each<[string, Write, Write, boolean]>([
+  ['another layer', paint('a1'), paint('a3'), true],
+  ['the same field', paint('a1'), paint('a1'), false],
+  ['something in a layer whose deletion was taken back', removeBox, paint('a3'), false],
+  ['more than fields', paint('a1'), add, false],
+])('what was taken back comes again, or never, after an agent changed %s', (_, taken, written, comesAgain) => {
+  const engine = start();
+  taken(engine, agent('one'));
+  engine.undo();
+  written(engine, agent('two'));
+  const left = engine.snapshot();
+  expect(engine.redo()).toBe(comesAgain);
+  if (comesAgain) {
+    const fillOf = (id: string) => findLayerInDoc(engine.snapshot(), id)?.layer.style?.fill;
+    expect([fillOf('a1'), fillOf('a3')]).toEqual(['one', 'two']);
+  } else expect(engine.snapshot()).toBe(left);
 });
 
 test('an agent’s own writes since its revision are no news to it', () => {

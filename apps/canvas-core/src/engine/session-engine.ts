@@ -27,7 +27,7 @@ import { Draft, type Plan } from './draft';
 import { type GroupInput, planGroup, planUngroup } from './groups';
 import { type Change, invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
 import { type IconToPathInput, planIconToPath } from './icon-to-path';
-import type { Edits } from './merge-test';
+import { type Edits, leavesAlone } from './merge-test';
 import { type LayerPatch, planEdits } from './plan-edits';
 import { planSections, type WriteSectionsInput } from './section-writes';
 import { type PreservedChange, planTurnUndo } from './undo-turn';
@@ -275,7 +275,9 @@ export class CanvasSessionEngine {
         updatedAt: nowIso(),
       });
       this.#undoStack.push(this.#entryOf(meta, draft));
-      this.#redoStack.length = 0;
+      // What the user took back may come again though an agent goes on elsewhere.
+      const isElsewhere = meta.actor === 'agent' && this.#redoStack.every((entry) => leavesAlone(entry.ops, ops));
+      if (!isElsewhere) this.#redoStack.length = 0;
     }
     const { frameRevisionScope: scope } = meta;
     const frame = scope === undefined ? undefined : findFrameInDoc(this.#doc, scope)?.frame;

@@ -9,6 +9,8 @@ import type { CanvasCall } from './calls';
 interface Sight {
   /** The newest that it was told of; the words of texts may not have been. */
   revision: number;
+  /** The newest whose sections it was shown: an overview tells only of frames, and a layer only of itself. */
+  sections: number;
   /** The words that it was last shown, by layer. */
   readonly words: Map<string, string>;
 }
@@ -26,17 +28,28 @@ export class AgentSights {
   readonly #sights = new WeakMap<CanvasSessionEngine, Map<string, Sight>>();
 
   /** An agent was given an answer that tells of the canvas as it was at a revision. */
-  looked(engine: CanvasSessionEngine, { agentId }: CanvasCall, revision: number, answer: unknown): void {
+  looked(
+    engine: CanvasSessionEngine,
+    { agentId }: CanvasCall,
+    revision: number,
+    answer: unknown,
+    showsSections = true,
+  ): void {
     if (!agentId) return;
     const sight = this.#sightOf(engine, agentId);
     sight.revision = Math.max(sight.revision, revision);
+    if (showsSections) sight.sections = Math.max(sight.sections, revision);
     for (const [id, words] of wordsIn(answer)) sight.words.set(id, words);
   }
 
-  /** What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. */
-  known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): Known {
+  /**
+   * What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. Who draws
+   * sections again has to have seen them, or would put back what others have moved or recoloured.
+   */
+  known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string, isRedrawn = false): Known {
     if (!agentId) return {};
-    const { revision, words } = this.#sightOf(engine, agentId);
+    const { sections, words, ...sight } = this.#sightOf(engine, agentId);
+    const revision = isRedrawn ? sections : sight.revision;
     const news = engine.changes().filter((change) => change.agentId !== agentId && change.revision > revision);
     const [next] = news.flatMap((change) =>
       frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
@@ -65,7 +78,8 @@ export class AgentSights {
   #sightOf(engine: CanvasSessionEngine, agentId: string): Sight {
     const sights = this.#sights.get(engine) ?? new Map<string, Sight>();
     this.#sights.set(engine, sights);
-    const sight = sights.get(agentId) ?? { revision: engine.revision - engine.changes().length, words: new Map() };
+    const first = engine.revision - engine.changes().length;
+    const sight = sights.get(agentId) ?? { revision: first, sections: first, words: new Map() };
     sights.set(agentId, sight);
     return sight;
   }

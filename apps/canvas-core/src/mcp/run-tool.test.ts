@@ -484,11 +484,29 @@ test('a section written again from memory leaves new words of the user alone, un
   const hours = { kind: 'text', id: 'hours', name: 'Hours', content: 'Open from nine' } as const;
   engine.createLayer({ frameId: frame_id, parentId, layer: hours }, { actor: 'user' });
   await ask('canvas_context', { canvas_id });
+  // Not the words alone: the user may have moved and recoloured things, too.
+  const reread = { tool: 'canvas_get_tree', canvas_id, frame_id };
   expect(await write('Welcome, friends')).toMatchObject({
     error: 'REVISION_CONFLICT',
-    details: { changedIds: [text, 'hours'] },
+    details: { changedIds: [text, 'hours'], reread },
   });
+  await ask(reread.tool, reread);
   expect(await write('Good morning, friends. Open from nine')).toMatchObject({ saved: true });
+});
+
+test('a section drawn again from memory doesn’t take back what the user recoloured, until it was looked at', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const draw = { canvas_id, frame_id, sections: [{ id: 'hero', html: 'Rye' }] };
+  const { layer_ids } = await ask('canvas_write_sections', draw);
+  const engine = await server.getEngine(project, canvas_id);
+  const [rye] = [...writtenTexts(engine.changes().at(-1)?.ops.at(-1) ?? expect.fail())];
+  engine.editLayers([{ layerId: rye?.id ?? '', setTypography: { color: 'red' } }], { actor: 'user' });
+  const { canvas } = await ask('canvas_context', { canvas_id });
+  await ask('canvas_get_tree', { canvas_id, layer_ids: [rye?.id] });
+  const again = { ...draw, base_revision: canvas.revision };
+  expect(await ask('canvas_write_sections', again)).toMatchObject({ error: 'REVISION_CONFLICT' });
+  await ask('canvas_get_tree', { canvas_id, layer_ids });
+  expect(await ask('canvas_write_sections', again)).toMatchObject({ saved: true });
 });
 
 test('what a refusal says to read again is enough, however large the frame', async () => {
@@ -501,8 +519,11 @@ test('what a refusal says to read again is enough, however large the frame', asy
   engine.editLayers([{ layerId: title, setText: 'Good morning' }], { actor: 'user' });
   await ask('canvas_context', { canvas_id });
   const redraw = { canvas_id, frame_id, replace_all: true, sections: [{ id: 'hero', html: 'Welcome' }] };
-  const { details } = await ask('canvas_write_sections', redraw);
-  await ask(details.reread.tool, details.reread);
+  // The tree of a large frame leaves out words, which the second refusal names.
+  for (const _ of ['frame', 'words']) {
+    const { details } = await ask('canvas_write_sections', redraw);
+    await ask(details.reread.tool, details.reread);
+  }
   expect(await ask('canvas_write_sections', redraw)).toMatchObject({ saved: true });
 });
 

@@ -24,9 +24,9 @@ export const getTree: CanvasTool = async (server, call, args) => {
   const engine = await server.getEngine(call.projectDir, canvasIdOf(args));
   const doc = engine.snapshot();
   const { announcements } = server;
-  const answer = (read: (depth: number) => Fields) => {
+  const answer = (read: (depth: number) => Fields, showsSections = true) => {
     const { fields, text } = fitting(args, read);
-    server.sights.looked(engine, call, doc.revision, fields);
+    server.sights.looked(engine, call, doc.revision, fields, showsSections);
     return okText(text);
   };
   const ids = Array.isArray(args.layer_ids) ? args.layer_ids.filter((id) => typeof id === 'string') : [];
@@ -36,7 +36,8 @@ export const getTree: CanvasTool = async (server, call, args) => {
     const items = findMatches(doc, new Set(ids));
     const variants = variantIndex(doc).filter(({ target_id }) => ids.includes(target_id));
     announcements.presence(call, doc, 'inspect', items.map(idOf));
-    return answer((depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants }));
+    const showsSections = items.some((item) => isFrameLocation(item) || item.layer.sectionId);
+    return answer((depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants }), showsSections);
   }
   if (frameId?.trim()) {
     const frame = findFrameInDoc(doc, frameId)?.frame;

@@ -27,6 +27,7 @@ test('the guide looks around and puts what it found onto the canvas that a messa
   ];
   expect(next([])?.calls).toMatchObject([{ tool: 'canvas_context', input: { reference } }, { tool: 'read' }]);
   expect(next(steps)?.calls).toContainEqual({ tool: 'glob', input: { pattern: '*' } });
+  expect(next(steps)?.calls).toContainEqual({ tool: 'canvas_get_tree', input: { canvas_id: 'cnv_1', max_depth: 1 } });
 
   const manifest = '{\n  "name": "shop",\n  "description": "<b>Bread</b> & rolls"\n}';
   steps.push(seen('read', manifest, { path: 'package.json' }), seen('glob', 'src/a.ts', { pattern: '*' }));

@@ -38,7 +38,10 @@ export function drawCard(
   }
   if (!context) return undefined;
   const names = entriesOf(listing);
-  if (resultOf(seen, 'glob') === undefined) return { calls: describingCalls(names, 60) };
+  if (resultOf(seen, 'glob') === undefined) {
+    // The card may be there already, and moved by the user: whoever draws again has to look first.
+    return { calls: [...describingCalls(names, 60), { tool: 'canvas_get_tree', input: { canvas_id, max_depth: 1 } }] };
+  }
   const written = answerOf(seen, 'canvas_write_sections');
   if (!written) {
     const sections = [{ id: 'project-card', name: 'Project card', html: card(directory, seen, names).markup }];

@@ -27,9 +27,11 @@ export async function readContent(path: string): Promise<FileContent | null | un
 export const keepList = (folder: string, list: readonly unknown[]) =>
   keepContent(folder, Buffer.from(JSON.stringify(list)));
 
+export const hashOf = (content: Buffer) => createHash('sha256').update(content).digest('hex');
+
 /** Keeps a content under its hash. */
 export async function keepContent(folder: string, content: Buffer): Promise<string> {
-  const hash = createHash('sha256').update(content).digest('hex');
+  const hash = hashOf(content);
   const target = join(folder, hash);
   const there = await lstat(target).catch(() => undefined);
   if (there?.size === content.length) return hash;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
@@ -7,6 +7,8 @@ import { forgetOldCopies, rememberFolder } from './folder-memory';
 
 /** Root, as whom tests may run, can read whatever its mode says. */
 const unreadable = new Set<unknown>();
+/** Where capitals don't count, a file answers to other names too. */
+const otherNames = new Map<unknown, string>();
 vi.mock('node:fs/promises', async (load) => {
   const files = await load<typeof import('node:fs/promises')>();
   const guarded = <Values extends unknown[], Answer>(work: (...values: Values) => Promise<Answer>) => {
@@ -15,7 +17,8 @@ vi.mock('node:fs/promises', async (load) => {
       return work(...values);
     };
   };
-  return { ...files, open: guarded(files.open), readFile: guarded(files.readFile) };
+  const lstat = (path: string) => files.lstat(otherNames.get(path) ?? path);
+  return { ...files, lstat, open: guarded(files.open), readFile: guarded(files.readFile) };
 });
 
 test('a command that begins while old copies are removed can be undone all the same', async () => {
@@ -130,6 +133,7 @@ test('what a command changes in a file that is committed, though ignored, is its
   git('init', '-q');
   await writeFile(join(folder, '.gitignore'), '*.log');
   for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old', { mode: 0o600 });
+  await rememberFolder(cache, folder);
   git('add', '-f', 'a.log');
   const compare = await rememberFolder(cache, folder);
   for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'new');
@@ -137,15 +141,22 @@ test('what a command changes in a file that is committed, though ignored, is its
   expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before }]);
 });
 
-test('a command can be undone after the cache was emptied', async () => {
-  const [cache, folder] = [await testFolder(), await testFolder()];
-  await writeFile(join(folder, 'a.txt'), 'old');
-  await rememberFolder(cache, folder);
-  await rm(join(cache, 'checkpoints'), { recursive: true });
-  const compare = await rememberFolder(cache, folder);
-  await writeFile(join(folder, 'a.txt'), 'new');
-  expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['old']);
-});
+test.each(['a plain folder', 'a repository'])(
+  'a command in %s can be undone after the cache was emptied',
+  async (kind) => {
+    const [cache, folder] = [await testFolder(), await testFolder()];
+    await writeFile(join(folder, 'a.txt'), 'old');
+    if (kind === 'a repository') {
+      // What is ignored, though committed, git takes only when it is told to.
+      execFileSync('sh', ['-ec', 'git init -q; git add .; echo a.txt > .git/info/exclude'], { cwd: folder });
+    }
+    await rememberFolder(cache, folder);
+    await rm(join(cache, 'checkpoints'), { recursive: true });
+    const compare = await rememberFolder(cache, folder);
+    await writeFile(join(folder, 'a.txt'), 'new');
+    expect((await compare?.())?.map(({ before }) => before?.content.toString())).toEqual(['old']);
+  },
+);
 
 test('a command may make a file unreadable; its other changes are kept', async () => {
   const [cache, folder] = [await testFolder(), await testFolder()];
@@ -154,6 +165,17 @@ test('a command may make a file unreadable; its other changes are kept', async (
   unreadable.add(join(folder, 'a.txt'));
   await writeFile(join(folder, 'b.txt'), 'new');
   expect((await compare?.())?.map(({ path }) => basename(path))).toEqual(['b.txt']);
+});
+
+test('a file that still answers to its old name is not new, so undo must not remove it', async () => {
+  const [cache, folder] = [await testFolder(), await testFolder()];
+  const [old, now] = [join(folder, 'A.JPG'), join(folder, 'A.jpg')];
+  await writeFile(old, 'picture');
+  const compare = await rememberFolder(cache, folder);
+  await rename(old, now);
+  otherNames.set(old, now);
+  const found = await compare?.();
+  expect(found?.find(({ path }) => path === now)).toMatchObject({ before: undefined });
 });
 
 test('a command can be undone in a project opened through a link, and after a kill that left a lock', async () => {

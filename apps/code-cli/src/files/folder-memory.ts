@@ -6,12 +6,14 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { logSince } from './commits-of-others';
 import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn } from './git';
 import { isVersionOf } from './line-diff';
-import { foldersAround, type Modes, modeIn } from './modes';
+import { foldersAround, type Modes, modeIn, statsOf } from './modes';
 import { plainMemory } from './plain-memory';
+import { MADE_FOLDERS } from './project-files';
 import { repositoryMemory } from './repository-memory';
 
 /*
@@ -25,7 +27,7 @@ import { repositoryMemory } from './repository-memory';
 type Comparison = (() => Promise<ChangedFile[] | undefined>) & { mark: FolderMark };
 
 const queue = createSerialQueue();
-const storesIn = (cache: string) => join(cache, 'checkpoints');
+export const storesIn = (cache: string) => join(cache, 'checkpoints');
 
 /** Copies only serve the command they were made for, but making them anew takes time. */
 const KEPT_MS = 7 * 24 * 3600_000;
@@ -89,6 +91,13 @@ export async function changesSince(cache: string, mark: FolderMark): Promise<Cha
   return changesIn(store, memory, mark);
 }
 
+/** Whether a commit was made since, other than the one that ends a merge. */
+export async function hasCommitted({ directory, lastLog }: FolderMark): Promise<boolean> {
+  const repository = await findRepository(directory);
+  const log = repository && (await readFile(join(repository.folder, 'logs/HEAD'), 'utf8').catch(() => ''));
+  return /\tcommit(?! \(merge\))/.test(logSince(log ?? '', lastLog) ?? '');
+}
+
 async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {
   const repository = await findRepository(directory);
   const key = createHash('sha256')
@@ -119,7 +128,7 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
     ...changed
       .filter(({ path }) => !isApart(path))
       .map((file) => (wasIgnored(file) ? { ...file, before: undefined } : file)),
-    ...large.map((path): ChangedFile => ({ path, before: undefined })),
+    ...[...large, ...goneOf(ignored)].map((path): ChangedFile => ({ path, before: undefined })),
   ];
   const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
@@ -135,6 +144,10 @@ async function changesIn(store: string, memory: Memory, mark: FolderMark): Promi
   });
   return kept.flat();
 }
+
+/** What Git ignored and is gone, but for what tools make again. */
+const goneOf = (ignored: ReadonlySet<string>) =>
+  [...ignored].filter((path) => !MADE_FOLDERS.has(basename(path)) && !statsOf(path));
 
 /** Whether these paths have this one, or a folder in which it lies. */
 const isAmong = (paths: ReadonlySet<string>, path: string): boolean =>
@@ -160,9 +173,11 @@ async function contentBefore(file: FoundFile, from: number, found: readonly Foun
  * example, or come from outside of the folder: undo would then delete the only one.
  */
 async function isNew(path: string, stats: Stats, from: number, found: readonly FoundFile[]): Promise<boolean> {
+  // Where capitals don't count, a file that was renamed from "A" to "a" still answers to both names.
+  if (stats.nlink === 1 && found.some((other) => other.path !== path && other.stats?.ino === stats.ino)) return false;
   const isTouched = stats.ctimeMs >= from;
-  // Not every file system knows when a file was made. One with a second name isn't the only one.
-  if (isTouched && ((stats.birthtimeMs || stats.ctimeMs) >= from || stats.nlink > 1)) return true;
+  // Not every file system knows when a file was made.
+  if (isTouched && (stats.birthtimeMs || stats.ctimeMs) >= from) return true;
   // Else it was moved within the folder. Files keep times and names when it is their own folder that moves.
   const old = found.filter(({ before, path: other }) => before && (isTouched || basename(other) === basename(path)));
   const now = old.length > 0 ? (await readContent(path))?.content : undefined;

@@ -67,8 +67,10 @@ export function gitStore(store: string, repository: Repository, part: string): G
     prepare: () => prepareStore(store, repository),
     async tree() {
       const known = trees.get(store);
-      // These seldom change, so once is enough.
-      if (!known) await takeIgnored().catch(() => {});
+      const users = await stampOf(repository.folder);
+      // A pull may bring more of these, and an index made anew has none.
+      const hasIgnored = known?.users === users && known.stamp === (await stampOf(store));
+      if (!hasIgnored) await takeIgnored().catch(() => {});
       const which = ['--stage', '--others', '--modified', '--exclude-standard'];
       // Names keep their bytes as Latin-1, whatever they are written in.
       const listed = (await own(['ls-files', '-t', ...which, '-z', '--', part])).toString('latin1');
@@ -82,7 +84,10 @@ export function gitStore(store: string, repository: Repository, part: string): G
       };
       // Mostly nothing has changed, and each further git would hold up the command.
       const isSettled = rows.length === apart.length && rows.every((row) => row.startsWith('?'));
-      if (isSettled && known && known.stamp === (await stampOf(store))) return { hash: known.hash, ...found };
+      if (isSettled && known && known.stamp === (await stampOf(store))) {
+        known.users = users;
+        return { hash: known.hash, ...found };
+      }
       if (apart.length > 0) {
         await own(['update-index', '--force-remove', '-z', '--stdin'], Buffer.from(apart.join('\0'), 'latin1'));
         await appendFile(join(store, 'info/exclude'), apart.map(ignoreLine).join(''), 'latin1');
@@ -92,7 +97,7 @@ export function gitStore(store: string, repository: Repository, part: string): G
         if (!(error instanceof Error) || !isExit(error.cause) || error.cause.code !== 1) throw error;
       });
       const hash = (await own(['write-tree', '--missing-ok'])).toString('utf8').trim();
-      trees.set(store, { hash, stamp: await stampOf(store) });
+      trees.set(store, { hash, stamp: await stampOf(store), users });
       return { hash, ...found };
     },
     async ignored() {
@@ -136,11 +141,11 @@ export function gitStore(store: string, repository: Repository, part: string): G
   };
 }
 
-/** The tree that a store's index stands for, as long as nobody writes that anew. */
-const trees = new Map<string, { hash: string; stamp: string }>();
-async function stampOf(store: string): Promise<string> {
+/** The tree that a store's index stands for, as long as nobody writes that anew, and what the user's own index was then. */
+const trees = new Map<string, { hash: string; stamp: string; users: string }>();
+async function stampOf(folder: string): Promise<string> {
   const [index, lock] = await Promise.all(
-    ['index', 'index.lock'].map((name) => lstat(join(store, name)).catch(() => undefined)),
+    ['index', 'index.lock'].map((name) => lstat(join(folder, name)).catch(() => undefined)),
   );
   return `${index?.ino} ${index?.size} ${index?.mtimeMs} ${lock?.ino}`;
 }
@@ -154,7 +159,13 @@ async function prepareStore(store: string, { common, objectFormat }: Repository)
   await writeFile(join(store, 'HEAD'), 'ref: refs/heads/none\n');
   const sha1 = objectFormat === 'sha1';
   const format = sha1 ? '' : `[extensions]\n\tobjectFormat = ${objectFormat}\n`;
-  await writeFile(join(store, 'config'), `[core]\n\trepositoryFormatVersion = ${sha1 ? 0 : 1}\n${format}`);
+  // Where capitals don't count, "a" may be what "A" was. A repository's own setting may come from another disk.
+  const ignoresCase = await lstat(join(common, 'hEaD')).then(
+    () => true,
+    () => false,
+  );
+  const core = `[core]\n\trepositoryFormatVersion = ${sha1 ? 0 : 1}\n\tignoreCase = ${ignoresCase}\n`;
+  await writeFile(join(store, 'config'), `${core}${format}`);
   // Contents as they lie on disk: whatever git would convert must come back byte for byte.
   await writeFile(join(store, 'info/attributes'), '* -text -filter -ident -working-tree-encoding\n');
   await writeFile(join(store, 'info/exclude'), await readFile(join(common, 'info/exclude')).catch(() => ''));

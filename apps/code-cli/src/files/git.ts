@@ -140,6 +140,22 @@ export function stagedContent(path: string): Promise<Buffer | undefined> {
   return git(['cat-file', 'blob', `:./${basename(path)}`], { cwd: dirname(path) }).catch(() => undefined);
 }
 
+/** The files of a folder of which the next commit would change something; none outside of a repository. */
+export async function stagedFiles(folder: string): Promise<Set<string>> {
+  const list = ['diff', '--cached', '--name-only', '--relative', '--no-ext-diff', '--ignore-submodules', '-z'];
+  const [out, top] = await Promise.all([
+    git(list, { cwd: folder }).catch(() => Buffer.of()),
+    realpath(folder).catch(() => folder),
+  ]);
+  return new Set(
+    out
+      .toString('utf8')
+      .split('\0')
+      .filter(Boolean)
+      .map((name) => join(top, name)),
+  );
+}
+
 /** Whether a file is git's own, in a repository without a working tree for example. */
 export async function isGitsOwn(path: string): Promise<boolean> {
   const folder = dirname(path);

@@ -42,7 +42,7 @@ export async function modesOf(directory: string, files: readonly string[]): Prom
 }
 
 /** Not asynchronous: for the thousands of files of a project that takes three times as long. */
-function statsOf(path: string): Stats | undefined {
+export function statsOf(path: string): Stats | undefined {
   try {
     return lstatSync(path);
   } catch {

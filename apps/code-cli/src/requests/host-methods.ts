@@ -7,6 +7,7 @@ import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { directory, list, type MethodGroup, method, none, optional } from '../host/method';
 import { settingsChange } from '../host/settings';
+import { userSaves } from '../sessions/command-changes';
 import { firstAnswer } from '../tools/tool';
 
 const MAX_FILE_MATCHES = 50;
@@ -48,6 +49,9 @@ export const hostMethods = {
     const found = rankFiles(await listedFiles(host, directory), query, MAX_FILE_MATCHES);
     return found.map((path) => ({ path, uri: pathToFileURL(join(directory, path)).href }));
   }),
+  'files.saving': method(v.object({ path: v.string(), text: v.string() }), ({ path, text }, { paths }) =>
+    userSaves(paths.cache, path, text),
+  ),
 
   'conversations.list': method(none, (_, { conversations }) => conversations.list()),
   'conversations.views': method(none, (_, { conversations, waitingSends, work, views }) => {

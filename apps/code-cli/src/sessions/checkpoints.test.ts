@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, mkdir, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createCheckpoints } from './checkpoints';
+import { userSaves } from './command-changes';
 import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
 import { bringBack, waysBack } from './snapshots';
@@ -45,8 +46,6 @@ test('of two sessions’ commands that ran at once, each takes back its own', as
   expect(await Promise.all([endShort(), endLong()])).toEqual([['b.txt'], ['a.txt']]);
   await undo(long);
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['a', 'B']);
-  // Nobody can be sure of it, so the user is told.
-  expect(waysBack(short.changes)).toMatchObject([{ path: file('b.txt'), slow: true }]);
 });
 
 /** Tests write a report line by line; beside them another session’s command pulls, say. */
@@ -121,6 +120,7 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
   test.each([
     ['a large file that one made small', 'echo small > photo', 'photo'],
     ['a file that one moved here', 'mv "$OUTSIDE/notes" notes', 'notes'],
+    ['one that came with its folder and is as empty as another one was', 'mv "$OUTSIDE/a" a; echo > empty', 'a/b'],
     [
       'the files of a repository inside that one made a part of this',
       'rm -rf lib/.git; echo new > lib/main',
@@ -138,7 +138,9 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
     if (kind === 'a repository') run('git init -q');
     run('git init -q --bare shared.git; git init -q lib; echo old > lib/main; git -C lib add .');
     run('git -C lib -c user.name=A -c user.email=a@b commit -q -m first');
-    run('head -c 6000000 /dev/zero > photo; echo mine > "$OUTSIDE/notes"');
+    run(
+      'head -c 6000000 /dev/zero > photo; echo mine > "$OUTSIDE/notes"; mkdir "$OUTSIDE/a"; touch empty "$OUTSIDE/a/b"',
+    );
     const session = await afterAnother(() => run(command));
     const made = await read(name);
     await undo(session);
@@ -180,13 +182,39 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
     ['a folder that was moved and made again', 'mv old kept; cp -r kept old', ['t']],
     ['nothing of small ones', 'rm small; echo > new; head -c 6000000 /dev/zero > grown', undefined],
     ['nothing that was moved and changed', 'mv small moved; echo more >> moved', undefined],
-  ])('%s', async (_, command, partly) => {
+  ])('%s', async (_, command, told) => {
     const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
     if (kind === 'a repository') run('git init -q');
     run('mkdir old; echo > old/a; echo text > small; echo > grown; head -c 6000000 /dev/zero > photo; git init -q lib');
     const session = await afterAnother(() => run(command));
-    expect(session.records.partly).toEqual(partly);
+    const { partly, lost } = session.records;
+    expect(partly ?? lost?.map(({ turn }) => turn)).toEqual(told);
   });
+});
+
+test('a command has deleted for good what Git ignored, but for what tools make again', async () => {
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
+  run('git init -q; printf "keys\nnode_modules" > .gitignore; mkdir node_modules; echo > keys; echo > node_modules/a');
+  const session = await afterAnother(() => run('rm -r node_modules keys'));
+  expect(session.records.lost).toEqual([{ turn: 't', path: file('keys') }]);
+});
+
+test('what the user saves in Varnok while a command runs is not the command’s, also behind a link', async () => {
+  await writeFile(file('a.txt'), 'one\n\ntwo\n');
+  const project = join(await testFolder(), 'project');
+  await symlink(folder, project);
+  const session = openSession('ses_a');
+  const end = await runCommand(session);
+  for (const text of ['ONE\n\ntwo\n', 'ONE!\n\ntwo\n']) {
+    await userSaves(cache, join(project, 'a.txt'), text);
+    await writeFile(file('a.txt'), text);
+  }
+  await userSaves(cache, join(project, 'mine.txt'), 'mine');
+  await writeFile(file('mine.txt'), 'mine');
+  execFileSync('sed', ['-i', 's/two/TWO/', file('a.txt')]);
+  expect(await end()).toEqual(['a.txt']);
+  await undo(session);
+  expect([await read('a.txt'), await read('mine.txt')]).toEqual(['ONE!\n\ntwo\n', 'mine']);
 });
 
 test('what a command changed where it ran, outside of the project, is taken back too', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { FileContent } from '../files/file-content';
-import { rememberAll } from '../files/folder-memory';
+import { hasCommitted, rememberAll } from '../files/folder-memory';
 import { shownPath } from '../files/paths';
 import {
   BESIDE,
@@ -9,10 +9,12 @@ import {
   ends,
   keepChanges,
   keepPartly,
+  noteTurn,
   tellOthers,
   without,
 } from './command-changes';
 import { giveSigns } from './interrupted-commands';
+import { noteCommand } from './known-files';
 import type { Session } from './session';
 import { keepState } from './snapshots';
 import { waitFor } from './unsettled';
@@ -28,9 +30,9 @@ export interface Checkpoints {
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
   /**
    * Remembers the whole folder before a command, and the one where it runs if that is `elsewhere`. The answer
-   * keeps what the command changed, names it, and must be called.
+   * keeps what the command changed, names it, and must be called. A subagent's is run `by` its own session.
    */
-  aroundCommand(elsewhere?: string): Promise<() => Promise<string[]>>;
+  aroundCommand(elsewhere?: string, by?: Session): Promise<() => Promise<string[]>>;
 }
 
 interface CheckpointOptions {
@@ -41,8 +43,10 @@ interface CheckpointOptions {
   enabled: () => boolean;
 }
 
-/** Within less nobody changes a file in an editor of their own. */
-const SLOW_MS = 3000;
+/** The user hears that some may stay; why is for whoever looks into it. */
+function notKnown(error: unknown): undefined {
+  console.error(error);
+}
 
 export function createCheckpoints({ session, turn, store, cache, enabled }: CheckpointOptions): Checkpoints {
   const unguarded = () => {
@@ -86,14 +90,14 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       };
     },
 
-    async aroundCommand(elsewhere) {
+    async aroundCommand(elsewhere, by = session) {
       if (!enabled()) {
         unguarded();
         return async () => [];
       }
       const id = randomUUID();
       const command = beginCommand(session);
-      const remembered = await remember(id, elsewhere).catch(() => undefined);
+      const remembered = await remember(id, elsewhere).catch(notKnown);
       if (!remembered) {
         endCommand(command);
         keepPartly(session, turn);
@@ -103,17 +107,20 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       let settled = () => {};
       waitFor(session, new Promise((resolve) => (settled = resolve)));
 
-      const changesMade = async (slow: boolean) => {
-        const folders = await Promise.all(compares.map((compare) => compare().catch(() => undefined)));
-        const changes = await keepChanges({ id, session, turn, store, from, slow, others: command.others }, folders);
+      const changesMade = async () => {
+        const folders = await Promise.all(compares.map((compare) => compare().catch(notKnown)));
+        const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
+        if (commits.includes(true)) noteTurn(session, 'committed', turn);
+        const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
+        noteCommand(by, changes);
         return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
       };
       return async () => {
-        const slow = command.beside || Date.now() - from > SLOW_MS;
         try {
-          return await ends.run(command.beside ? BESIDE : session.directory, () => changesMade(slow));
-        } catch {
+          return await ends.run(command.beside ? BESIDE : session.directory, changesMade);
+        } catch (error) {
           // A full disk for example; the command itself has done its work.
+          console.error(error);
           keepPartly(session, turn);
           session.keepIfPossible(without(session, id));
           return [];

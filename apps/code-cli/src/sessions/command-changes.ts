@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import type { FileContent } from '../files/file-content';
+import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
+import { storesIn } from '../files/folder-memory';
+import { behindLinks } from '../files/paths';
 import type { FileChange, FileState, Session } from './session';
 import { currentState, keepFolders, keepState, same } from './snapshots';
 
@@ -52,9 +54,21 @@ export function beginCommand(session: Session): Command {
 
 export const endCommand = (command: Command) => running.delete(command);
 
-/** Tells the commands of other sessions what is none of theirs. */
-export function tellOthers(session: Session, write: Write): void {
+/** Tells commands what is none of theirs: all but those of the session that writes. */
+export function tellOthers(session: Session | undefined, write: Write): void {
   for (const command of running) if (command.session !== session) command.others.push(write);
+}
+
+/** To be told right before an editor of Varnok saves a text of the user's. */
+export async function userSaves(cache: string, file: string, text: string): Promise<void> {
+  if (running.size === 0) return;
+  const store = join(storesIn(cache), 'saved');
+  // Commands know files by the path behind links only.
+  const path = await behindLinks(file);
+  const there = (await readContent(path)) ?? null;
+  const before = await keepState(store, there);
+  const after = await keepState(store, { content: Buffer.from(text), mode: there?.mode ?? 0o644 });
+  tellOthers(undefined, { store, path, before, after });
 }
 
 /** Of commands side by side the one that ended first tells the others what it changed. */
@@ -68,12 +82,12 @@ interface EndedCommand {
   store: string;
   /** When it began, in milliseconds since 1970. */
   from: number;
-  /** It ran so long that the user may have written something too. */
-  slow: boolean;
   others: readonly Write[];
 }
 
 const FILES_AT_ONCE = 32;
+/** Of more only a few are named anyway. */
+const MAX_LOST = 100;
 
 /** Keeps what a command changed in each folder, and answers it. Undefined stands for a folder where that isn't known. */
 export async function keepChanges(
@@ -85,7 +99,12 @@ export async function keepChanges(
   const left = changed.flatMap((file) => file.folders ?? []);
   await keepFolders(store, left);
   const known = changed.flatMap(({ path, before }) => (before === undefined ? [] : [{ path, before }]));
-  if (folders.includes(undefined) || known.length < changed.length) keepPartly(session, turn);
+  const lost = changed.filter(({ before, written }) => before === undefined && written === undefined);
+  if (folders.includes(undefined) || known.length + lost.length < changed.length) keepPartly(session, turn);
+  if (lost.length > 0) {
+    const paths = lost.slice(0, MAX_LOST).map(({ path }) => ({ turn, path }));
+    session.keepIfPossible({ set: { lost: [...(session.records.lost ?? []), ...paths] } });
+  }
   const paths = new Set(changed.map(({ path }) => path));
   const found = await inGroups(known, FILES_AT_ONCE, ({ path, before }) => changesOf(command, path, before, paths));
   const changes = found.flat();
@@ -103,7 +122,7 @@ export async function keepChanges(
 
 /** What a command did to one file: all but what other sessions wrote there meanwhile. */
 async function changesOf(
-  { store, turn, slow, from, others }: EndedCommand,
+  { store, turn, from, others }: EndedCommand,
   path: string,
   before: FileContent | null,
   paths: ReadonlySet<string>,
@@ -125,7 +144,7 @@ async function changesOf(
     await copyState(store, write.store, write.before);
     await copyState(store, write.store, write.after);
   }
-  return steps.map((step) => ({ turn, slow, path, ...step, command: true }));
+  return steps.map((step) => ({ turn, path, ...step, command: true }));
 }
 
 /** How a file went from its first to its last state, without the steps that others made. */
@@ -151,7 +170,9 @@ export const without = (session: Session, command: string) => ({
 });
 
 /** Some of what a command of the turn changed stays when the turn is undone. */
-export function keepPartly(session: Session, turn: string): void {
-  const { partly = [] } = session.records;
-  if (!partly.includes(turn)) session.keepIfPossible({ set: { partly: [...partly, turn] } });
+export const keepPartly = (session: Session, turn: string) => noteTurn(session, 'partly', turn);
+
+export function noteTurn(session: Session, list: 'partly' | 'committed', turn: string): void {
+  const turns = session.records[list] ?? [];
+  if (!turns.includes(turn)) session.keepIfPossible({ set: { [list]: [...turns, turn] } });
 }

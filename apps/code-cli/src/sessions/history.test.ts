@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { appendFile, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
@@ -8,6 +8,8 @@ import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
 import { finishStepBack, isMoving, redo, undo } from './history';
+import { isOutdated, noteFile } from './known-files';
+import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
 import { commandsEnded } from './unsettled';
@@ -21,7 +23,11 @@ function sessionIn(folder: string, store: string) {
     () => {},
   );
   session.keep({ message: { type: 'user', id: 't', text: 'Merge' } as Message });
-  const host = { work: { running: () => [] }, sessions: { filesFolder: () => store } } as unknown as CodeHost;
+  const host = {
+    work: { running: () => [] },
+    sessions: { filesFolder: () => store },
+    paths: { data: store },
+  } as unknown as CodeHost;
   return { session, host };
 }
 
@@ -57,6 +63,65 @@ test.each([
   expect(await readFile(file, 'utf8')).toEqual(content);
 });
 
+test.each([
+  ['committed', 'commit -q -m next', 'Commits stay in the history: undo takes back files only.'],
+  ['staged', 'status', 'Still staged for the next commit: a.txt.'],
+  [
+    'away',
+    'clean -fdxq',
+    'Not brought back, since it wasn’t remembered: keys. Still staged for the next commit: a.txt.',
+  ],
+])('undo of a turn says what stays %s', async (_, last, notice) => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const git = (line: string) => {
+    const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')];
+    execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
+  };
+  git('init -q');
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  await writeFile(join(folder, '.git/info/exclude'), 'keys');
+  await writeFile(join(folder, 'keys'), 'mine');
+  const end = await checkpoints.aroundCommand();
+  await writeFile(join(folder, 'a.txt'), 'new');
+  git('add .');
+  git(last);
+  await end();
+  expect((await undo(host, session)).notice).toBe(notice);
+});
+
+test.each([
+  ['formatted', false],
+  ['edited', true],
+  ['edited formatted', true],
+  ['restarted', false],
+  ['restarted edited', true],
+  ['undone', false],
+])('whether an agent has yet to see the file that it wrote, once that was %s', async (steps, expected) => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const path = join(folder, 'a.txt');
+  let { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  await checkpoints.of(path, null, { content: Buffer.from('new'), mode: 0o644 });
+  await writeFile(path, 'new');
+  noteFile(session, path, Buffer.from('new'));
+  for (const step of steps.split(' ')) {
+    const end = step === 'formatted' ? await checkpoints.aroundCommand() : undefined;
+    if (step === 'edited' || end) await appendFile(path, ` and ${step}`);
+    await end?.();
+    if (step === 'restarted') {
+      const { changes } = session;
+      ({ session, host } = sessionIn(folder, store));
+      session.keep(...changes.map((file) => ({ file })));
+    }
+    if (step !== 'undone') continue;
+    await undo(host, session);
+    session.keep({ cut: 't' });
+    await writeFile(path, 'as before');
+  }
+  expect(isOutdated(session, path, await readFile(path))).toBe(expected);
+});
+
 test('redo right after a kill in the middle of an undo brings everything back', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
@@ -73,15 +138,26 @@ test('redo right after a kill in the middle of an undo brings everything back', 
   expect([await readFile(path, 'utf8'), session.records.stepsBack]).toEqual(['new', []]);
 });
 
-test('of what a long command changed, undo names the files in which the user may have written too', async () => {
+test('what undo takes away after a command, which may be the only copy, is kept where people find it', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
-  const [changed, deleted] = [join(folder, 'a.txt'), join(folder, 'b.txt')];
-  const state = (text: string) => keepState(store, { content: Buffer.from(text), mode: 0o644 });
-  await writeFile(changed, 'new');
-  const made = { turn: 't', before: await state('old'), command: true, slow: true } as const;
-  session.keep({ file: { ...made, path: changed, after: await state('new') } });
-  session.keep({ file: { ...made, path: deleted, after: null } });
-  expect((await undo(host, session)).notice).toBe('Your own changes to a.txt may be gone too; redo brings them back.');
-  expect(await readFile(deleted, 'utf8')).toBe('old');
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const undoCommand = async (command: string) => {
+    const end = await checkpoints.aroundCommand();
+    execFileSync('sh', ['-ec', command], { cwd: folder });
+    await end();
+    const { keptIn = '' } = await undo(host, session);
+    session.keep({ set: { stepsBack: [] } });
+    session.changes.length = 0;
+    return keptIn;
+  };
+  await writeFile(join(folder, 'a.txt'), 'old');
+  const kept = [await undoCommand('printf one > a.txt'), await undoCommand('printf two > a.txt')];
+  expect(await Promise.all(kept.map((path) => readFile(join(path, 'a.txt'), 'utf8')))).toEqual(['one', 'two']);
+  const old = new Date(Date.now() - 32 * 24 * 3600_000);
+  await utimes(kept[0] ?? '', old, old);
+  await forgetPutAside(store);
+  expect(await readdir(join(store, 'undone'))).toEqual([basename(kept[1] ?? '')]);
+  // What was only moved lies in its old place again.
+  expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
 });

@@ -3,10 +3,13 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
-import { stagedContent } from '../files/git';
+import { isCheckoutOf } from '../files/commits-of-others';
+import { stagedContent, stagedFiles } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
+import { forgetFile } from './known-files';
+import { putAside } from './put-aside';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
@@ -14,6 +17,8 @@ import { nameSession, titleOf } from './title';
 import { commandsEnded, waitFor } from './unsettled';
 
 const STAYED = 'Some of what commands changed may have stayed: not all of it could be remembered.';
+
+const COMMITTED = 'Commits stay in the history: undo takes back files only.';
 
 const MAX_NAMED = 3;
 function listed(session: Session, paths: readonly string[]): string {
@@ -33,8 +38,10 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const message = visibleRequest(session, id);
   await comesToRest(host, session);
   const turns = turnsFrom(session, id);
-  const all = waysBack(changesOf(session, turns));
-  const merged = await mergedFiles(host.sessions.filesFolder(session.id), all);
+  const changes = changesOf(session, turns);
+  const all = waysBack(changes);
+  const store = host.sessions.filesFolder(session.id);
+  const merged = await mergedFiles(store, all);
   const ways = all.filter(({ path }) => !merged.has(path));
   mustRest(host, session);
   if (session.records.unguarded.some((turn) => turns.has(turn))) {
@@ -53,12 +60,22 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
+  const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
+  const isPartly = isAmong(session.records.partly);
+  const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
+  const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
   let moved: StepBack['files'] = [];
   let left: string[] = [];
+  let keptIn: string | undefined;
   // Kept first: files that went back without a way forward would be lost.
-  const keep = (files: StepBack['files'], stay: string[]) => {
+  const keep = async (files: StepBack['files'], stay: string[]) => {
     moved = files;
     left = stay;
+    const folder = await putAside(host.paths.data, store, session.directory, files);
+    // Not worth a word: what lies in its old place again, and what the agent alone had written.
+    const returned = new Set(files.map(({ to }) => to?.hash));
+    const mayBeLast = files.some(({ path, from }) => from && byCommands.has(path) && !returned.has(from.hash));
+    if (isPartly || lost.length > 0 || mayBeLast) keptIn = folder;
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
   };
@@ -70,18 +87,28 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   }
   markStepBack(session, false);
   nameSession(session);
-  const isPartly = session.records.partly?.some((turn) => turns.has(turn));
-  // What changed while a command ran for long may be the user's own work, which nobody can tell from the command's.
-  const slow = new Set(ways.flatMap((way) => (way.slow ? [way.path] : [])));
-  const own = moved.flatMap(({ path, from }) => (from && slow.has(path) && !left.includes(path) ? [path] : []));
+  const staged = await stillStaged(store, session.directory, moved);
   const notice = [
+    lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
+    isAmong(session.records.committed) && COMMITTED,
+    staged.length > 0 && `Still staged for the next commit: ${listed(session, staged)}.`,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
-    own.length > 0 && `Your own changes to ${listed(session, own)} may be gone too; redo brings them back.`,
   ];
   const said = notice.filter(Boolean).join(' ');
-  return { ...restoredDraft(message), ...(said ? { notice: said } : {}) };
+  return { ...restoredDraft(message), ...(said ? { notice: said } : {}), ...(keptIn ? { keptIn } : {}) };
+}
+
+/** Of files that went back, those that Git's index holds as they were before that: the next commit would take them. */
+async function stillStaged(store: string, directory: string, moved: StepBack['files']): Promise<string[]> {
+  const staged = await stagedFiles(directory);
+  const files = moved.filter(({ path }) => staged.has(path));
+  const left = await inGroups(files, 32, async ({ path, from }) => {
+    const content = from ? await readFile(join(store, from.hash)) : undefined;
+    return isCheckoutOf(content, await stagedContent(path)) ? [path] : [];
+  });
+  return left.flat();
 }
 
 /** Ends a step back in the middle of which the host was killed: the session shows it as done. */
@@ -175,7 +202,7 @@ async function moveFiles(
   host: CodeHost,
   session: Session,
   ways: Return[],
-  planned?: (files: StepBack['files'], stay: string[]) => void,
+  planned?: (files: StepBack['files'], stay: string[]) => unknown,
 ): Promise<void> {
   const store = host.sessions.filesFolder(session.id);
   const tell = (moves: StepBack['files']) => {
@@ -184,8 +211,8 @@ async function moveFiles(
   let begun: StepBack['files'] = [];
   moving.add(session);
   try {
-    await bringBack(store, session.directory, ways, (files, stay) => {
-      planned?.(files, stay);
+    await bringBack(store, session.directory, ways, async (files, stay) => {
+      await planned?.(files, stay);
       // A command of another session may end before all are moved.
       begun = files;
       tell(begun);
@@ -195,6 +222,7 @@ async function moveFiles(
     throw error;
   } finally {
     moving.delete(session);
+    for (const { path } of ways) forgetFile(session, path);
   }
 }
 

@@ -72,9 +72,10 @@ async function settle({ session, store, cache }: SessionFiles, { id, turn, marks
       // A repository inside may be gone altogether.
       const folders = await Promise.all([project, ...others.map((changes) => changes.catch(() => undefined))]);
       const from = marks[0]?.from ?? 0;
-      await keepChanges({ id, session, turn, store, from, slow: true, others: command.others }, folders);
+      await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
     });
-  } catch {
+  } catch (error) {
+    console.error(error);
     session.keepIfPossible({ set: { unknown: [...(session.records.unknown ?? []), turn] } }, without(session, id));
   }
   endCommand(command);

@@ -25,8 +25,6 @@ export interface FileChange {
   after: FileState;
   /** Made by a command, so it may be a mere by-product. */
   command?: true;
-  /** The command ran so long that the user may have made this change meanwhile. */
-  slow?: boolean;
 }
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {
@@ -72,6 +70,10 @@ export interface SessionRecords {
   unknown?: string[];
   /** Turns with a command that changed too many files, or ran in a folder that holds too many: these changes stay. */
   partly?: string[];
+  /** What commands deleted or moved away that wasn't remembered, by turn. */
+  lost?: { turn: string; path: string }[];
+  /** Turns with a command that committed something, which stays in the history. */
+  committed?: string[];
 }
 
 export interface RunningCommand {

@@ -185,6 +185,15 @@ test('what the user wrote between two turns, and the second one removed, is not 
   expect(await read('a.txt')).toBe('mine\n');
 });
 
+test('a file of which only one command’s work could be taken back stays as a whole', async () => {
+  await writeFile(file('a.txt'), 'one\n\n\ntwo\n');
+  await change('a.txt', 'ONE\n\n\ntwo\n');
+  await writeFile(file('a.txt'), 'mine\n\n\ntwo\n');
+  await change('a.txt', 'mine\n\n\nTWO\n');
+  await bringBack(store, folder, waysBack(changes.map((each) => ({ ...each, command: true }))));
+  expect(await read('a.txt')).toBe('mine\n\n\nTWO\n');
+});
+
 test('what is written while files are brought back stays, and nothing is brought back then', async () => {
   for (const name of ['a.txt', 'b.txt']) {
     await writeFile(file(name), 'old');

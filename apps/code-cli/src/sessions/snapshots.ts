@@ -82,8 +82,6 @@ export interface Return {
   to: FileState;
   /** Only commands changed it. */
   command?: true;
-  /** The user may have changed it too, while a command ran. */
-  slow?: boolean;
 }
 
 /**
@@ -108,7 +106,6 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
         from: after,
         to: before,
         command,
-        slow: run.some(({ slow }) => slow),
       })),
     ),
   );
@@ -124,7 +121,7 @@ export async function bringBack(
   store: string,
   directory: string,
   files: readonly Return[],
-  planned?: (moves: StepBack['files'], stay: string[]) => void,
+  planned?: (moves: StepBack['files'], stay: string[]) => unknown,
 ): Promise<StepBack['files']> {
   const stay = new Set<string>();
   const plans = new Map<string, StepBack['files'][number]>();
@@ -135,14 +132,18 @@ export async function bringBack(
   });
   const found = new Map(states);
   for (const { path, from, to, command } of files) {
+    if (stay.has(path)) continue;
     const plan = plans.get(path);
     const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
     const target = same(now, from) ? { state: keptPrivate(now, from, to) } : await mergeInto(store, now, from, to);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
-    else if (command) stay.add(path);
-    else {
+    else if (command) {
+      // Taken back by half, a text would have gaps.
+      plans.delete(path);
+      stay.add(path);
+    } else {
       const name = shownPath(directory, path);
       throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
     }
@@ -164,7 +165,7 @@ export async function bringBack(
   const modes = await modesOf(root, going);
   const emptied = going.flatMap((path) => foldersAround(modes, root, path));
   await keepFolders(store, emptied);
-  planned?.(moves, [...stay]);
+  await planned?.(moves, [...stay]);
   const done: typeof moves = [];
   try {
     for (const move of moves) {

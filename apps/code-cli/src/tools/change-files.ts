@@ -7,6 +7,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../files/file-content';
 import { shownPath } from '../files/paths';
 import { decodeText, encodeLike } from '../files/text-encoding';
+import { isOutdated, noteFile } from '../sessions/known-files';
 import { fileDiff } from '../sessions/snapshots';
 import { closestLines } from './closest-lines';
 import { fileError, reachFile } from './file-access';
@@ -18,10 +19,16 @@ const MAX_PLACES = 20;
 
 /** The new text of a file from its old one; null stands for no file. */
 type Rewrite = (text: string | null) => string | null;
-interface FileEdit {
-  path: unknown;
+interface FileRewrite {
   rewrite: Rewrite;
+  /** Leaves nothing of the old text. */
+  isWhole?: boolean;
 }
+interface FileEdit extends FileRewrite {
+  path: unknown;
+}
+/** By path. */
+type Rewrites = Map<string, FileRewrite>;
 
 const remove: Rewrite = () => null;
 
@@ -58,7 +65,7 @@ export const writeFile: Tool = {
   changes: true,
   run({ path: given, content }, call) {
     if (typeof content !== 'string') throw new ToolError('Give the whole text of the file as `content`.');
-    return change('write', [{ path: given, rewrite: wholeText(content) }], call);
+    return change('write', [{ path: given, rewrite: wholeText(content), isWhole: true }], call);
   },
 };
 
@@ -91,7 +98,9 @@ export const patchFiles: Tool = {
     const edits = (Array.isArray(changes) ? changes.filter(isRecord) : []).map((entry): FileEdit => {
       const { content } = entry;
       if (entry.delete === true) return { path: entry.path, rewrite: remove };
-      return { path: entry.path, rewrite: typeof content === 'string' ? wholeText(content) : replaceText(entry) };
+      return typeof content === 'string'
+        ? { path: entry.path, rewrite: wholeText(content), isWhole: true }
+        : { path: entry.path, rewrite: replaceText(entry) };
     });
     if (edits.length === 0) throw new ToolError('Give at least one entry in `changes`.');
     return change('patch', edits, call);
@@ -145,9 +154,9 @@ function notFound(text: string, old: string): string {
 
 async function change(action: string, edits: FileEdit[], call: ToolCall): Promise<ToolResult> {
   const directory = call.session.directory;
-  const files = new Map<string, Rewrite>();
+  const files: Rewrites = new Map();
   const targets = new Map<unknown, string>();
-  for (const { path: given, rewrite } of edits) {
+  for (const { path: given, rewrite, isWhole } of edits) {
     const target = await reachFile(given, rewrite === remove ? 'delete' : 'change', call);
     // Deleted is a link itself, changed what it leads to: whoever puts a file in its place means only the first.
     if ((targets.get(given) ?? target) !== target) {
@@ -155,10 +164,13 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
     }
     targets.set(given, target);
     const earlier = files.get(target);
-    files.set(target, earlier ? (text) => rewrite(earlier(text)) : rewrite);
+    files.set(target, {
+      rewrite: earlier ? (text) => rewrite(earlier.rewrite(text)) : rewrite,
+      isWhole: isWhole || earlier?.isWhole,
+    });
   }
   // Once to find mistakes before the user is bothered, and again afterwards: the file may have changed meanwhile.
-  const planned = await newTexts(directory, files);
+  const planned = await newTexts(files, call);
   // "write" asks whether a file may be created.
   const isRewrite = action === 'write' && planned.every(({ before }) => before !== null);
   const diffs = planned.map(({ target, before, content }) =>
@@ -172,9 +184,9 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
 /** Agents that work side by side may change the same file: each reads it when the one before has written. */
 const writes = createSerialQueue();
 
-async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: ToolCall): Promise<ToolResult> {
+async function rewriteFiles(action: string, files: Rewrites, call: ToolCall): Promise<ToolResult> {
   const directory = call.session.directory;
-  const texts = await newTexts(directory, files);
+  const texts = await newTexts(files, call);
   const diffs: DiffFile[] = [];
   const made: (() => Promise<void>)[] = [];
   try {
@@ -188,6 +200,10 @@ async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: T
     for (const takeBack of made.reverse()) await takeBack().catch(() => {});
     throw error;
   }
+  for (const { target, content, isNews } of texts) {
+    // What somebody else added before an edit, the agent still hasn't seen.
+    if (content && !isNews) noteFile(call.session, target, content);
+  }
   const told = texts.map(({ target, before, content }) => {
     const verb =
       before === null ? 'Created file' : content === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
@@ -196,10 +212,10 @@ async function rewriteFiles(action: string, files: Map<string, Rewrite>, call: T
   return { content: told.join('\n'), metadata: { files: diffs }, changed: diffs.map(({ file }) => file) };
 }
 
-async function newTexts(directory: string, files: Map<string, Rewrite>) {
+async function newTexts(files: Rewrites, { session }: ToolCall) {
   return Promise.all(
-    [...files].map(async ([target, rewrite]) => {
-      const shown = shownPath(directory, target);
+    [...files].map(async ([target, { rewrite, isWhole }]) => {
+      const shown = shownPath(session.directory, target);
       try {
         const before = await readContent(target);
         if (before === undefined) throw new ToolError(`${shown} is a folder.`);
@@ -207,7 +223,11 @@ async function newTexts(directory: string, files: Map<string, Rewrite>) {
         if (before && before.mode !== LINK && (await isWriteProtected(target))) {
           throw new ToolError(`${shown} is write-protected. Leave it as it is, or ask the user.`);
         }
-        return { target, before, content: rewriteContent(before?.content, rewrite) };
+        const isNews = before !== null && isOutdated(session, target, before.content);
+        if (isNews && isWhole) {
+          throw new ToolError(`${shown} has changed since you saw it. Get it by \`read\`, and keep what is new there.`);
+        }
+        return { target, before, isNews, content: rewriteContent(before?.content, rewrite) };
       } catch (error) {
         const failure = fileError(error, shown);
         throw failure.message.includes(shown) ? failure : new ToolError(`${shown}: ${failure.message}`);

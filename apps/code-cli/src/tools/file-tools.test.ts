@@ -15,7 +15,7 @@ beforeEach(async () => {
   folder = await realpath(await testFolder());
   call = {
     host: { providers: [] },
-    session: { directory: folder, visible: () => [] },
+    session: { directory: folder, visible: () => [], changes: [] },
     signal: new AbortController().signal,
     checkpoints: { of: async () => ({ withdraw() {} }) },
     allow: async () => {},
@@ -37,6 +37,18 @@ test('a file written anew keeps its line ends and its mark of UTF-8', async () =
   await writeFile(join(folder, 'a.csv'), '\uFEFFa\r\nb\r\n');
   await writeWhole.run({ path: 'a.csv', content: 'a\nc\n' }, call);
   expect(await read('a.csv')).toBe('\uFEFFa\r\nc\r\n');
+});
+
+test('a whole new text waits until the agent has seen what somebody else wrote', async () => {
+  const given = { path: 'a.txt', content: 'three\nmine\n' };
+  await writeWhole.run({ path: 'a.txt', content: 'one\n' }, call);
+  await writeFile(join(folder, 'a.txt'), 'one\nmine\n');
+  await editFile.run({ path: 'a.txt', old: 'one', new: 'two' }, call);
+  await expect(writeWhole.run(given, call)).rejects.toThrow('a.txt has changed since you saw it');
+  await expect(patchFiles.run({ changes: [given] }, call)).rejects.toThrow('a.txt has changed since you saw it');
+  await readPath.run({ path: 'a.txt' }, call);
+  await writeWhole.run(given, call);
+  expect(await read('a.txt')).toBe(given.content);
 });
 
 test('of a link the link itself is deleted', async () => {

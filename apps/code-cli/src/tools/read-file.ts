@@ -5,8 +5,9 @@ import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import { shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';
 import { type CodeHost, perHost } from '../host/code-host';
+import { noteFile } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
-import type { Tool, ToolResult } from './tool';
+import type { Tool, ToolCall, ToolResult } from './tool';
 import { ToolError } from './tool';
 
 const MAX_LINES = 2000;
@@ -64,7 +65,7 @@ export const readFile: Tool = {
       const type = PICTURES[extname(path).toLowerCase()];
       if (type && stats.size <= MAX_PICTURE_BYTES) return await readPicture(path, type);
       const kind = DOCUMENTS[extname(path).toLowerCase()];
-      const text = await (kind ? readDocument(path, shown, kind, call.host) : readText(path, shown));
+      const text = await (kind ? readDocument(path, shown, kind, call.host) : readText(path, shown, call));
       return { content: cutLines(text, shown, positive(offset) ?? 1, positive(limit) ?? MAX_LINES) };
     } catch (error) {
       throw fileError(error, shown);
@@ -75,9 +76,11 @@ export const readFile: Tool = {
 const positive = (value: unknown) =>
   typeof value === 'number' && value >= 1 ? Math.min(Math.floor(value), 1_000_000) : undefined;
 
-async function readText(path: string, shown: string): Promise<string> {
-  const text = decodeText(await readWhole(path, shown));
+async function readText(path: string, shown: string, { session }: ToolCall): Promise<string> {
+  const content = await readWhole(path, shown);
+  const text = decodeText(content);
   if (text === undefined) throw new ToolError(`${shown} holds no text.`);
+  noteFile(session, path, content);
   return text;
 }
 

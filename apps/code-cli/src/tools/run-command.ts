@@ -46,7 +46,10 @@ export const runCommand: Tool = {
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
-    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? undefined : cwd);
+    // From a worktree, commands that name the user's own checkout bring changes there.
+    const { project } = session.records;
+    const named = project && command.includes(project) ? project : undefined;
+    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd, session);
     let shown = 0;
     try {
       // Right before the start: a stop that came earlier would not reach the command.

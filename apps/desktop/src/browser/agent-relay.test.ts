@@ -190,6 +190,15 @@ test('only what is on screen is photographed, as wide as was asked', async () =>
     [300, expect.any(Number)],
     [shown, whole],
   ]);
+  // The tab gets another size meanwhile, as by the strip that tells of the agent.
+  const all = picture({ fullPage: true });
+  const [left, top] = (await value('[red.offsetLeft, red.offsetTop]')) as [number, number];
+  browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 365 });
+  const end = sharp(await all).extract({ left, top, width: 90, height: 40 });
+  expect([...(await end.raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
+  const size = '[innerHeight, innerWidth > document.documentElement.clientWidth]';
+  await expect.poll(() => value(size)).toEqual([365, true]);
+
   // Far below, so that the page has to be scrolled.
   const red = sharp(await picture({ ref: refs.get('Red') }));
   const { data, info } = await red.raw().toBuffer({ resolveWithObject: true });

@@ -19,7 +19,12 @@ export interface BrowserFile {
 }
 
 /** A picture of an element, of what is shown, or of the whole page. */
-export async function screenshot(page: AgentPage, action: Record<string, unknown>): Promise<BrowserFile> {
+export function screenshot(page: AgentPage, action: Record<string, unknown>): Promise<BrowserFile> {
+  const take = () => capture(page, action);
+  return action.fullPage === true && action.ref === undefined ? page.view.photograph(take) : take();
+}
+
+async function capture(page: AgentPage, action: Record<string, unknown>): Promise<BrowserFile> {
   const { quality, fullPage, ref, maxWidth } = action;
   const format = action.format === 'jpeg' || action.format === 'webp' ? action.format : 'png';
   const metrics = await page.send('Page.getLayoutMetrics');

@@ -148,7 +148,11 @@ export function createUserCommands(
         (engine, meta) => engine.ungroupLayer({ layerId }, meta),
         ({ childIds }) => ({ childIds }),
       ),
-    undo: (folder, id) => run(folder, id, (engine) => ({ answer: { changed: engine.undo() } })),
+    undo: (folder, id) =>
+      run(folder, id, (engine) => {
+        const isAgents = engine.history().at(-1)?.actor === 'agent';
+        return { answer: { changed: engine.undo(), isAgents } };
+      }),
     redo: (folder, id) => run(folder, id, (engine) => ({ answer: { changed: engine.redo() } })),
     undoAgentTurn: (folder, id, turnId, agentId) =>
       run(folder, id, (engine) => ({ answer: engine.undoAgentTurn(turnId, agentId) })),

@@ -55,6 +55,7 @@ export class CodeHost {
       isBehind,
       onMessage: (message) => this.#read(message),
       onErrorText: (text) => {
+        console.error(text.trimEnd());
         this.#errorText = (this.#errorText + text).slice(-KEPT_ERROR_TEXT);
       },
       onEnd: (failure) => {

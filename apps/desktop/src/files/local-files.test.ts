@@ -10,12 +10,15 @@ async function setUp() {
   const [project, outside] = [join(base, 'project'), join(base, 'outside')];
   await mkdir(project);
   await mkdir(outside);
-  const files = createLocalFiles({ projects: () => [project], roots: () => [] });
+  const told: string[][] = [];
+  const saving = async (path: string, text: string) =>
+    void told.push([text, await readFile(path, 'utf8').catch(() => 'nothing')]);
+  const files = createLocalFiles({ projects: () => [project], roots: () => [], saving });
   const write = async (path: string, content: string | Uint8Array) => {
     await writeFile(join(project, path), content);
     return join(project, path);
   };
-  return { files, project, outside, write };
+  return { files, project, outside, write, told };
 }
 
 test('files inside allowed folders, and granted ones', () => {
@@ -80,7 +83,7 @@ test('a write-protected file stays as it is', async () => {
 });
 
 test('a text replaces only the file that its editor has seen', async () => {
-  const { files, write, project } = await setUp();
+  const { files, write, project, told } = await setUp();
   const file = await write('a.txt', 'one');
   const { modified } = await files.readText(file);
   const saved = await files.writeText(file, 'two', modified);
@@ -100,6 +103,11 @@ test('a text replaces only the file that its editor has seen', async () => {
   expect(await late).toBe('changed');
   expect(await readFile(file, 'utf8')).toBe('faster');
   expect(await readdir(project)).toEqual(['a.txt']);
+  // What is saved is told right before, and nothing else.
+  expect(told).toEqual([
+    ['two', 'one'],
+    ['three', 'nothing'],
+  ]);
 });
 
 test('a linked file is written where it lies, inside allowed folders only', async () => {

@@ -17,6 +17,8 @@ export interface LocalFilesOptions {
   projects: () => readonly string[];
   roots: () => readonly string[];
   platform?: NodeJS.Platform;
+  /** Told right before a text is saved. */
+  saving?: (path: string, text: string) => Promise<void>;
 }
 /** Files of the user's computer, inside allowed folders only. Arguments may be anything. */
 export interface LocalFiles {
@@ -41,7 +43,7 @@ const HEAD_BYTES = 256;
 const TEXT_LIMIT_BYTES = 20 * 1024 * 1024;
 const REFUSED = 'This file is not open in Varnok';
 
-export function createLocalFiles({ projects, roots, platform }: LocalFilesOptions): LocalFiles {
+export function createLocalFiles({ projects, roots, platform, saving }: LocalFilesOptions): LocalFiles {
   const granted = new Set<string>();
   const writes = createSerialQueue();
   const keyOf = (path: string) => folderKey(path, platform);
@@ -101,9 +103,14 @@ export function createLocalFiles({ projects, roots, platform }: LocalFilesOption
         await writeFileAtomically(target, text, {
           usersFile: true,
           async mayReplace(modified) {
-            // Writing takes a while, and somebody else may have been faster.
-            answer = (await otherThanSeen(target, seen)) ?? modified;
-            return answer === modified;
+            // Writing takes a while, and so does telling: somebody else may have been faster.
+            const isAsSeen = async () => {
+              answer = (await otherThanSeen(target, seen)) ?? modified;
+              return answer === modified;
+            };
+            if (!(await isAsSeen())) return false;
+            await saving?.(target, text);
+            return isAsSeen();
           },
         });
         return answer;

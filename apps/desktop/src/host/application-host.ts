@@ -204,6 +204,8 @@ export interface WebView extends Page {
   runIsolated(world: number, script: string): Promise<unknown>;
   /** PNG of a part of what is shown, its longer side at most `longest` pixels. */
   capture(area: Rect, longest: number): Promise<Uint8Array>;
+  /** Photographs all of the page. Were it resized meanwhile, its beginning would come again and again. */
+  photograph<T>(take: () => Promise<T>): Promise<T>;
   /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;
 }

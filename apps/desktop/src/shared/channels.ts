@@ -197,7 +197,8 @@ export interface Requests {
     layerId: string,
     baseRevision?: number,
   ) => CanvasRevised & { childIds: readonly string[] };
-  'canvas:undo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
+  /** `isAgents`: it was an agent's write that was taken back. */
+  'canvas:undo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean; isAgents?: boolean };
   'canvas:redo': (directory: string, canvasId: string) => CanvasAnswer & { changed: boolean };
   'canvas:undoAgentTurn': (directory: string, canvasId: string, turnId: string, agentId?: string) => CanvasTurnUndo;
   'canvas:captureReference': (directory: string, canvasId: string, ids?: readonly string[]) => CanvasReference;

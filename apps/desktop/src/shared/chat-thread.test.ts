@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildThread, responseVersions } from './chat-thread';
+import { buildThread, responseVersions, withSourceAddresses } from './chat-thread';
 import type { ChatMessage } from './service-records';
 
 /** Ids of answers begin with "a". */
@@ -31,4 +31,12 @@ test.each<[string, ChatMessage[], string]>([
 
 test('versions of an answer are those to the same message', () => {
   expect(responseVersions([message('u1', null), ...answers, ...further]).get('u1')).toEqual(['a1', 'a2', 'a3']);
+});
+
+test('elsewhere an answer names the addresses of its sources', () => {
+  const text = 'At noon [1](#source-1) [2](#source-2), see [#source-1](https://c.example/).';
+  const sources = [{ url: 'https://a.example/tides', title: 'Tides', highlight: '' }];
+  expect(withSourceAddresses({ text, sources })).toBe(
+    'At noon [1](https://a.example/tides) [2](#source-2), see [#source-1](https://c.example/).',
+  );
 });

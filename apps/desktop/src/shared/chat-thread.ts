@@ -33,3 +33,10 @@ export function responseVersions(messages: readonly ChatMessage[]): ReadonlyMap<
   }
   return versions;
 }
+
+/** An answer's text as it goes elsewhere, where the numbers of its sources mean nothing or other ones. */
+export const withSourceAddresses = ({ text, sources }: Pick<ChatMessage, 'text' | 'sources'>): string =>
+  text.replace(/\]\(#source-([1-9]\d*)\)/g, (link, number) => {
+    const source = sources[Number(number) - 1];
+    return source ? `](${source.url})` : link;
+  });

@@ -99,6 +99,8 @@ export interface RestoreDraft {
   attached?: { path: string; name: string; size: number; mention?: Mention }[];
   /** What the user should know about the step back. */
   notice?: string;
+  /** A folder in which lies for a month what it took away and may not have been the agent's alone. */
+  keptIn?: string;
 }
 
 export interface CodeHostSettings {

@@ -186,6 +186,8 @@ type DesktopServer = Folder & { url: string; token: string };
 /** What only the shell asks. */
 interface ShellRequests {
   'canvas.attach': (server: DesktopServer) => void;
+  /** An editor is about to save a file of the user's. */
+  'files.saving': (file: { path: string; text: string }) => void;
   /** Answers the session that the task runs in; nothing when the host declines. */
   'computer.prepare': (
     server: DesktopServer & { automatic: boolean; session?: string | null },

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { ChatContent, ChatMessage as ModelMessage } from '@varnok/common/model-client';
-import { buildThread } from '@varnok/desktop/shared/chat-thread';
+import { buildThread, withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
 import type { ChatMessage, FileReference } from '@varnok/desktop/shared/service-records';
 import type { DocumentTexts } from '../files/document-text';
 import type { FileRecords, FileRow } from '../files/file-records';
@@ -98,7 +98,8 @@ export async function modelInput(
 
   // From the end: what is closest to the question matters most.
   for (const [place, message] of thread.toReversed().entries()) {
-    const size = Buffer.byteLength(message.text);
+    const words = withSourceAddresses(message);
+    const size = Buffer.byteLength(words);
     if (place > 0 && size > room) {
       messages.push({ role: 'user', content: '(The beginning of this conversation is left out; it was too long.)' });
       break;
@@ -111,14 +112,17 @@ export async function modelInput(
       // A model takes files from the user only.
       if (shown.length > 0)
         messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...shown] });
-      messages.push({ role: 'assistant', content: message.text || (made.length > 0 ? 'Here it is.' : '(No answer)') });
+      messages.push({
+        role: 'assistant',
+        content: words || (made.length > 0 ? 'Here it is.' : '(No answer)'),
+      });
       continue;
     }
     const content: Exclude<ChatContent, string> = [];
     for (const { id } of filesOf(message)) content.push(...(await partOf(files.find(account, id))));
     if (message.file_context)
       content.push({ type: 'text', text: 'The user has the first of these files open and speaks about it.' });
-    const text = message.text || '(Without words)';
+    const text = words || '(Without words)';
     const onlyWords = content.every((part) => part.type === 'text');
     if (onlyWords) messages.push({ role: 'user', content: [...content.map((part) => part.text), text].join('\n\n') });
     else messages.push({ role: 'user', content: [...content, { type: 'text', text }] });

@@ -1,7 +1,7 @@
 import { ModelError } from '@varnok/common/model-errors';
 import type { ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
 import type { FileRow } from '../files/file-records';
-import { type AnswerTool, writeAnswer } from '../results/answer-text';
+import { type AnswerTool, takesTools, writeAnswer } from '../results/answer-text';
 import { changePicture, fileTools } from '../results/file-tools';
 import { NO_SEARCH, SEARCH_GUIDE, searchTools } from '../results/web-search';
 import { chooseModel } from './choose-model';
@@ -34,13 +34,23 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
 
   const search = selection.search ? engines.search : undefined;
   const sources: ChatSource[] = [];
+  const earlier = thread.flatMap((message) => message.sources);
+  /** An answer may also rest on what earlier ones found: then it links to the address. */
+  function say(words: string) {
+    const text = answer.text + words;
+    const hasLink = words.includes(')');
+    for (const source of hasLink ? earlier : [])
+      if (text.includes(`](${source.url})`) && !sources.some(({ url }) => url === source.url)) sources.push(source);
+    show({ text, state: 'responding', sources });
+  }
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
   let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
   for (;;) {
     const { messages, documents } = await modelInput(thread, room, { account, files, texts });
-    const tools = chosen.entry?.tools === false ? [] : [...searching, ...toolsForFiles(work, workshop, documents)];
+    const hasTools = chosen.entry?.tools !== false && takesTools(chosen.id);
+    const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents)] : [];
     const canChangePicture = tools.some(({ name }) => name === 'change_picture');
-    const system = [introduction(canChangePicture), search ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
+    const system = [introduction(canChangePicture), search && hasTools ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
     const request = {
       models: engines.models,
       model: chosen.id,
@@ -48,7 +58,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
       vision: chosen.entry?.vision !== false,
       messages: [{ role: 'system' as const, content: system }, ...messages],
       tools,
-      say: (text: string) => show({ text: answer.text + text, state: 'responding' }),
+      say,
       show: (activity: AnswerTool['activity']) => show({ ...activity, sources }),
     };
     try {

@@ -36,8 +36,16 @@ const IDLE: Activity = { state: 'responding', search_activity: undefined, file_a
 const RETRY_MS = [500, 2000];
 const MAX_RETRY_MS = 10_000;
 
+/**
+ * Whether a server takes no tools at all, by what it says; some say so as if they were broken. Others couldn't
+ * read a single call, and the model may write the next one right.
+ */
+const takesNoTools = ({ message, passing }: ModelError) =>
+  !/\bpars(e|ing)\b|failed|called/i.test(message) && (!passing || /param|support/i.test(message));
+
 /** Models whose server takes no tools. */
 const toolless = new Set<string>();
+export const takesTools = (model: string) => !toolless.has(model);
 
 /** Writes an answer with the help of tools. */
 export async function writeAnswer(request: TextRequest, signal: AbortSignal): Promise<void> {
@@ -105,29 +113,30 @@ async function* reply(
   tools: readonly AnswerTool[],
   signal: AbortSignal,
 ) {
-  const offered = toolless.has(model)
-    ? []
-    : tools.map(({ name, description, parameters }): ChatTool => {
-        return { type: 'function', function: { name, description, parameters } };
-      });
+  const offered = tools.map(({ name, description, parameters }): ChatTool => {
+    return { type: 'function', function: { name, description, parameters } };
+  });
   const asked = { model, effort, vision, messages: [...messages] };
   let isBegun = false;
+  let takesNone = false;
   for (let [attempt, known] = [0, offered]; ; ) {
     try {
       for await (const piece of models.reply({ ...asked, tools: known }, signal)) {
         isBegun = true;
         yield piece;
       }
-      if (known !== offered) toolless.add(model);
+      if (takesNone) toolless.add(model);
       return;
     } catch (error) {
       if (isBegun || !(error instanceof ModelError)) throw error;
-      if (known.length > 0 && /\btools?\b/i.test(error.message)) {
+      const mindsTools = known.length > 0 && /\btools?\b|function.call|call a function/i.test(error.message);
+      if (mindsTools && (attempt > 0 || takesNoTools(error))) {
+        takesNone = takesNoTools(error);
         known = [];
         continue;
       }
       const pause = RETRY_MS[attempt++];
-      if (!error.passing || !pause) throw error;
+      if (!(error.passing || mindsTools) || !pause) throw error;
       await wait(Math.min(error.retryAfterMs ?? pause, MAX_RETRY_MS), undefined, { signal });
     }
   }

@@ -33,10 +33,11 @@ export function searchServer(environment: NodeJS.ProcessEnv = process.env): Sear
 function readResult(value: unknown): ChatSource[] {
   const { url, title, content } = recordOf(value) ?? {};
   if (typeof url !== 'string' || !URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return [];
-  const told = typeof title === 'string' && title.trim() ? title.trim() : new URL(url).hostname;
-  return [
-    { url, title: told.slice(0, 300), highlight: typeof content === 'string' ? content.slice(0, MOST_HIGHLIGHT) : '' },
-  ];
+  // As it stands in a link of the answer, which is known by it.
+  const { href, hostname } = new URL(url);
+  const told = typeof title === 'string' && title.trim() ? title.trim() : hostname;
+  const highlight = typeof content === 'string' ? content.slice(0, MOST_HIGHLIGHT) : '';
+  return [{ url: href, title: told.slice(0, 300), highlight }];
 }
 
 /** Told to the model when it can't look anything up. */
@@ -44,7 +45,8 @@ export const NO_SEARCH =
   'You can’t search the web now. Answer from what you know, and say so where something may have changed since.';
 export const SEARCH_GUIDE =
   'Search the web for whatever may have changed since you were trained, and for what you aren’t sure of. Put the ' +
-  'source behind each statement that rests on it, as a link such as [1](#source-1) with the number of the source.';
+  'source behind each statement that rests on it, as a link such as [1](#source-1) with the number of the source. ' +
+  'For what an earlier answer found, put the address that stands there in place of #source-1.';
 
 /** Lets a model search, and read what was found; `sources` grows with each search. */
 export function searchTools(search: SearchWeb, readPage: ReadPage, sources: ChatSource[]): AnswerTool[] {

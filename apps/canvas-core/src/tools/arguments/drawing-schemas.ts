@@ -100,7 +100,7 @@ export const drawingTools = {
   },
   canvas_write_sections: {
     description:
-      'Draws HTML and CSS as editable layers: into frame_id, or without it on the page, with no frame around. Writing a section id again replaces that section alone. Keys in this order, so that the user sees it drawn: canvas_id, frame_id, base_revision, request_id, frame, sections.',
+      'Draws HTML and CSS as editable layers: into frame_id, or without it on the page, with no frame around. Writing a section id again replaces that section alone: read it with canvas_get_tree first. Keys in this order, so that the user sees it drawn: canvas_id, frame_id, base_revision, request_id, frame, sections.',
     inputSchema: objectSchema(
       {
         canvas_id: text(),

@@ -138,7 +138,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       ]);
       if (destroyed) throw new Error('The tab has been closed');
       running = opened;
-      if (shown) void fit();
+      if (shown) fit();
       return opened;
     } catch (error) {
       use.release();
@@ -216,11 +216,17 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
   /** One size at a time: the next is asked for when a picture of the last has come. */
   let fitting = false;
-  async function fit(): Promise<void> {
-    if (fitting) return;
+  let fitted: Promise<void> | undefined;
+  let photographed: Promise<unknown> | undefined;
+  function fit(): void {
+    if (!fitting) fitted = fitAll();
+  }
+  async function fitAll(): Promise<void> {
     fitting = true;
     let done: Size | undefined;
     while (shown && running && done !== size) {
+      await photographed;
+      if (!running) break;
       done = size;
       const { page, screen, pictures } = running;
       const placed = await screen.place(page, size).then(
@@ -236,6 +242,15 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       if (!placed) done = undefined;
     }
     fitting = false;
+  }
+
+  /** After a picture of the whole page the browser leaves out its scroll bars until it has another size. */
+  async function showScrollBars({ page: { session } }: Running): Promise<void> {
+    const other = { width: size.width, height: size.height + 1, deviceScaleFactor: 0, mobile: false };
+    await session.send('Emulation.setDeviceMetricsOverride', other);
+    await session.send('Emulation.clearDeviceMetricsOverride');
+    // It may have been given another one meanwhile.
+    size = { ...size };
   }
 
   async function press(to: Running, input: KeyInput): Promise<void> {
@@ -334,6 +349,19 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     onProcessGone: processGone.on,
     onKeyDown: keyDown.on,
 
+    async photograph(take) {
+      while (fitting || photographed) await (photographed ?? fitted);
+      const taken = take();
+      // A page that is busy for longer may get a wrong picture, but the user isn't kept waiting.
+      const late = delay(PHOTOGRAPH_MS, undefined, { ref: false });
+      photographed = Promise.allSettled([Promise.race([taken, late])]).then(async () => {
+        if (running) await showScrollBars(running).catch(() => undefined);
+        photographed = undefined;
+        if (shown) fit();
+      });
+      return await taken;
+    },
+
     place(bounds) {
       const before = shown;
       shown = bounds !== null && !destroyed;
@@ -346,7 +374,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
       // A new record each time: it tells that there is something to do.
       size = { width, height };
       if (!before) running?.widgets.redraw();
-      void fit();
+      fit();
     },
     async load(address) {
       url = address;
@@ -420,7 +448,7 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     },
     rescale() {
       size = { ...size };
-      if (shown) void fit();
+      if (shown) fit();
     },
     holds: (frameId) => frames.has(frameId),
     mayDownload: presses.mayDownload,
@@ -436,6 +464,8 @@ const isPress = (params: object) =>
 
 /** After this a page is too busy to be drawn in the size that was asked for. */
 const SIZE_MS = 300;
+
+const PHOTOGRAPH_MS = 10_000;
 
 /** A page that is busy for longer may paste what was copied before. */
 const COPIED_MS = 300;

@@ -1,9 +1,11 @@
+import { join } from 'node:path';
 import type { ContextMenu, MainWindowOptions, MenuItem, Pages, WebView } from '../application-host';
 import { grantOnly, type Permission } from '../chromium/page-guards';
 import { type MenuActions, menuKeys } from '../system/menus';
 import { withFocus } from '../system/system-clipboard';
 import type { SystemTheme } from '../system/system-theme';
 import { openHiddenPage } from '../views/hidden-page';
+import { keepDownloads } from '../views/view-downloads';
 import { type WindowViews, type WindowViewsOptions, windowViews } from '../views/window-views';
 import { APP_ORIGIN, BRIDGE_PATH, type Handler, startAppServer } from './app-server';
 import type { PageReports } from './bridge-client';
@@ -150,6 +152,14 @@ export function windowPages(
           source: pageScript(windowOptions, options.platform),
         }),
         grantOnly(chromium, APP_ORIGIN, permissions),
+        // The window has no bar that would tell of them.
+        keepDownloads(chromium.devTools, {
+          staging: join(options.userData, 'Unfinished downloads'),
+          mayBegin: () => true,
+          notify: forViews.notify,
+          show: forViews.showInFolder,
+          // Also on a full disk the window opens.
+        }).catch(console.error),
         prepared,
       ]);
       window = opened;
