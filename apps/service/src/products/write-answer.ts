@@ -1,4 +1,5 @@
 import { ModelError } from '@varnok/common/model-errors';
+import { withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
 import type { ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
 import type { FileRow } from '../files/file-records';
 import { type AnswerTool, takesTools, writeAnswer } from '../results/answer-text';
@@ -37,10 +38,13 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   const earlier = thread.flatMap((message) => message.sources);
   /** An answer may also rest on what earlier ones found: then it links to the address. */
   function say(words: string) {
-    const text = answer.text + words;
-    const hasLink = words.includes(')');
-    for (const source of hasLink ? earlier : [])
-      if (text.includes(`](${source.url})`) && !sources.some(({ url }) => url === source.url)) sources.push(source);
+    let text = answer.text + words;
+    for (const source of words.includes(')') ? [...sources, ...earlier] : []) {
+      const { url } = source;
+      // Models add or drop the last slash, and the link would lead nowhere.
+      text = text.replaceAll(`](${url.endsWith('/') ? url.slice(0, -1) : `${url}/`})`, `](${url})`);
+      if (text.includes(`](${url})`) && !sources.some((known) => known.url === url)) sources.push(source);
+    }
     show({ text, state: 'responding', sources });
   }
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
@@ -48,7 +52,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   for (;;) {
     const { messages, documents } = await modelInput(thread, room, { account, files, texts });
     const hasTools = chosen.entry?.tools !== false && takesTools(chosen.id);
-    const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents)] : [];
+    const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents, sources)] : [];
     const canChangePicture = tools.some(({ name }) => name === 'change_picture');
     const system = [introduction(canChangePicture), search && hasTools ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
     const request = {
@@ -75,7 +79,12 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   }
 }
 
-function toolsForFiles(work: AnswerWork, { files, texts, engines }: Workshop, documents: FileRow[]): AnswerTool[] {
+function toolsForFiles(
+  work: AnswerWork,
+  { files, texts, engines }: Workshop,
+  documents: FileRow[],
+  sources: ChatSource[],
+): AnswerTool[] {
   const { account, conversation, thread, answer, signal, show } = work;
   const context = thread.at(-1)?.file_context;
   const open = context ? files.find(account, context.id) : undefined;
@@ -86,7 +95,7 @@ function toolsForFiles(work: AnswerWork, { files, texts, engines }: Workshop, do
     texts,
     documents,
     open,
-    store: (file, content) => keepResult(files, file, content, signal),
+    store: (file, text) => keepResult(files, file, withSourceAddresses({ text, sources }), signal),
     written: (file) => show({ files: [...(answer.files ?? []), file] }),
   });
   if (open?.kind !== 'image') return tools;

@@ -36,12 +36,19 @@ const IDLE: Activity = { state: 'responding', search_activity: undefined, file_a
 const RETRY_MS = [500, 2000];
 const MAX_RETRY_MS = 10_000;
 
-/**
- * Whether a server takes no tools at all, by what it says; some say so as if they were broken. Others couldn't
- * read a single call, and the model may write the next one right.
- */
-const takesNoTools = ({ message, passing }: ModelError) =>
-  !/\bpars(e|ing)\b|failed|called/i.test(message) && (!passing || /param|support/i.test(message));
+/** How servers speak of tools; some name only the member of the request that they don't know. */
+const ABOUT_TOOLS = /\btools?\b|function.call|(call a|unavailable) function/i;
+/** How they say that they take none at all. */
+const TAKES_NONE =
+  /(\bnot( \w+)?|n['’]t|\bun|\bno\b[^.]{0,60}) ?(support|enabl|permit)|unrecogni[sz]ed request|(param|choice) requires|cannot use tools/i;
+/** They couldn't read a single call, which they may quote. The model may write the next one right. */
+const MISREAD = /\b(pars(e|ing)|failed|tried|attempted)\b/i;
+
+function mindsTools({ message, failure }: ModelError): 'all' | 'one' | undefined {
+  const told = `${message} ${failure.response?.body ?? ''}`;
+  if (!ABOUT_TOOLS.test(told) || failure.type === 'provider.context-overflow') return undefined;
+  return TAKES_NONE.test(told) && !MISREAD.test(told) ? 'all' : 'one';
+}
 
 /** Models whose server takes no tools. */
 const toolless = new Set<string>();
@@ -84,7 +91,11 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
     messages.push({
       role: 'assistant',
       content: text || null,
-      tool_calls: made.map(({ tool: _, ...call }) => call),
+      tool_calls: made.map(({ tool: _, function: { name, arguments: json }, ...call }) => ({
+        ...call,
+        // Many servers refuse the whole conversation for a call that they can't read.
+        function: { name, arguments: readRecord(json) ? json : '{}' },
+      })),
       thoughts,
     });
     for (const call of made) {
@@ -118,25 +129,27 @@ async function* reply(
   });
   const asked = { model, effort, vision, messages: [...messages] };
   let isBegun = false;
-  let takesNone = false;
+  let isMisread = false;
+  let isToolless = false;
   for (let [attempt, known] = [0, offered]; ; ) {
     try {
       for await (const piece of models.reply({ ...asked, tools: known }, signal)) {
         isBegun = true;
         yield piece;
       }
-      if (takesNone) toolless.add(model);
+      if (isToolless) toolless.add(model);
       return;
     } catch (error) {
       if (isBegun || !(error instanceof ModelError)) throw error;
-      const mindsTools = known.length > 0 && /\btools?\b|function.call|call a function/i.test(error.message);
-      if (mindsTools && (attempt > 0 || takesNoTools(error))) {
-        takesNone = takesNoTools(error);
+      const minds = known.length > 0 ? mindsTools(error) : undefined;
+      if (minds === 'all' || (minds && isMisread)) {
+        isToolless = minds === 'all';
         known = [];
         continue;
       }
+      isMisread ||= minds === 'one';
       const pause = RETRY_MS[attempt++];
-      if (!(error.passing || mindsTools) || !pause) throw error;
+      if (!(error.passing || minds) || !pause) throw error;
       await wait(Math.min(error.retryAfterMs ?? pause, MAX_RETRY_MS), undefined, { signal });
     }
   }
