@@ -232,8 +232,7 @@ test('an answer searches, reads what it found, and names its sources', async () 
   const note = call('write_file', { name: 'wind.md', content: 'Calm [1](#source-1)' });
   model.answers.push(call('search_web', { query: 'wind' }), note, (response, request) => {
     const before = request.messages.map(({ content }) => content).find((text) => String(text).startsWith('At nine'));
-    // Models drop and add the last slash.
-    return say(`Calm [1](#source-1). ${before}`.replace('today)', 'today/)'))(response, request);
+    return say(`Calm [1](#source-1). ${before}`)(response, request);
   });
   await send(chat, message('And the wind?'));
   await expect

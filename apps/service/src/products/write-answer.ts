@@ -6,6 +6,7 @@ import { type AnswerTool, takesTools, writeAnswer } from '../results/answer-text
 import { changePicture, fileTools } from '../results/file-tools';
 import { NO_SEARCH, SEARCH_GUIDE, searchTools } from '../results/web-search';
 import { chooseModel } from './choose-model';
+import { cite } from './cited-sources';
 import { keepResult, showPicture } from './make-media';
 import { hasPictures, modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
@@ -36,17 +37,10 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   const search = selection.search ? engines.search : undefined;
   const sources: ChatSource[] = [];
   const earlier = thread.flatMap((message) => message.sources);
-  /** An answer may also rest on what earlier ones found: then it links to the address. */
-  function say(words: string) {
-    let text = answer.text + words;
-    for (const source of words.includes(')') ? [...sources, ...earlier] : []) {
-      const { url } = source;
-      // Models add or drop the last slash, and the link would lead nowhere.
-      text = text.replaceAll(`](${url.endsWith('/') ? url.slice(0, -1) : `${url}/`})`, `](${url})`);
-      if (text.includes(`](${url})`) && !sources.some((known) => known.url === url)) sources.push(source);
-    }
-    show({ text, state: 'responding', sources });
-  }
+  const say = (words: string) => {
+    const text = answer.text + words;
+    show({ text: words.includes(')') ? cite(text, sources, earlier) : text, state: 'responding', sources });
+  };
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
   let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
   for (;;) {
