@@ -36,17 +36,27 @@ test.each([
   expect([offered, takesTools(message)]).toEqual([expected, expected[1] === 1]);
 });
 
-test('a call that breaks off comes back to the server as one that it can read', async () => {
+test('after a call that nobody can read the answer goes on where it was', async () => {
   const asked: ChatRequest[] = [];
   const models: ServerModels = {
     list: async () => [],
     async *reply(request) {
       asked.push(request);
-      if (asked.length > 1) yield { type: 'text', text: 'Hello' };
-      else yield { type: 'call', index: 0, name: tool.name, arguments: '{"query": "fox' };
+      if (asked.length > 2) return yield { type: 'text', text: 'Found.' };
+      if (asked.length === 1) return yield { type: 'call', index: 0, name: tool.name, arguments: '{"query": "fox' };
+      yield { type: 'text', text: 'I search.' };
+      throw new ModelError('error parsing tool call', {}, true);
     },
   };
-  const request = { models, model: 'm', vision: true, messages: [], tools: [tool], say() {}, show() {} };
+  let said = '';
+  const say = (words: string) => (said += words);
+  const request = { models, model: 'm', vision: true, messages: [], tools: [tool], say, show() {} };
   await writeAnswer(request, new AbortController().signal);
-  expect(asked[1]?.messages[0]).toMatchObject({ tool_calls: [{ function: { arguments: '{}' } }] });
+  expect(said).toBe('I search.\n\nFound.');
+  expect(asked[2]?.messages).toMatchObject([
+    { tool_calls: [{ function: { arguments: '{}' } }] },
+    { role: 'tool', content: expect.stringContaining('no valid JSON') },
+    { role: 'assistant', content: 'I search.' },
+    { role: 'user' },
+  ]);
 });

@@ -59,10 +59,12 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
   const { tools, say, show } = request;
   const messages = [...request.messages];
   let isApart = false;
+  let isCorrected = false;
   for (let round = 0; ; round++) {
     const calls: (ChatToolCall & { tool?: AnswerTool })[] = [];
     let text = '';
     let thoughts: Thoughts | undefined;
+    let misread: ModelError | undefined;
     show(IDLE);
     for await (const piece of reply({ ...request, messages }, round < MOST_ROUNDS ? tools : [], signal)) {
       signal.throwIfAborted();
@@ -84,8 +86,16 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
         // A file is written as the call comes in, which may take long.
         if (call.tool) show({ ...IDLE, ...call.tool.activity });
       } else if (piece.type === 'end') thoughts = piece.thoughts;
+      else if (piece.type === 'misread') misread = piece.error;
     }
     isApart ||= text.trim() !== '';
+    if (misread) {
+      if (isCorrected) throw misread;
+      isCorrected = true;
+      if (text) messages.push({ role: 'assistant', content: text });
+      messages.push({ role: 'user', content: 'Your tool call couldn’t be read, so nothing was done. Make it again.' });
+      continue;
+    }
     const made = calls.filter(Boolean);
     if (made.length === 0) return;
     messages.push({
@@ -110,8 +120,10 @@ async function runTool(
   signal: AbortSignal,
 ) {
   if (!tool) return `There is no tool “${name}”.`;
+  const input = readRecord(json || '{}');
+  if (!input) return 'The arguments are no valid JSON object, so nothing was done. Make the call again.';
   try {
-    return await tool.run(readRecord(json || '{}') ?? {}, signal);
+    return await tool.run(input, signal);
   } catch (error) {
     signal.throwIfAborted();
     return `This failed: ${error instanceof Error ? error.message : String(error)}`;
@@ -140,8 +152,14 @@ async function* reply(
       if (isToolless) toolless.add(model);
       return;
     } catch (error) {
-      if (isBegun || !(error instanceof ModelError)) throw error;
+      if (!(error instanceof ModelError)) throw error;
       const minds = known.length > 0 ? mindsTools(error) : undefined;
+      if (isBegun) {
+        if (!minds) throw error;
+        // What was said before the call stays.
+        yield { type: 'misread' as const, error };
+        return;
+      }
       if (minds === 'all' || (minds && isMisread)) {
         isToolless = minds === 'all';
         known = [];
