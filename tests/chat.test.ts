@@ -229,7 +229,8 @@ test('an answer searches, reads what it found, and names its sources', async () 
 
   // What a later answer repeats keeps its source, though the numbers begin anew.
   results[0] = { url: 'https://wind.example/', title: 'Wind', content: 'Calm' };
-  model.answers.push(call('search_web', { query: 'wind' }), (response, request) => {
+  const note = call('write_file', { name: 'wind.md', content: 'Calm [1](#source-1)' });
+  model.answers.push(call('search_web', { query: 'wind' }), note, (response, request) => {
     const before = request.messages.map(({ content }) => content).find((text) => String(text).startsWith('At nine'));
     return say(`Calm [1](#source-1). ${before}`)(response, request);
   });
@@ -241,6 +242,9 @@ test('an answer searches, reads what it found, and names its sources', async () 
       text: 'Calm [1](#source-1). At nine [1](https://tides.example/today).',
       sources: [{ title: 'Wind' }, { title: 'Tides' }],
     });
+  const { id = '' } = (await lastOf(chat))?.files?.[0] ?? {};
+  const file = await service.ask(`GET /api/chat/files/${id}/content?kind=file&conversation=${chat}`);
+  expect(await file.text()).toBe('Calm [1](https://wind.example/)');
   searchServer.close();
   searchServer.closeAllConnections();
 });

@@ -66,7 +66,7 @@ export function changedSince(changes: readonly Change[], meta: WriteMeta): strin
   return [...new Set(others.flatMap(({ ops }) => ops.map(subjectOf)))];
 }
 
-function subjectOf(op: CanvasOp): string {
+export function subjectOf(op: CanvasOp): string {
   if (op.kind === 'tokens_set') return 'tokens';
   if (op.kind === 'page_order_move') return op.itemId;
   if ('layer' in op) return op.layer.id;
@@ -152,9 +152,9 @@ function meets(prior: CanvasOp, { doc, changes, change, write, scope }: Meeting)
   }
 }
 
-const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
-const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
-const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
+export const listOf = ({ pageId, frameId, parentId }: LayerOp) => parentId ?? frameId ?? pageId;
+export const oldList = ({ pageId, fromFrameId, fromParentId }: LayerMoveOp) => fromParentId ?? fromFrameId ?? pageId;
+export const newList = ({ pageId, toFrameId, toParentId }: LayerMoveOp) => toParentId ?? toFrameId ?? pageId;
 const sectionIn = (list: string, item: LayerNode | CanvasFrame) => `${list} ${'kind' in item && item.sectionId}`;
 const leavesFrame = ({ fromFrameId, toFrameId }: LayerMoveOp) => fromFrameId !== toFrameId;
 

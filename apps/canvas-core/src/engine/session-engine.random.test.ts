@@ -36,7 +36,7 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
     const before = engine.snapshot();
     const share = random.next();
     if (share < 0.1) engine.undo();
-    else if (share < 0.18) engine.redo();
+    else if (share < 0.18) redo(engine);
     else if (share < 0.24) undoTurn(engine, random.pick(turns), random.chance(0.5) ? random.pick(agents) : undefined);
     else if (share < 0.3 && answered.length > 0) {
       const { request, answer } = random.pick(answered);
@@ -68,6 +68,15 @@ test.each(seeds)('two agents and a user keep a canvas whole and every step rever
   for (let step = 0; step < steps; step += 1) engine.redo();
   expect(contentOf(engine.snapshot())).toEqual(last);
 });
+
+/** What comes again meets what it left: it writes over nothing newer. */
+function redo(engine: CanvasSessionEngine): void {
+  const before = engine.snapshot();
+  if (!engine.redo()) return;
+  const ops = engine.history().at(-1)?.ops ?? [];
+  const back = ops.toReversed().map(inverseOf).reduce(applyOpForward, engine.snapshot());
+  expect(contentOf(back)).toEqual(contentOf(before));
+}
 
 function textsOf(doc: CanvasDocument): Map<string, string> {
   const items = doc.pages.flatMap((page) => [...page.frames, ...(page.layers ?? [])]);

@@ -176,6 +176,16 @@ test.each<[string, Write, Write, boolean]>([
   } else expect(engine.snapshot()).toBe(left);
 });
 
+test('of several changes that were taken back only those in an agent’s way are lost', () => {
+  const engine = start();
+  for (const id of ['a1', 'a3']) paint(id)(engine, agent('one'));
+  while (engine.undo());
+  paint('a3')(engine, agent('two'));
+  expect([engine.redo(), engine.redo()]).toEqual([true, false]);
+  const fillOf = (id: string) => findLayerInDoc(engine.snapshot(), id)?.layer.style?.fill;
+  expect([fillOf('a1'), fillOf('a3')]).toEqual(['one', 'two']);
+});
+
 test('an agent’s own writes since its revision are no news to it', () => {
   const engine = start();
   const meta = agent('one', { baseRevision: 0 });

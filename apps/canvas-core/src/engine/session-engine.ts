@@ -35,6 +35,7 @@ import {
   checkIdempotency,
   checkRevision,
   checkScope,
+  checkSight,
   checkWords,
   type Receipts,
   recordReceipt,
@@ -262,6 +263,7 @@ export class CanvasSessionEngine {
     const draft = new Draft(this.#doc);
     const planned = plan(draft);
     if (meta.agentId) checkRevision(state, meta, mergeable(draft));
+    checkSight(state, meta, draft.ops);
     checkWords(this.#doc, meta, draft.ops);
     return this.#commit(meta, payload, draft, planned);
   }
@@ -275,9 +277,9 @@ export class CanvasSessionEngine {
         updatedAt: nowIso(),
       });
       this.#undoStack.push(this.#entryOf(meta, draft));
-      // What the user took back may come again though an agent goes on elsewhere.
-      const isElsewhere = meta.actor === 'agent' && this.#redoStack.every((entry) => leavesAlone(entry.ops, ops));
-      if (!isElsewhere) this.#redoStack.length = 0;
+      // What the user took back may come again though an agent goes on elsewhere; so may what was taken back after it.
+      const inWay = this.#redoStack.findLastIndex((entry) => meta.actor !== 'agent' || !leavesAlone(entry.ops, ops));
+      this.#redoStack.splice(0, inWay + 1);
     }
     const { frameRevisionScope: scope } = meta;
     const frame = scope === undefined ? undefined : findFrameInDoc(this.#doc, scope)?.frame;

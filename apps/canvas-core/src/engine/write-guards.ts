@@ -6,6 +6,7 @@ import type { CanvasOp } from './apply-ops';
 import type { Change } from './history';
 import { canMerge, changedSince, type Edits } from './merge-test';
 import { lostTexts, type Text, textsIn } from './replaced-texts';
+import { unseenParts } from './unseen-parts';
 
 /** Who writes, and from which state. */
 export interface WriteMeta {
@@ -18,6 +19,11 @@ export interface WriteMeta {
   readonly baseRevision?: number;
   /** A frame id: `baseRevision` is that frame's, and the write stays inside the frame. */
   readonly frameRevisionScope?: string;
+  /**
+   * The document's revision when the writer last saw what lies in a frame or layer: the list of it, or all of it. What
+   * others changed there since can't be drawn anew, nor counted in, from memory.
+   */
+  readonly shownAt?: (id: string, isWhole: boolean) => number;
   /**
    * Which of the texts that a write overwrites or deletes have words that the writer can't know: it must not.
    * `isRewritten` says that it puts new layers in the place of old ones.
@@ -112,6 +118,21 @@ export function checkRevision({ doc, changes }: EngineState, meta: WriteMeta, ed
       expectedRevision: baseRevision,
       currentRevision,
       changedIds: changedSince(changes, meta),
+    },
+  );
+}
+
+/** Refuses to put back, unseen, what others have put in order, recoloured or deleted; also from the newest revision. */
+export function checkSight(state: EngineState, meta: WriteMeta, ops: readonly CanvasOp[]): void {
+  const parts = unseenParts(state, meta, ops);
+  if (parts.length === 0) return;
+  const layer_ids = [...new Set(parts.map(({ id }) => id))];
+  throw new CanvasError(
+    'REVISION_CONFLICT',
+    `Others have changed what lies in ${layer_ids.join(', ')} since you read it as a whole. Read it again first.`,
+    {
+      changedIds: [...new Set(parts.flatMap(({ changedIds }) => changedIds))],
+      reread: { tool: 'canvas_get_tree', canvas_id: state.doc.id, layer_ids },
     },
   );
 }

@@ -1,6 +1,7 @@
 import { NEIGHBOR_TEXT } from '../design/page-placement';
 import { isRecord } from '../document/fields';
-import { findFrameInDoc } from '../document/find-layer';
+import { findFrameInDoc, findInside } from '../document/find-layer';
+import type { Change } from '../engine/history';
 import { writersOf, writtenTexts } from '../engine/replaced-texts';
 import type { CanvasSessionEngine } from '../engine/session-engine';
 import type { WriteMeta } from '../engine/write-guards';
@@ -9,14 +10,15 @@ import type { CanvasCall } from './calls';
 interface Sight {
   /** The newest that it was told of; the words of texts may not have been. */
   revision: number;
-  /** The newest whose sections it was shown: an overview tells only of frames, and a layer only of itself. */
-  sections: number;
+  /** When it was last shown what lies in a frame or layer, by id: the list of it, and all of it down to the last. */
+  readonly lists: Map<string, number>;
+  readonly wholes: Map<string, number>;
   /** The words that it was last shown, by layer. */
   readonly words: Map<string, string>;
 }
 
 /** What a write of an agent is checked against. */
-export interface Known extends Pick<WriteMeta, 'unseenWords'> {
+export interface Known extends Pick<WriteMeta, 'unseenWords' | 'shownAt'> {
   /** For a write that names none. */
   readonly revision?: number;
   /** A later one that it names doesn't count: after this others changed something that it was not told of. */
@@ -28,28 +30,30 @@ export class AgentSights {
   readonly #sights = new WeakMap<CanvasSessionEngine, Map<string, Sight>>();
 
   /** An agent was given an answer that tells of the canvas as it was at a revision. */
-  looked(
-    engine: CanvasSessionEngine,
-    { agentId }: CanvasCall,
-    revision: number,
-    answer: unknown,
-    showsSections = true,
-  ): void {
+  looked(engine: CanvasSessionEngine, { agentId }: CanvasCall, revision: number, answer: unknown): void {
     if (!agentId) return;
     const sight = this.#sightOf(engine, agentId);
     sight.revision = Math.max(sight.revision, revision);
-    if (showsSections) sight.sections = Math.max(sight.sections, revision);
     for (const [id, words] of wordsIn(answer)) sight.words.set(id, words);
   }
 
-  /**
-   * What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. Who draws
-   * sections again has to have seen them, or would put back what others have moved or recoloured.
-   */
-  known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string, isRedrawn = false): Known {
+  /** An agent has read layers and frames, `asked` among them as far as an answer has room for them. */
+  read(engine: CanvasSessionEngine, call: CanvasCall, revision: number, tree: unknown, asked: readonly string[]): void {
+    this.looked(engine, call, revision, tree);
+    if (!call.agentId) return;
+    const { lists, wholes } = this.#sightOf(engine, call.agentId);
+    const note = (id: string, isWhole: boolean) => {
+      lists.set(id, revision);
+      if (isWhole) wholes.set(id, revision);
+    };
+    notePart(tree, note);
+    for (const id of asked) note(id, true);
+  }
+
+  /** What it wrote itself an agent knows as well. With a frame's id the revisions are those of the frame. */
+  known(engine: CanvasSessionEngine, { agentId }: CanvasCall, frameId?: string): Known {
     if (!agentId) return {};
-    const { sections, words, ...sight } = this.#sightOf(engine, agentId);
-    const revision = isRedrawn ? sections : sight.revision;
+    const { revision, words, lists, wholes } = this.#sightOf(engine, agentId);
     const news = engine.changes().filter((change) => change.agentId !== agentId && change.revision > revision);
     const [next] = news.flatMap((change) =>
       frameId === undefined ? change.revision : (change.frameRevisions[frameId] ?? []),
@@ -58,6 +62,10 @@ export class AgentSights {
     return {
       revision: scope?.revision,
       ...(next !== undefined && { limit: next - 1 }),
+      shownAt: (id, isWhole) => {
+        const own = engine.changes().findLast((change) => change.agentId === agentId && adds(change, id));
+        return Math.max(openedAt(engine), own?.revision ?? 0, (isWhole ? wholes : lists).get(id) ?? 0);
+      },
       unseenWords: (lost, isRewritten) => {
         const known = new Map(Array.from(words, ([id, shown]) => [id, [shown]]));
         for (const { agentId: writer, ops } of engine.changes()) {
@@ -78,11 +86,33 @@ export class AgentSights {
   #sightOf(engine: CanvasSessionEngine, agentId: string): Sight {
     const sights = this.#sights.get(engine) ?? new Map<string, Sight>();
     this.#sights.set(engine, sights);
-    const first = engine.revision - engine.changes().length;
-    const sight = sights.get(agentId) ?? { revision: first, sections: first, words: new Map() };
+    const sight = sights.get(agentId) ?? {
+      revision: openedAt(engine),
+      lists: new Map(),
+      wholes: new Map(),
+      words: new Map(),
+    };
     sights.set(agentId, sight);
     return sight;
   }
+}
+
+const openedAt = (engine: CanvasSessionEngine) => engine.revision - engine.changes().length;
+
+const adds = ({ ops }: Change, id: string) =>
+  ops.some((op) => {
+    const added = op.kind === 'layer_add' ? op.layer : op.kind === 'frame_add' ? op.frame : undefined;
+    return added && findInside(added, id);
+  });
+
+/** Notes each frame and layer whose members a tree tells. Answers whether it leaves nothing out. */
+function notePart(tree: unknown, note: (id: string, isWhole: boolean) => void): boolean {
+  if (Array.isArray(tree)) return tree.map((each) => notePart(each, note)).every(Boolean);
+  if (!isRecord(tree)) return true;
+  if (tree.childCount !== undefined) return false;
+  const isWhole = notePart(Object.values(tree), note);
+  if (typeof tree.id === 'string') note(tree.id, isWhole);
+  return isWhole;
 }
 
 /** The words of all texts that an answer tells whole. */

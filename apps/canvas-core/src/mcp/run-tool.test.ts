@@ -485,7 +485,7 @@ test('a section written again from memory leaves new words of the user alone, un
   engine.createLayer({ frameId: frame_id, parentId, layer: hours }, { actor: 'user' });
   await ask('canvas_context', { canvas_id });
   // Not the words alone: the user may have moved and recoloured things, too.
-  const reread = { tool: 'canvas_get_tree', canvas_id, frame_id };
+  const reread = { tool: 'canvas_get_tree', canvas_id, layer_ids: [parentId] };
   expect(await write('Welcome, friends')).toMatchObject({
     error: 'REVISION_CONFLICT',
     details: { changedIds: [text, 'hours'], reread },
@@ -494,19 +494,46 @@ test('a section written again from memory leaves new words of the user alone, un
   expect(await write('Good morning, friends. Open from nine')).toMatchObject({ saved: true });
 });
 
-test('a section drawn again from memory doesn’t take back what the user recoloured, until it was looked at', async () => {
+test('a section that the user changed is drawn again only by who read all of it since', async () => {
   const { canvas_id, frame_id } = await createFrame();
-  const draw = { canvas_id, frame_id, sections: [{ id: 'hero', html: 'Rye' }] };
-  const { layer_ids } = await ask('canvas_write_sections', draw);
+  const draw = (...ids: string[]) =>
+    ask('canvas_write_sections', { canvas_id, frame_id, sections: ids.map((id) => ({ id, html: id })) });
+  const { layer_ids } = await draw('rye', 'oat');
   const engine = await server.getEngine(project, canvas_id);
-  const [rye] = [...writtenTexts(engine.changes().at(-1)?.ops.at(-1) ?? expect.fail())];
-  engine.editLayers([{ layerId: rye?.id ?? '', setTypography: { color: 'red' } }], { actor: 'user' });
-  const { canvas } = await ask('canvas_context', { canvas_id });
-  await ask('canvas_get_tree', { canvas_id, layer_ids: [rye?.id] });
-  const again = { ...draw, base_revision: canvas.revision };
-  expect(await ask('canvas_write_sections', again)).toMatchObject({ error: 'REVISION_CONFLICT' });
-  await ask('canvas_get_tree', { canvas_id, layer_ids });
-  expect(await ask('canvas_write_sections', again)).toMatchObject({ saved: true });
+  const texts = (engine.changes().at(-1)?.ops ?? []).flatMap(writtenTexts).map(({ id }) => id);
+  const patches = texts.map((layerId) => ({ layerId, setTypography: { color: 'red' } }));
+  engine.editLayers(patches, { actor: 'user' });
+  await ask('canvas_context', { canvas_id });
+  for (const part of [{ layer_ids: texts }, { frame_id, max_depth: 1 }, { layer_ids, max_depth: 1 }]) {
+    await ask('canvas_get_tree', { canvas_id, ...part });
+    expect(await draw('rye')).toMatchObject({ error: 'REVISION_CONFLICT', details: { changedIds: [texts[0]] } });
+  }
+  await ask('canvas_get_tree', { canvas_id, layer_ids: layer_ids.slice(0, 1) });
+  expect(await draw('rye', 'oat')).toMatchObject({ details: { reread: { layer_ids: layer_ids.slice(1) } } });
+  // What it drew itself, another agent has to read as well.
+  expect(await draw('rye')).toMatchObject({ saved: true });
+  expect(await draw('rye')).toMatchObject({ saved: true });
+  await ask('canvas_context', { canvas_id }, 'ses_2');
+  const sections = [{ id: 'rye', html: 'Rye' }];
+  expect(await ask('canvas_write_sections', { canvas_id, frame_id, sections }, 'ses_2')).toHaveProperty('error');
+});
+
+test('places counted in an old order, and sections that the user deleted, wait for a look at what is there', async () => {
+  const { canvas_id, frame_id } = await createFrame();
+  const sections = ['a', 'b', 'c'].map((id) => ({ id, html: id }));
+  const { layer_ids } = await ask('canvas_write_sections', { canvas_id, frame_id, sections });
+  const engine = await server.getEngine(project, canvas_id);
+  engine.editLayers([{ layerId: layer_ids[2], reorder: { index: 0 } }], { actor: 'user' });
+  engine.deleteLayers([layer_ids[1]], { actor: 'user' });
+  await ask('canvas_context', { canvas_id });
+  const move = { canvas_id, patches: [{ layer_id: layer_ids[0], reorder: { index: 0 } }] };
+  const redraw = { canvas_id, frame_id, sections: sections.slice(1, 2) };
+  const reread = { tool: 'canvas_get_tree', canvas_id, layer_ids: [frame_id] };
+  expect(await ask('canvas_edit_layers', move)).toMatchObject({ details: { reread } });
+  expect(await ask('canvas_write_sections', redraw)).toMatchObject({ details: { reread } });
+  await ask(reread.tool, reread);
+  expect(await ask('canvas_edit_layers', move)).toMatchObject({ saved: true });
+  expect(await ask('canvas_write_sections', redraw)).toMatchObject({ saved: true });
 });
 
 test('what a refusal says to read again is enough, however large the frame', async () => {

@@ -65,7 +65,7 @@ export const canvasContext: CanvasTool = async (server, call, given) => {
   const selectedIds = selectedBy(args, assignment, selection.canvasId === doc?.id ? selection.selectedIds : []);
   const described = doc && (await describe(server, call, doc, { args, isFocused, selectedIds, assignment }));
   const neighborhood = described && selectedIds.length > 0 ? localContext(described.page, selectedIds) : undefined;
-  if (canvas) server.sights.looked(canvas.engine, call, canvas.doc.revision, neighborhood, false);
+  if (canvas) server.sights.looked(canvas.engine, call, canvas.doc.revision, neighborhood);
   const { sent_revision: sentRevision } = args;
   return okJson({
     team,

@@ -24,9 +24,10 @@ export const getTree: CanvasTool = async (server, call, args) => {
   const engine = await server.getEngine(call.projectDir, canvasIdOf(args));
   const doc = engine.snapshot();
   const { announcements } = server;
-  const answer = (read: (depth: number) => Fields, showsSections = true) => {
+  const answer = (read: (depth: number) => Fields, asked: readonly string[] = []) => {
     const { fields, text } = fitting(args, read);
-    server.sights.looked(engine, call, doc.revision, fields, showsSections);
+    // Cut off by a depth that the agent chose, it is an overview.
+    server.sights.read(engine, call, doc.revision, fields, isDepthAsked(args) ? [] : asked);
     return okText(text);
   };
   const ids = Array.isArray(args.layer_ids) ? args.layer_ids.filter((id) => typeof id === 'string') : [];
@@ -36,22 +37,23 @@ export const getTree: CanvasTool = async (server, call, args) => {
     const items = findMatches(doc, new Set(ids));
     const variants = variantIndex(doc).filter(({ target_id }) => ids.includes(target_id));
     announcements.presence(call, doc, 'inspect', items.map(idOf));
-    const showsSections = items.some((item) => isFrameLocation(item) || item.layer.sectionId);
-    return answer((depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants }), showsSections);
+    return answer((depth) => ({ ...head, matches: items.map((item) => row(item, depth)), variants }), items.map(idOf));
   }
   if (frameId?.trim()) {
     const frame = findFrameInDoc(doc, frameId)?.frame;
     if (!frame) throw new CanvasError('NOT_FOUND', `Frame "${frameId}" not found.`);
     announcements.presence(call, doc, 'inspect', [frame.id]);
-    return answer((depth) => ({ ...head, frame: frameRow(frame, depth) }));
+    return answer((depth) => ({ ...head, frame: frameRow(frame, depth) }), [frame.id]);
   }
   return answer((depth) => wholeDocument(doc, depth));
 };
 
+const isDepthAsked = (args: Fields): args is { max_depth: number } => typeof args.max_depth === 'number';
+
 /** Without a depth that was asked for, as deep as the answer has room. */
-function fitting({ max_depth }: Fields, read: (depth: number) => Fields): { fields: Fields; text: string } {
-  const isAsked = typeof max_depth === 'number';
-  let depth = isAsked ? Math.min(MAX_DEPTH, Math.max(1, Math.floor(max_depth))) : DEFAULT_DEPTH;
+function fitting(args: Fields, read: (depth: number) => Fields): { fields: Fields; text: string } {
+  const isAsked = isDepthAsked(args);
+  let depth = isAsked ? Math.min(MAX_DEPTH, Math.max(1, Math.floor(args.max_depth))) : DEFAULT_DEPTH;
   for (; ; depth -= 1) {
     const fields = read(depth);
     const text = JSON.stringify(fields);

@@ -58,12 +58,12 @@ export function writeMeta(
   { agentId, turnId }: CanvasCall,
   args: Fields,
   scope: Pick<WriteMeta, 'frameRevisionScope'> = {},
-  { revision, limit = Number.POSITIVE_INFINITY, unseenWords }: Known = {},
+  { revision, limit = Number.POSITIVE_INFINITY, ...shown }: Known = {},
 ): WriteMeta {
   const named = numberOf(args.base_revision) ?? revision;
   const baseRevision = named === undefined ? undefined : Math.min(named, limit);
   const requestId = textArgument(args.request_id);
-  return { actor: 'agent', agentId, turnId, requestId, baseRevision, unseenWords, ...scope };
+  return { actor: 'agent', agentId, turnId, requestId, baseRevision, ...shown, ...scope };
 }
 
 const MAX_PLACEMENTS = 8;

@@ -45,7 +45,7 @@ export const writeSections: CanvasTool = async (server, call, args) => {
   const fallbackName = trimmed(sections[0]?.name) ?? 'Untitled canvas';
   const engine = await canvasOfWrite(server, call, args, { takesActive: true, fallbackName });
   const scope = readScope('write', args.frame_revision_scope, frameId);
-  const meta = writeMeta(call, args, scope, server.sights.known(engine, call, scope.frameRevisionScope, true));
+  const meta = writeMeta(call, args, scope, server.sights.known(engine, call, scope.frameRevisionScope));
   const start = engine.snapshot();
   const frameChanges = readFrameChanges(args.frame, frameId);
   const pageId = pageOfWrite(start, args, frameId).id;

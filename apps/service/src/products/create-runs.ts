@@ -19,7 +19,7 @@ import type { SessionRow } from './create-sessions';
 import { frameAt, keepClip, keepPicture } from './make-media';
 import { createPostponed } from './postponed';
 import { imageSettings, videoSettings } from './send-request';
-import { firstWords } from './titles';
+import { fileTitle } from './titles';
 
 export interface CreateRuns {
   of(session: string): CreateRun[];
@@ -108,15 +108,14 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
     signal.throwIfAborted();
     const series = seriesOf(row, key);
     const owner = { account, owner: session, ...(series ? { series } : {}) };
-    const name = firstWords(request.prompt);
     const { prompt } = request;
     if (request.kind === 'image') {
       const picture = await engines.picture({ prompt, settings: request.settings, references: pictures }, signal);
-      const stored = await keepPicture(files, picture, { ...owner, name: name || 'Picture' }, signal);
+      const stored = await keepPicture(files, picture, { ...owner, name: fileTitle(prompt, 'Picture') }, signal);
       return { kind: 'generated', id: stored.id };
     }
     const clip = await engines.video({ prompt, settings: request.settings, references: pictures }, signal);
-    const stored = await keepClip(files, clip, { ...owner, name: name || 'Clip' }, signal);
+    const stored = await keepClip(files, clip, { ...owner, name: fileTitle(prompt, 'Clip') }, signal);
     return { kind: 'video', id: stored.id };
   }
 

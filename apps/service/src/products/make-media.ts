@@ -8,7 +8,7 @@ import { type Clip, FRAME_OFFSETS } from '../results/video';
 import { chooseModel, DEFAULT_SELECTION } from './choose-model';
 import { modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
-import { firstWords } from './titles';
+import { fileTitle } from './titles';
 
 /** In bytes: the last few messages tell what a picture should show. */
 const ROOM = 40_000;
@@ -30,7 +30,7 @@ export async function draw(work: AnswerWork, workshop: Workshop, options: ChatIm
     show({ text: `${error.message} This one was made from the words alone.` });
     return engines.picture({ ...request, references: [] }, signal);
   });
-  await showPicture(work, files, picture, { name: firstWords(prompt) || 'Picture' });
+  await showPicture(work, files, picture, { name: fileTitle(prompt, 'Picture') });
 }
 
 /** Stores a picture and shows it in the answer; with the series of another one it is the next version of that. */
@@ -60,12 +60,7 @@ export async function film(work: AnswerWork, workshop: Workshop, options: ChatVi
   signal.throwIfAborted();
   const clip = await engines.video({ prompt, settings: options, references }, signal);
   show({ video: { ...video, provider_state: 'running', state: 'downloading' } });
-  const stored = await keepClip(
-    files,
-    clip,
-    { account, owner: conversation, name: firstWords(prompt) || 'Clip' },
-    signal,
-  );
+  const stored = await keepClip(files, clip, { account, owner: conversation, name: fileTitle(prompt, 'Clip') }, signal);
   const { id, name, bytes } = stored;
   const { width, height } = clip;
   show({

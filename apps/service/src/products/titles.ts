@@ -73,10 +73,20 @@ export async function writeTitle(
   return title.length <= 200 && plain ? firstWords(plain) : firstWords(asked);
 }
 
+/** An emoji may be many characters, of which a part means something else. */
+const letters = new Intl.Segmenter('en', { granularity: 'grapheme' });
+
 export function firstWords(text: string): string {
   const words = text.trim().split(/\s+/);
   const title = words.slice(0, MOST_WORDS).join(' ');
   // Some languages write without spaces.
-  const cut = [...title].slice(0, MOST_LETTERS).join('');
+  const start = Array.from(letters.segment(title.slice(0, MOST_ASKED)), ({ segment }) => segment);
+  const cut = start.slice(0, MOST_LETTERS).join('');
   return cut.length < title.length || words.length > MOST_WORDS ? `${cut}…` : cut;
+}
+
+/** What is made from words is named after them, as every system takes it; the extension comes behind. */
+export function fileTitle(words: string, otherwise: string): string {
+  const plain = words.replace(/[\p{Cc}<>:"/\\|?*]+/gu, ' ').replace(/^[\s.…]+/, '');
+  return firstWords(plain).replace(/[\s.,;…]+$/, '') || otherwise;
 }

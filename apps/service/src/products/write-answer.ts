@@ -1,10 +1,12 @@
 import { ModelError } from '@varnok/common/model-errors';
+import { withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
 import type { ChatSelection, ChatSource } from '@varnok/desktop/shared/service-records';
 import type { FileRow } from '../files/file-records';
 import { type AnswerTool, takesTools, writeAnswer } from '../results/answer-text';
 import { changePicture, fileTools } from '../results/file-tools';
 import { NO_SEARCH, SEARCH_GUIDE, searchTools } from '../results/web-search';
 import { chooseModel } from './choose-model';
+import { cite } from './cited-sources';
 import { keepResult, showPicture } from './make-media';
 import { hasPictures, modelInput } from './model-input';
 import type { AnswerWork, Workshop } from './produce-answer';
@@ -35,20 +37,16 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   const search = selection.search ? engines.search : undefined;
   const sources: ChatSource[] = [];
   const earlier = thread.flatMap((message) => message.sources);
-  /** An answer may also rest on what earlier ones found: then it links to the address. */
-  function say(words: string) {
+  const say = (words: string) => {
     const text = answer.text + words;
-    const hasLink = words.includes(')');
-    for (const source of hasLink ? earlier : [])
-      if (text.includes(`](${source.url})`) && !sources.some(({ url }) => url === source.url)) sources.push(source);
-    show({ text, state: 'responding', sources });
-  }
+    show({ text: words.includes(')') ? cite(text, sources, earlier) : text, state: 'responding', sources });
+  };
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
   let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
   for (;;) {
     const { messages, documents } = await modelInput(thread, room, { account, files, texts });
     const hasTools = chosen.entry?.tools !== false && takesTools(chosen.id);
-    const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents)] : [];
+    const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents, sources)] : [];
     const canChangePicture = tools.some(({ name }) => name === 'change_picture');
     const system = [introduction(canChangePicture), search && hasTools ? SEARCH_GUIDE : NO_SEARCH].join('\n\n');
     const request = {
@@ -75,7 +73,12 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   }
 }
 
-function toolsForFiles(work: AnswerWork, { files, texts, engines }: Workshop, documents: FileRow[]): AnswerTool[] {
+function toolsForFiles(
+  work: AnswerWork,
+  { files, texts, engines }: Workshop,
+  documents: FileRow[],
+  sources: ChatSource[],
+): AnswerTool[] {
   const { account, conversation, thread, answer, signal, show } = work;
   const context = thread.at(-1)?.file_context;
   const open = context ? files.find(account, context.id) : undefined;
@@ -86,7 +89,7 @@ function toolsForFiles(work: AnswerWork, { files, texts, engines }: Workshop, do
     texts,
     documents,
     open,
-    store: (file, content) => keepResult(files, file, content, signal),
+    store: (file, text) => keepResult(files, file, withSourceAddresses({ text, sources }), signal),
     written: (file) => show({ files: [...(answer.files ?? []), file] }),
   });
   if (open?.kind !== 'image') return tools;

@@ -36,12 +36,19 @@ const IDLE: Activity = { state: 'responding', search_activity: undefined, file_a
 const RETRY_MS = [500, 2000];
 const MAX_RETRY_MS = 10_000;
 
-/**
- * Whether a server takes no tools at all, by what it says; some say so as if they were broken. Others couldn't
- * read a single call, and the model may write the next one right.
- */
-const takesNoTools = ({ message, passing }: ModelError) =>
-  !/\bpars(e|ing)\b|failed|called/i.test(message) && (!passing || /param|support/i.test(message));
+/** How servers speak of tools; some name only the member of the request that they don't know. */
+const ABOUT_TOOLS = /\btools?\b|function.call|(call a|unavailable) function/i;
+/** How they say that they take none at all. */
+const TAKES_NONE =
+  /(\bnot( \w+)?|n['’]t|\bun|\bno\b[^.]{0,60}) ?(support|enabl|permit)|unrecogni[sz]ed request|(param|choice) requires|cannot use tools/i;
+/** They couldn't read a single call, which they may quote. The model may write the next one right. */
+const MISREAD = /\b(pars(e|ing)|failed|tried|attempted)\b/i;
+
+function mindsTools({ message, failure }: ModelError): 'all' | 'one' | undefined {
+  const told = `${message} ${failure.response?.body ?? ''}`;
+  if (!ABOUT_TOOLS.test(told) || failure.type === 'provider.context-overflow') return undefined;
+  return TAKES_NONE.test(told) && !MISREAD.test(told) ? 'all' : 'one';
+}
 
 /** Models whose server takes no tools. */
 const toolless = new Set<string>();
@@ -52,10 +59,12 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
   const { tools, say, show } = request;
   const messages = [...request.messages];
   let isApart = false;
+  let isCorrected = false;
   for (let round = 0; ; round++) {
     const calls: (ChatToolCall & { tool?: AnswerTool })[] = [];
     let text = '';
     let thoughts: Thoughts | undefined;
+    let misread: ModelError | undefined;
     show(IDLE);
     for await (const piece of reply({ ...request, messages }, round < MOST_ROUNDS ? tools : [], signal)) {
       signal.throwIfAborted();
@@ -77,14 +86,26 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
         // A file is written as the call comes in, which may take long.
         if (call.tool) show({ ...IDLE, ...call.tool.activity });
       } else if (piece.type === 'end') thoughts = piece.thoughts;
+      else if (piece.type === 'misread') misread = piece.error;
     }
     isApart ||= text.trim() !== '';
+    if (misread) {
+      if (isCorrected) throw misread;
+      isCorrected = true;
+      if (text) messages.push({ role: 'assistant', content: text });
+      messages.push({ role: 'user', content: 'Your tool call couldn’t be read, so nothing was done. Make it again.' });
+      continue;
+    }
     const made = calls.filter(Boolean);
     if (made.length === 0) return;
     messages.push({
       role: 'assistant',
       content: text || null,
-      tool_calls: made.map(({ tool: _, ...call }) => call),
+      tool_calls: made.map(({ tool: _, function: { name, arguments: json }, ...call }) => ({
+        ...call,
+        // Many servers refuse the whole conversation for a call that they can't read.
+        function: { name, arguments: readRecord(json) ? json : '{}' },
+      })),
       thoughts,
     });
     for (const call of made) {
@@ -99,8 +120,10 @@ async function runTool(
   signal: AbortSignal,
 ) {
   if (!tool) return `There is no tool “${name}”.`;
+  const input = readRecord(json || '{}');
+  if (!input) return 'The arguments are no valid JSON object, so nothing was done. Make the call again.';
   try {
-    return await tool.run(readRecord(json || '{}') ?? {}, signal);
+    return await tool.run(input, signal);
   } catch (error) {
     signal.throwIfAborted();
     return `This failed: ${error instanceof Error ? error.message : String(error)}`;
@@ -118,25 +141,33 @@ async function* reply(
   });
   const asked = { model, effort, vision, messages: [...messages] };
   let isBegun = false;
-  let takesNone = false;
+  let isMisread = false;
+  let isToolless = false;
   for (let [attempt, known] = [0, offered]; ; ) {
     try {
       for await (const piece of models.reply({ ...asked, tools: known }, signal)) {
         isBegun = true;
         yield piece;
       }
-      if (takesNone) toolless.add(model);
+      if (isToolless) toolless.add(model);
       return;
     } catch (error) {
-      if (isBegun || !(error instanceof ModelError)) throw error;
-      const mindsTools = known.length > 0 && /\btools?\b|function.call|call a function/i.test(error.message);
-      if (mindsTools && (attempt > 0 || takesNoTools(error))) {
-        takesNone = takesNoTools(error);
+      if (!(error instanceof ModelError)) throw error;
+      const minds = known.length > 0 ? mindsTools(error) : undefined;
+      if (isBegun) {
+        if (!minds) throw error;
+        // What was said before the call stays.
+        yield { type: 'misread' as const, error };
+        return;
+      }
+      if (minds === 'all' || (minds && isMisread)) {
+        isToolless = minds === 'all';
         known = [];
         continue;
       }
+      isMisread ||= minds === 'one';
       const pause = RETRY_MS[attempt++];
-      if (!(error.passing || mindsTools) || !pause) throw error;
+      if (!(error.passing || minds) || !pause) throw error;
       await wait(Math.min(error.retryAfterMs ?? pause, MAX_RETRY_MS), undefined, { signal });
     }
   }

@@ -100,11 +100,9 @@ function writeFile({ account, conversation, files, open, store, written }: FileT
     async run({ name: given, content }) {
       if (typeof given !== 'string' || typeof content !== 'string') throw new Error('Give `name` and `content`.');
       if (content.length > LONGEST_FILE) throw new Error('This file is too long. Write it in parts.');
-      const name =
-        given
-          .replace(/[\p{Cc}/\\]+/gu, ' ')
-          .trim()
-          .slice(-LONGEST_NAME) || 'file.txt';
+      const plain = given.replace(/[\p{Cc}/\\]+/gu, ' ').trim();
+      // Its end tells the kind.
+      const name = [...plain].slice(-LONGEST_NAME).join('') || 'file.txt';
       const kind = (/\.([a-z0-9]{1,12})$/i.exec(name)?.[1] ?? 'txt')
         .toLowerCase()
         .replace('markdown', 'md')
