@@ -8,7 +8,6 @@ import { stagedContent, stagedFiles } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
-import { forgetFile } from './known-files';
 import { putAside } from './put-aside';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
@@ -222,7 +221,6 @@ async function moveFiles(
     throw error;
   } finally {
     moving.delete(session);
-    for (const { path } of ways) forgetFile(session, path);
   }
 }
 

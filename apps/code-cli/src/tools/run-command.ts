@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
+import { asOwnWork, filesNamedIn } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
@@ -49,22 +50,25 @@ export const runCommand: Tool = {
     // From a worktree, commands that name the user's own checkout bring changes there.
     const { project } = session.records;
     const named = project && command.includes(project) ? project : undefined;
-    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd, session);
+    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd);
     let shown = 0;
     try {
-      // Right before the start: a stop that came earlier would not reach the command.
-      signal.throwIfAborted();
-      const { output, exit, late } = await execute(shell, command, {
-        cwd,
-        signal,
-        limitMs: limit * 1000,
-        onOutput(text) {
-          const now = performance.now();
-          if (now - shown < PROGRESS_MS) return;
-          shown = now;
-          call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
-        },
-      });
+      const run = () => {
+        // Right before the start: a stop that came earlier would not reach the command.
+        signal.throwIfAborted();
+        return execute(shell, command, {
+          cwd,
+          signal,
+          limitMs: limit * 1000,
+          onOutput(text) {
+            const now = performance.now();
+            if (now - shown < PROGRESS_MS) return;
+            shown = now;
+            call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
+          },
+        });
+      };
+      const { output, exit, late } = await asOwnWork(call, run, await filesNamedIn(command, cwd));
       const note = late
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
         : exit !== 0 && `(Exit code ${exit})`;
