@@ -255,6 +255,7 @@ test.each(['while that is answered', 'afterwards'])(
     await host.rest(session);
     expect(await host.call('session.undo', at)).toMatchObject({ text: 'Make tea', goal: true });
     expect((await readdir(folder)).filter((name) => name.endsWith('.txt'))).toEqual(['a.txt']);
+    expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
     expect(await host.call('session.undo', at)).toMatchObject({ text: 'What is in the cup?' });
   },
 );

@@ -9,7 +9,7 @@ import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
 import { putAside } from './put-aside';
-import { restoredDraft } from './restored-draft';
+import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
@@ -59,6 +59,11 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
+  // Taken up again, the goal is as old as its first turn.
+  const isOlder = session
+    .visible()
+    .some((request) => request.type === 'user' && !turns.has(request.id) && objectiveOf(request) === goal?.objective);
+  const goalBefore = goal && isOlder ? { objective: goal.objective, status: 'paused' as const } : null;
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
@@ -76,7 +81,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const mayBeLast = files.some(({ path, from }) => from && byCommands.has(path) && !returned.has(from.hash));
     if (isPartly || lost.length > 0 || mayBeLast) keptIn = folder;
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
-    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
+    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? goalBefore : goal } });
   };
   try {
     await moveFiles(host, session, ways, keep);
