@@ -43,12 +43,19 @@ export function drawCard(
   if (resultOf(seen, 'glob') === undefined) {
     return { calls: [...describingCalls(names, 60), { tool: 'canvas_get_tree', input: { canvas_id, max_depth: 1 } }] };
   }
-  // The user may have changed the card that is there: whoever draws it again has to see all of it first.
-  const layer_ids = cardsIn(answerOf(seen, 'canvas_get_tree'));
+  // The card may be there already: whoever draws it again has to see all of it first.
+  const tree = answerOf(seen, 'canvas_get_tree');
+  const layer_ids = cardsIn(tree);
   if (layer_ids.length > 0) return { calls: [{ tool: 'canvas_get_tree', input: { canvas_id, layer_ids } }] };
   const written = answerOf(seen, 'canvas_write_sections');
   if (!written) {
-    const sections = [{ id: SECTION, name: 'Project card', html: card(directory, seen, names).markup }];
+    const drawn = card(directory, seen, names);
+    if (tree?.matches && said(textsIn(tree.matches)) !== said(textsOf(drawn))) {
+      const text =
+        'The card on your canvas says something else by now, so I leave it as it is. Delete it, and I’ll draw a new one.';
+      return { text: `${text}\n\n${connectText(messages)}` };
+    }
+    const sections = [{ id: SECTION, name: 'Project card', html: drawn.markup }];
     const request_id = `card-${recordOf(context.canvas)?.revision ?? 0}`;
     return { calls: [{ tool: 'canvas_write_sections', input: { canvas_id, request_id, sections } }], pace: 5 };
   }
@@ -67,6 +74,19 @@ const cardsIn = (overview: Record<string, unknown> = {}): string[] =>
   listOf(overview.pages)
     .flatMap(({ layers }) => listOf(layers))
     .flatMap(({ id, sectionId }) => (sectionId === SECTION && typeof id === 'string' ? [id] : []));
+
+/** What a card says, in its order, but for numbers: files come and go. */
+const said = (texts: readonly string[]) => texts.filter((text) => /[^\d\s]/.test(text)).join('\n');
+
+const textsOf = ({ markup }: Markup) => [...markup.matchAll(/>([^<>]+)</g)].map(([, text = '']) => text);
+
+/** The texts of layers, as they stand in markup. */
+function textsIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(textsIn);
+  if (!isRecord(value)) return [];
+  const { content, layer, children } = value;
+  return typeof content === 'string' ? [html`${content}`.markup] : textsIn([layer, children]);
+}
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
