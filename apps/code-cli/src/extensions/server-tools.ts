@@ -168,7 +168,8 @@ function userTool(server: UsableServer, { name, description, inputSchema, readOn
       }
       const signal = withTimeLimit(call.signal, CALL_MS);
       try {
-        return orFailure(await asOwnWork(call, () => server.call(name, input, { signal })));
+        const { result } = await asOwnWork(call, () => server.call(name, input, { signal }));
+        return orFailure(result);
       } catch (error) {
         call.signal.throwIfAborted();
         if (signal.aborted) throw new ToolError(`“${server.name}” did not answer in time.`);

@@ -20,7 +20,7 @@ const STAYED = 'Some of what commands changed may have stayed: not all of it cou
 const COMMITTED = 'Commits stay in the history: undo takes back files only.';
 
 const MAX_NAMED = 3;
-function listed(session: Session, paths: readonly string[]): string {
+export function listed(session: Session, paths: readonly string[]): string {
   const names = paths.slice(0, MAX_NAMED).map((path) => shownPath(session.directory, path));
   return names.join(', ') + (paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '');
 }

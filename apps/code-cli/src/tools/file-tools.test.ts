@@ -129,6 +129,13 @@ test.each([
   if (!expected) expect(await read('a.txt')).toBe(before);
 });
 
+test('an agent hears which files that it knows have changed while its command ran', async () => {
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(folder, name), 'a');
+  for (const path of ['a.txt', 'b.txt']) await readPath.run({ path }, call);
+  const command = 'echo b | tee b.txt > c.txt';
+  expect((await runCommand.run({ command }, call)).content).toBe('(Changed meanwhile: b.txt)');
+});
+
 test('of a link the link itself is deleted', async () => {
   await writeFile(join(folder, 'a.txt'), 'a');
   await symlink('a.txt', join(folder, 'link'));

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
+import { listed } from '../sessions/history';
 import { asOwnWork, filesNamedIn } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
@@ -68,12 +69,14 @@ export const runCommand: Tool = {
           },
         });
       };
-      const { output, exit, late } = await asOwnWork(call, run, await filesNamedIn(command, cwd));
+      const { result, changed } = await asOwnWork(call, run, await filesNamedIn(command, cwd));
+      const { output, exit, late } = result;
       const note = late
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
         : exit !== 0 && `(Exit code ${exit})`;
+      const news = changed.length > 0 && `(Changed meanwhile: ${listed(session, changed)})`;
       return {
-        content: [asRead(output).trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
+        content: [asRead(output).trimEnd(), note, news].filter(Boolean).join('\n') || '(No output)',
         metadata: { exit, ...(late && { stoppedAfter: limit }) },
         changed: await keepChanges(),
       };
