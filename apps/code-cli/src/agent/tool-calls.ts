@@ -72,7 +72,8 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       const { changed, refused, ...result } = await perform(part, tools, call);
       succeeded = !refused;
       // Another session's command that still runs would take it for its own work.
-      for (const file of changed ?? []) noteWriter(await behindLinks(resolve(session.directory, file)), session);
+      const root = await behindLinks(session.directory);
+      for (const file of changed ?? []) noteWriter(resolve(root, file), session);
       const safe = withoutSecrets(result, host.models.key);
       keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
     } catch (error) {

@@ -57,7 +57,10 @@ function isNews(session: Session, path: string, hash: string | null): boolean {
   if (!seen) return isOthers(session, path, session.records.created);
   if (seen.hash === hash) return false;
   const { written } = seen;
-  const isAnswer = written !== undefined && (statsOf(path)?.mtimeMs ?? Infinity) < written + ANSWER_MS;
+  const stats = statsOf(path);
+  if (written === undefined || !stats) return true;
+  // What somebody put back from a copy may have kept its old time.
+  const isAnswer = Math.max(stats.mtimeMs, stats.ctimeMs) < written + ANSWER_MS;
   return !isAnswer || isOthers(session, path, written);
 }
 
@@ -75,9 +78,10 @@ export function noteLines(told: Told, path: string, content: Buffer, first: numb
   shown.set(session, parts);
   const hash = hashOf(content);
   const part = parts.get(path);
-  if (first > (part?.hash === hash ? part.next : 1)) return;
+  const end = part?.hash === hash ? part.next : 1;
+  if (first > end) return;
   if (next === undefined) noteFile(told, path, content);
-  else parts.set(path, { hash, next: Math.max(next, part?.hash === hash ? part.next : 1) });
+  else parts.set(path, { hash, next: Math.max(next, end) });
 }
 
 /**
