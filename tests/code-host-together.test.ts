@@ -1,4 +1,4 @@
-import { mkdir, readFile, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
@@ -229,6 +229,36 @@ test('a goal is not given up for what was said before it', async () => {
   await turns(3);
   expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
 });
+
+test.each(['while that is answered', 'afterwards'])(
+  'a goal that is taken up again behind a question, %s, is undone by itself',
+  async (when) => {
+    const work = (path: string, status: string): ScriptedStep[] => [
+      { calls: [{ tool: 'write', input: { path, content: '' } }] },
+      { calls: [{ tool: 'goal', input: { status, reason: '' } }] },
+      {},
+    ];
+    const isBusy = when !== 'afterwards';
+    await start(work('a.txt', 'paused'), [{ wait: isBusy ? 500 : 0, text: 'Tea.' }], work('b.txt', 'complete'));
+    const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Make tea' };
+    const { session } = await host.call<{ session: string }>('session.command', command);
+    const at = { directory: folder, session };
+    await host.call('session.setPermissions', {
+      ...at,
+      profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
+    });
+    await host.rest(session);
+    await host.send(folder, 'What is in the cup?', { session });
+    if (!isBusy) await host.rest(session);
+    await host.call('session.goal', { ...at, action: 'resume' });
+    await expect.poll(() => host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+    await host.rest(session);
+    expect(await host.call('session.undo', at)).toMatchObject({ text: 'Make tea', goal: true });
+    expect((await readdir(folder)).filter((name) => name.endsWith('.txt'))).toEqual(['a.txt']);
+    expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
+    expect(await host.call('session.undo', at)).toMatchObject({ text: 'What is in the cup?' });
+  },
+);
 
 test('a busy folder: messages wait, survive a restart, and go out one after the other', async () => {
   await start([{ wait: 60_000 }], [{ text: 'Second.' }], [{ text: 'Third.' }]);

@@ -7,7 +7,12 @@ const said = (created: number): Message => ({ type: 'assistant', id: `r${created
 
 test('a goal that is taken up again has as many replies as a new one', () => {
   const keep = vi.fn();
-  const messages: Message[] = [{ type: 'user', id: 'u', text: 'Go', time: { created: 0 } }, said(1), said(2), said(3)];
+  const messages: Message[] = [
+    { type: 'user', id: 'u', text: 'Go', metadata: { source: 'goal' }, time: { created: 0 } },
+    said(1),
+    said(2),
+    said(3),
+  ];
   const goal = (since?: number) => {
     const records = { goal: { objective: 'Go', status: 'active', since } };
     return goalReminder({ records, visible: () => messages, keep } as unknown as Session);

@@ -38,10 +38,23 @@ export const goalTool: Tool = {
   },
 };
 
+/**
+ * What begins the next turn of a goal that is taken up again after something else was asked: the work on it is
+ * none of that request's, which may be undone by itself. Undefined when there is no such goal.
+ */
+export function resumedGoal(session: Session): UserMessage | undefined {
+  const { goal } = session.records;
+  const request = session.visible().findLast((message) => message.type === 'user');
+  if (goal?.status !== 'active' || request?.metadata?.source === 'goal') return undefined;
+  const { text, metadata } = goalMessage(goal.objective);
+  const title = goal.objective;
+  return { type: 'user', id: newMessageId(), text, metadata: { ...metadata, title }, time: { created: Date.now() } };
+}
+
 /** What makes the agent go on after a reply without any call; undefined when it may rest. */
 export function goalReminder(session: Session): SyntheticMessage | undefined {
   const { goal } = session.records;
-  if (goal?.status !== 'active') return undefined;
+  if (goal?.status !== 'active' || resumedGoal(session)) return undefined;
   const messages = session.visible();
   // What was said before the goal was set, or taken up again, tells nothing about it.
   const { since = 0 } = goal;

@@ -30,7 +30,23 @@ test('the guide looks around and puts what it found onto the canvas that a messa
   expect(next(steps)?.calls).toContainEqual({ tool: 'canvas_get_tree', input: { canvas_id: 'cnv_1', max_depth: 1 } });
 
   const manifest = '{\n  "name": "shop",\n  "description": "<b>Bread</b> & rolls"\n}';
-  steps.push(seen('read', manifest, { path: 'package.json' }), seen('glob', 'src/a.ts', { pattern: '*' }));
+  const card = { id: 'lyr_1', sectionId: 'project-card' };
+  steps.push(
+    seen('read', manifest, { path: 'package.json' }),
+    seen('glob', 'src/a.ts', { pattern: '*' }),
+    seen('canvas_get_tree', { pages: [{ layers: [{ id: 'lyr_0' }, card] }] }),
+  );
+  const look = { tool: 'canvas_get_tree', input: { canvas_id: 'cnv_1', layer_ids: ['lyr_1'] } };
+  expect(next(steps)?.calls).toEqual([look]);
+  const cardWith = (...words: string[]) => {
+    const children = words.map((content) => ({ kind: 'text', content }));
+    return seen(look.tool, { matches: [{ layer: { ...card, children } }] }, look.input);
+  };
+  const words = ['TypeScript', 'shop', '<b>Bread</b> & rolls', 'All files', '7', 'src', '7'];
+  for (const changed of [words.with(1, 'My shop'), words.toReversed(), words.slice(1)]) {
+    expect(next([...steps, cardWith(...changed)])?.text).toMatch('so I leave it as it is');
+  }
+  steps.push(cardWith(...words));
   const [write] = next(steps)?.calls ?? [];
   expect(write).toMatchObject({
     tool: 'canvas_write_sections',

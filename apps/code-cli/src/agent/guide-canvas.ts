@@ -1,6 +1,7 @@
 import { readRecord, recordOf } from '@varnok/common/json-record';
 import { html, type Markup } from '@varnok/common/markup';
 import type { ChatMessage } from '@varnok/common/model-client';
+import { isRecord } from '@varnok/desktop/shared/values';
 import {
   connectText,
   describingCalls,
@@ -19,6 +20,7 @@ import type { ScriptedStep } from './scripted-model';
 
 const REFERENCE = /varnok:\/\/canvas\/([\w-]+)[\w,/-]*(?:\?[\w=&-]+)?/;
 const MAX_FOLDERS = 4;
+const SECTION = 'project-card';
 
 /** Draws a card about the project; nothing when no canvas is named or none can be reached. */
 export function drawCard(
@@ -39,12 +41,21 @@ export function drawCard(
   if (!context) return undefined;
   const names = entriesOf(listing);
   if (resultOf(seen, 'glob') === undefined) {
-    // The card may be there already, and moved by the user: whoever draws again has to look first.
     return { calls: [...describingCalls(names, 60), { tool: 'canvas_get_tree', input: { canvas_id, max_depth: 1 } }] };
   }
+  // The card may be there already: whoever draws it again has to see all of it first.
+  const tree = answerOf(seen, 'canvas_get_tree');
+  const layer_ids = cardsIn(tree);
+  if (layer_ids.length > 0) return { calls: [{ tool: 'canvas_get_tree', input: { canvas_id, layer_ids } }] };
   const written = answerOf(seen, 'canvas_write_sections');
   if (!written) {
-    const sections = [{ id: 'project-card', name: 'Project card', html: card(directory, seen, names).markup }];
+    const drawn = card(directory, seen, names);
+    if (tree?.matches && said(textsIn(tree.matches)) !== said(textsOf(drawn))) {
+      const text =
+        'The card on your canvas says something else by now, so I leave it as it is. Delete it, and I’ll draw a new one.';
+      return { text: `${text}\n\n${connectText(messages)}` };
+    }
+    const sections = [{ id: SECTION, name: 'Project card', html: drawn.markup }];
     const request_id = `card-${recordOf(context.canvas)?.revision ?? 0}`;
     return { calls: [{ tool: 'canvas_write_sections', input: { canvas_id, request_id, sections } }], pace: 5 };
   }
@@ -57,6 +68,27 @@ export function drawCard(
 function answerOf(seen: readonly Seen[], tool: string): Record<string, unknown> | undefined {
   return readRecord(seen.findLast((each) => each.tool === tool)?.result ?? '');
 }
+
+/** The cards that an overview of a canvas names. */
+const cardsIn = (overview: Record<string, unknown> = {}): string[] =>
+  listOf(overview.pages)
+    .flatMap(({ layers }) => listOf(layers))
+    .flatMap(({ id, sectionId }) => (sectionId === SECTION && typeof id === 'string' ? [id] : []));
+
+/** What a card says, in its order, but for numbers: files come and go. */
+const said = (texts: readonly string[]) => texts.filter((text) => /[^\d\s]/.test(text)).join('\n');
+
+const textsOf = ({ markup }: Markup) => [...markup.matchAll(/>([^<>]+)</g)].map(([, text = '']) => text);
+
+/** The texts of layers, as they stand in markup. */
+function textsIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(textsIn);
+  if (!isRecord(value)) return [];
+  const { content, layer, children } = value;
+  return typeof content === 'string' ? [html`${content}`.markup] : textsIn([layer, children]);
+}
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const CARD =
   'width: 340px; box-sizing: border-box; display: flex; flex-direction: column; gap: 18px; padding: 28px; border-radius: 20px; ' +

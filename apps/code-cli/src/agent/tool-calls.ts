@@ -1,9 +1,12 @@
+import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { withoutKey } from '@varnok/common/model-errors';
 import type { CanvasToolDelta } from '@varnok/desktop/shared/code-protocol';
 import type { ToolPart } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import { behindLinks } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
+import { noteWriter } from '../sessions/known-files';
 import { partKey, type Session, type SessionChange } from '../sessions/session';
 import { type Tool, type ToolCall, ToolError, type ToolResult } from '../tools/tool';
 import type { Turn } from './agent-loop';
@@ -68,6 +71,9 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
     try {
       const { changed, refused, ...result } = await perform(part, tools, call);
       succeeded = !refused;
+      // Another session's command that still runs would take it for its own work.
+      const root = await behindLinks(session.directory);
+      for (const file of changed ?? []) noteWriter(resolve(root, file), session);
       const safe = withoutSecrets(result, host.models.key);
       keep({ tool: { message, part: part.id, state: { status: 'completed', ...safe }, changed } });
     } catch (error) {

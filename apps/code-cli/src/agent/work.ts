@@ -9,6 +9,7 @@ import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
 import { compact } from './compaction';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
+import { resumedGoal } from './goals';
 import { settleText } from './reply';
 
 type Outcome = IdleMessage['outcome'];
@@ -116,9 +117,9 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     if (outcome === 'failed' || !startNext(session)) rest(session);
   };
 
-  /** Gives the first message that waits its turn. */
+  /** Gives the first message that waits its turn; a goal that was taken up again comes last. */
   const startNext = (session: Session): boolean => {
-    const [next, ...others] = session.records.queue;
+    const [next = resumedGoal(session), ...others] = session.records.queue;
     if (!next || left) return false;
     try {
       session.keep({ set: { queue: others } }, ...opening(session, { ...next, time: { created: Date.now() } }));
@@ -152,7 +153,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       const last = messages.at(-1);
       const open = last?.type !== 'idle' || last.outcome !== 'succeeded' || session.records.goal?.status === 'active';
       if (!last || !open) throw new Error('There is nothing to resume. Send a message instead.');
-      session.keep(...withoutHidden(session), ...withoutEnd(session));
+      const next = resumedGoal(session);
+      session.keep(...(next ? opening(session, next) : [...withoutHidden(session), ...withoutEnd(session)]));
       start(session);
     },
     interrupt(session) {

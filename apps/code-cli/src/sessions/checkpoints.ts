@@ -14,7 +14,6 @@ import {
   without,
 } from './command-changes';
 import { giveSigns } from './interrupted-commands';
-import { noteCommand } from './known-files';
 import type { Session } from './session';
 import { keepState } from './snapshots';
 import { waitFor } from './unsettled';
@@ -30,9 +29,9 @@ export interface Checkpoints {
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
   /**
    * Remembers the whole folder before a command, and the one where it runs if that is `elsewhere`. The answer
-   * keeps what the command changed, names it, and must be called. A subagent's is run `by` its own session.
+   * keeps what the command changed, names it, and must be called.
    */
-  aroundCommand(elsewhere?: string, by?: Session): Promise<() => Promise<string[]>>;
+  aroundCommand(elsewhere?: string): Promise<() => Promise<string[]>>;
 }
 
 interface CheckpointOptions {
@@ -90,7 +89,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       };
     },
 
-    async aroundCommand(elsewhere, by = session) {
+    async aroundCommand(elsewhere) {
       if (!enabled()) {
         unguarded();
         return async () => [];
@@ -112,7 +111,6 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
-        noteCommand(by, changes);
         return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
       };
       return async () => {

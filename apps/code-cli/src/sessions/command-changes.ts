@@ -7,6 +7,7 @@ import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
+import { noteWriter } from './known-files';
 import type { FileChange, FileState, Session } from './session';
 import { currentState, keepFolders, keepState, same } from './snapshots';
 
@@ -61,10 +62,11 @@ export function tellOthers(session: Session | undefined, write: Write): void {
 
 /** To be told right before an editor of Varnok saves a text of the user's. */
 export async function userSaves(cache: string, file: string, text: string): Promise<void> {
+  // Commands and agents know files by the path behind links only.
+  const path = await behindLinks(file);
+  noteWriter(path);
   if (running.size === 0) return;
   const store = join(storesIn(cache), 'saved');
-  // Commands know files by the path behind links only.
-  const path = await behindLinks(file);
   const there = (await readContent(path)) ?? null;
   const before = await keepState(store, there);
   const after = await keepState(store, { content: Buffer.from(text), mode: there?.mode ?? 0o644 });

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
@@ -8,7 +8,6 @@ import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
 import { finishStepBack, isMoving, redo, undo } from './history';
-import { isOutdated, noteFile } from './known-files';
 import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
@@ -88,38 +87,6 @@ test.each([
   git(last);
   await end();
   expect((await undo(host, session)).notice).toBe(notice);
-});
-
-test.each([
-  ['formatted', false],
-  ['edited', true],
-  ['edited formatted', true],
-  ['restarted', false],
-  ['restarted edited', true],
-  ['undone', false],
-])('whether an agent has yet to see the file that it wrote, once that was %s', async (steps, expected) => {
-  const [folder, store] = [await testFolder(), await testFolder()];
-  const path = join(folder, 'a.txt');
-  let { session, host } = sessionIn(folder, store);
-  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
-  await checkpoints.of(path, null, { content: Buffer.from('new'), mode: 0o644 });
-  await writeFile(path, 'new');
-  noteFile(session, path, Buffer.from('new'));
-  for (const step of steps.split(' ')) {
-    const end = step === 'formatted' ? await checkpoints.aroundCommand() : undefined;
-    if (step === 'edited' || end) await appendFile(path, ` and ${step}`);
-    await end?.();
-    if (step === 'restarted') {
-      const { changes } = session;
-      ({ session, host } = sessionIn(folder, store));
-      session.keep(...changes.map((file) => ({ file })));
-    }
-    if (step !== 'undone') continue;
-    await undo(host, session);
-    session.keep({ cut: 't' });
-    await writeFile(path, 'as before');
-  }
-  expect(isOutdated(session, path, await readFile(path))).toBe(expected);
 });
 
 test('redo right after a kill in the middle of an undo brings everything back', async () => {

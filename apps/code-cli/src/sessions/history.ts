@@ -8,9 +8,8 @@ import { stagedContent, stagedFiles } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
-import { forgetFile } from './known-files';
 import { putAside } from './put-aside';
-import { restoredDraft } from './restored-draft';
+import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
 import { nameSession, titleOf } from './title';
@@ -21,7 +20,7 @@ const STAYED = 'Some of what commands changed may have stayed: not all of it cou
 const COMMITTED = 'Commits stay in the history: undo takes back files only.';
 
 const MAX_NAMED = 3;
-function listed(session: Session, paths: readonly string[]): string {
+export function listed(session: Session, paths: readonly string[]): string {
   const names = paths.slice(0, MAX_NAMED).map((path) => shownPath(session.directory, path));
   return names.join(', ') + (paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '');
 }
@@ -60,6 +59,11 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const request = session.message(turn);
     return request?.type === 'user' && request.metadata?.source === 'goal';
   });
+  // Taken up again, the goal is as old as its first turn.
+  const isOlder = session
+    .visible()
+    .some((request) => request.type === 'user' && !turns.has(request.id) && objectiveOf(request) === goal?.objective);
+  const goalBefore = goal && isOlder ? { objective: goal.objective, status: 'paused' as const } : null;
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
@@ -77,7 +81,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const mayBeLast = files.some(({ path, from }) => from && byCommands.has(path) && !returned.has(from.hash));
     if (isPartly || lost.length > 0 || mayBeLast) keptIn = folder;
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
-    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });
+    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? goalBefore : goal } });
   };
   try {
     await moveFiles(host, session, ways, keep);
@@ -222,7 +226,6 @@ async function moveFiles(
     throw error;
   } finally {
     moving.delete(session);
-    for (const { path } of ways) forgetFile(session, path);
   }
 }
 

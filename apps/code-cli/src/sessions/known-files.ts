@@ -1,35 +1,143 @@
-import { hashOf } from '../files/file-content';
-import type { FileChange, Session } from './session';
+import { resolve } from 'node:path';
+import { inGroups } from '@varnok/common/in-groups';
+import { isInside } from '@varnok/common/is-inside';
+import { hashOf, readContent } from '../files/file-content';
+import { statsOf } from '../files/modes';
+import { behindLinks } from '../files/paths';
+import type { Session } from './session';
 
-/** By session and path: the hash of what the agent read or wrote last. */
-const known = new WeakMap<Session, Map<string, string>>();
+/*
+ * What an agent takes to be in files. From that it writes whole new texts, which would take away what others wrote
+ * meanwhile. Each content is kept with the message that told it, and goes with that one when it is undone.
+ */
 
-function filesOf(session: Session): Map<string, string> {
-  const files = known.get(session) ?? new Map<string, string>();
-  known.set(session, files);
-  return files;
+/** Where the agent is told something. */
+interface Told {
+  session: Session;
+  message: string;
 }
 
-export const noteFile = (session: Session, path: string, content: Buffer) =>
-  void filesOf(session).set(path, hashOf(content));
+/** Larger files aren't read. */
+const MAX_BYTES = 20 * 1024 * 1024;
+const FILES_AT_ONCE = 32;
+/** Words of a command that are looked up. */
+const MAX_NAMED = 100;
+/** A program that the agent left running may format what it writes at once; people take longer. */
+const ANSWER_MS = 1000;
+/** An editor tells that it saves before it does. */
+const SAVING_MS = 1000;
 
-/** What an agent's own command made of a file that it knew, a formatter for example, is no news to it. */
-export function noteCommand(session: Session, changes: readonly FileChange[]): void {
-  const files = filesOf(session);
-  for (const { path, before, after } of changes) {
-    if (before && after && files.get(path) === before.hash) files.set(path, after.hash);
+/** By path: who wrote a file last, of those that say so. The user has no session. */
+const writers = new Map<string, { session?: string; at: number }>();
+
+/** To be told right before an agent's tool or an editor of Varnok writes a file. */
+export const noteWriter = (path: string, session?: Session) =>
+  void writers.set(path, { session: session?.id, at: Date.now() });
+
+function isOthers({ id }: Session, path: string, since: number): boolean {
+  const writer = writers.get(path);
+  return writer !== undefined && writer.session !== id && writer.at >= since;
+}
+
+/** What the agent read, or wrote itself: null when it deleted the file. */
+export function noteFile({ session, message }: Told, path: string, content: Buffer | null, isWritten = false): void {
+  const seen = { message, path, hash: content && hashOf(content), ...(isWritten && { written: Date.now() }) };
+  const last = lastSeen(session, path);
+  if (isWritten || last?.hash !== seen.hash) session.keepIfPossible({ seen });
+}
+
+const lastSeen = (session: Session, path: string) => session.seen.findLast((each) => each.path === path);
+
+/** Somebody else changed it since the agent saw it: a whole new text would take their work away. */
+export const isOutdated = (session: Session, path: string, content: Buffer): boolean =>
+  content.length <= MAX_BYTES && isNews(session, path, hashOf(content));
+
+function isNews(session: Session, path: string, hash: string | null): boolean {
+  const seen = lastSeen(session, path);
+  if (!seen) return isOthers(session, path, session.records.created);
+  if (seen.hash === hash) return false;
+  const { written } = seen;
+  const stats = statsOf(path);
+  if (written === undefined || !stats) return true;
+  // What somebody put back from a copy may have kept its old time.
+  const isAnswer = Math.max(stats.mtimeMs, stats.ctimeMs) < written + ANSWER_MS;
+  return !isAnswer || isOthers(session, path, written);
+}
+
+/** How far a text was shown that others had changed, by session and path. */
+const shown = new WeakMap<Session, Map<string, { hash: string; next: number }>>();
+
+/**
+ * Lines that the agent read, up to the one that comes `next`. What is new may stand anywhere, so a text that others
+ * changed is known again only when all of it was shown, however many answers that took.
+ */
+export function noteLines(told: Told, path: string, content: Buffer, first: number, next?: number): void {
+  const { session } = told;
+  if (!isOutdated(session, path, content)) return noteFile(told, path, content);
+  const parts = shown.get(session) ?? new Map<string, { hash: string; next: number }>();
+  shown.set(session, parts);
+  const hash = hashOf(content);
+  const part = parts.get(path);
+  const end = part?.hash === hash ? part.next : 1;
+  if (first > end) return;
+  if (next === undefined) noteFile(told, path, content);
+  else parts.set(path, { hash, next: Math.max(next, end) });
+}
+
+/**
+ * Does what may change any file, a formatter for example: of what the agent knew before, it knows the result, but for
+ * files that others wrote meanwhile. Those that it looks at for the first time are among the `named`. Answers which of
+ * those it had seen are different now: an editor that isn't Varnok's doesn't say what the user wrote.
+ */
+export async function asOwnWork<Result>(
+  { session, message }: Told,
+  work: () => Promise<Result>,
+  named: readonly string[] = [],
+): Promise<{ result: Result; changed: string[] }> {
+  const begun = Date.now() - SAVING_MS;
+  const seen = new Set(session.seen.map(({ path }) => path));
+  const before = await hashesOf([...new Set([...seen, ...named])]);
+  const known = new Set([...before].flatMap(([path, hash]) => (isNews(session, path, hash) ? [] : [path])));
+  const learn = async () => {
+    const now = [...(await hashesOf([...before.keys()]))];
+    const learnt = now.flatMap(([path, hash]) => {
+      const isKnown = known.has(path) && !isOthers(session, path, begun);
+      return isKnown && (lastSeen(session, path)?.hash ?? null) !== hash ? [{ seen: { message, path, hash } }] : [];
+    });
+    if (learnt.length > 0) session.keepIfPossible(...learnt);
+    return now.flatMap(([path, hash]) => (seen.has(path) && hash && hash !== before.get(path) ? [path] : []));
+  };
+  try {
+    return { result: await work(), changed: await learn() };
+  } catch (error) {
+    await learn();
+    throw error;
   }
 }
 
-/** Undo and redo bring back what the agent knew at another time. */
-export const forgetFile = (session: Session, path: string) => void filesOf(session).delete(path);
+/** Hashes of files that have not changed since; most of what a long session has seen is as it was. */
+const hashes = new Map<string, { changed: number; hash: string }>();
+/** Some file systems count time in steps of two seconds. */
+const CLOCK_MS = 2000;
 
-/** Somebody else changed it since the agent saw it: a whole new text would take their work away. */
-export function isOutdated(session: Session, path: string, content: Buffer): boolean {
-  const files = filesOf(session);
-  // After a restart its own changes tell how it left the file.
-  const last = files.get(path) ?? session.changes.findLast((change) => change.path === path)?.after?.hash;
-  if (last === undefined) return false;
-  files.set(path, last);
-  return last !== hashOf(content);
+/** By path, null for nothing; without what can't be read. */
+async function hashesOf(paths: readonly string[]): Promise<Map<string, string | null>> {
+  const found = await inGroups(paths, FILES_AT_ONCE, async (path): Promise<[string, string | null][]> => {
+    const { size = 0, ctimeMs: changed = 0 } = statsOf(path) ?? {};
+    const known = hashes.get(path);
+    if (known?.changed === changed) return [[path, known.hash]];
+    const file = size > MAX_BYTES ? undefined : await readContent(path).catch(() => undefined);
+    if (!file) return file === null ? [[path, null]] : [];
+    const hash = hashOf(file.content);
+    if (changed < Date.now() - CLOCK_MS) hashes.set(path, { changed, hash });
+    return [[path, hash]];
+  });
+  return new Map(found.flat());
+}
+
+/** The files that a command names, "cat notes.md" for example. */
+export async function filesNamedIn(command: string, folder: string): Promise<string[]> {
+  const words = new Set(command.split(/[\s'"`;|&<>()=]+/).filter(Boolean));
+  const paths = await Promise.all([...words].slice(0, MAX_NAMED).map((word) => behindLinks(resolve(folder, word))));
+  return paths.filter((path) => isInside(folder, path));
 }

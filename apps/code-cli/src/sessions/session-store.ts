@@ -175,6 +175,7 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
       try {
         for (const message of messages) session.keep({ message });
         for (const file of from.changes) if (turns.has(file.turn)) session.keep({ file });
+        for (const seen of from.seen) if (turns.has(seen.message)) session.keep({ seen });
         const files = join(folderOf(id), 'files');
         const options = { recursive: true, mode: constants.COPYFILE_FICLONE };
         if (existsSync(files)) await cp(files, join(folderOf(session.id), 'files'), options);

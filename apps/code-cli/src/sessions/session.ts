@@ -26,6 +26,14 @@ export interface FileChange {
   /** Made by a command, so it may be a mere by-product. */
   command?: true;
 }
+/** What an agent's call told it of a file: the hash of its content, null when there was none. */
+export interface SeenFile {
+  message: string;
+  path: string;
+  hash: string | null;
+  /** When the agent wrote this itself, in milliseconds since 1970. */
+  written?: number;
+}
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {
   message: string;
@@ -91,7 +99,8 @@ export type SessionChange =
   | { tool: { message: string; part: string; state: Omit<Partial<ToolState>, 'input'>; changed?: string[] } }
   /** This message and all newer ones are gone. */
   | { cut: string }
-  | { file: FileChange };
+  | { file: FileChange }
+  | { seen: SeenFile };
 
 /** What only the running host knows. */
 export interface LiveState {
@@ -140,6 +149,7 @@ export class Session {
   /** Oldest first. */
   readonly messages: Message[] = [];
   readonly changes: FileChange[] = [];
+  readonly seen: SeenFile[] = [];
   readonly live: LiveState = atRest();
   private readonly places = new Map<string, number>();
 
@@ -226,10 +236,15 @@ export class Session {
       for (const message of this.messages.splice(place)) this.places.delete(message.id);
       const kept = this.changes.filter(({ turn }) => this.places.has(turn));
       this.changes.splice(0, this.changes.length, ...kept);
+      const known = this.seen.filter(({ message }) => this.places.has(message));
+      this.seen.splice(0, this.seen.length, ...known);
       return 'all';
     }
     if ('file' in change) this.changes.push(change.file);
-    else if ('set' in change) Object.assign(this.records, change.set);
+    else if ('seen' in change) {
+      // What a stopped command tells late may belong to a turn that is undone by now.
+      if (this.places.has(change.seen.message)) this.seen.push(change.seen);
+    } else if ('set' in change) Object.assign(this.records, change.set);
     return [];
   }
 }

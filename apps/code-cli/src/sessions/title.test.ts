@@ -32,6 +32,11 @@ test.each([
     'Widen @Plan',
   ],
   ['p0.png p1.png', { files: [picture('p0.png', 0), picture('p1.png', 7)] }, 'New session'],
+  [
+    '[@Untitled canvas](varnok://canvas/c1), p0.png\nMake it like p0.png',
+    { files: [picture('p0.png', 40)] },
+    'Make it like p0.png',
+  ],
 ])('a message “%s” names its session', (text, more, title) => {
   expect(titleOf({ type: 'user', id: 'm', text, time: { created: 0 }, ...more })).toBe(title);
 });

@@ -22,17 +22,25 @@ export function titleFrom(text: string): string {
 /** Canvases, apps and the like stand in a message as links to Varnok itself. */
 const MENTION = /\[(@[^\]]*)\]\(varnok:[^)]*\)/g;
 
-/** What a session would be called after this message; pictures alone name none. */
+const CANVAS = /^\[@[^\]]*\]\(varnok:\/\/canvas\/[^)]*\)/;
+
+/** Leaves out what a message is about, as long as nothing is said yet: many begin with the same canvas. */
+function fromFirstWord(text: string, pictures: readonly string[]): string {
+  const rest = text.trimStart();
+  const name = CANVAS.exec(rest)?.[0] ?? pictures.find((each) => rest.startsWith(each));
+  return name ? fromFirstWord(rest.slice(name.length).replace(/^[\s,:;–—-]+/, ''), pictures) : rest;
+}
+
+/** What a session would be called after this message; canvases and pictures alone name none. */
 export function titleOf(message: UserMessage): string {
   const { skills = [], metadata } = message;
   // Of a goal this is its objective, which has the mentions.
   const text = metadata?.title ?? message.text;
   const names = pictures(message).flatMap(({ mention }) => mention?.text ?? []);
-  if (!names.reduce((rest, name) => rest.replace(name, ''), text).trim()) return UNNAMED;
   // From the end, so that the places before it stay true.
   const places = skills.flatMap(({ mention }) => mention?.start ?? []).sort((a, b) => b - a);
   const words = places.reduce((rest, at) => (rest[at] === '$' ? rest.slice(0, at) + rest.slice(at + 1) : rest), text);
-  return titleFrom(words.replace(MENTION, '$1'));
+  return titleFrom(fromFirstWord(words, names).replace(MENTION, '$1'));
 }
 
 const titles = (messages: Session['messages']) =>

@@ -7,7 +7,7 @@ import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../files/file-content';
 import { shownPath } from '../files/paths';
 import { decodeText, encodeLike } from '../files/text-encoding';
-import { isOutdated, noteFile } from '../sessions/known-files';
+import { isOutdated, noteFile, noteWriter } from '../sessions/known-files';
 import { fileDiff } from '../sessions/snapshots';
 import { closestLines } from './closest-lines';
 import { fileError, reachFile } from './file-access';
@@ -97,7 +97,7 @@ export const patchFiles: Tool = {
   run({ changes }, call) {
     const edits = (Array.isArray(changes) ? changes.filter(isRecord) : []).map((entry): FileEdit => {
       const { content } = entry;
-      if (entry.delete === true) return { path: entry.path, rewrite: remove };
+      if (entry.delete === true) return { path: entry.path, rewrite: remove, isWhole: true };
       return typeof content === 'string'
         ? { path: entry.path, rewrite: wholeText(content), isWhole: true }
         : { path: entry.path, rewrite: replaceText(entry) };
@@ -202,7 +202,7 @@ async function rewriteFiles(action: string, files: Rewrites, call: ToolCall): Pr
   }
   for (const { target, content, isNews } of texts) {
     // What somebody else added before an edit, the agent still hasn't seen.
-    if (content && !isNews) noteFile(call.session, target, content);
+    if (!isNews) noteFile(call, target, content, true);
   }
   const told = texts.map(({ target, before, content }) => {
     const verb =
@@ -263,6 +263,7 @@ function rewriteContent(before: Buffer | undefined, rewrite: Rewrite): Buffer | 
  */
 async function writeChange(target: string, before: FileContent | null, content: Buffer | null, call: ToolCall) {
   const checkpoint = await call.checkpoints.of(target, before, content && { content, mode: before?.mode ?? 0o644 });
+  noteWriter(target, call.session);
   try {
     if (content === null) await rm(target);
     else await writeFileAtomically(target, content, { usersFile: true });

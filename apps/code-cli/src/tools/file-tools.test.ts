@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { beforeEach, expect, test } from 'vitest';
+import { userSaves } from '../sessions/command-changes';
+import { Session, type SessionChange, type SessionRecords } from '../sessions/session';
 import { editFile, patchFiles, writeFile as writeWhole } from './change-files';
 import { readFile as readPath } from './read-file';
 import { runCommand } from './run-command';
@@ -11,13 +13,29 @@ import type { ToolCall } from './tool';
 
 let folder: string;
 let call: ToolCall;
+let log: SessionChange[];
+/** A session in which a message makes calls, or the same one after a restart. */
+function openSession(directory: string): Session {
+  const records = { id: 'ses_a', directory, created: Date.now(), stepsBack: [] as unknown } as SessionRecords;
+  const session = new Session(
+    records,
+    (changes) => log.push(...changes),
+    () => {},
+  );
+  for (const change of log) session.apply(change);
+  if (log.length === 0) session.keep({ message: { type: 'assistant', id: 'm', content: [], time: { created: 0 } } });
+  return session;
+}
 beforeEach(async () => {
   folder = await realpath(await testFolder());
+  log = [];
   call = {
-    host: { providers: [] },
-    session: { directory: folder, visible: () => [], changes: [] },
+    host: { providers: [], settings: { shell: async () => 'sh' } },
+    session: openSession(folder),
+    message: 'm',
     signal: new AbortController().signal,
-    checkpoints: { of: async () => ({ withdraw() {} }) },
+    // As with undo switched off.
+    checkpoints: { of: async () => ({ withdraw() {} }), aroundCommand: async () => async () => [] },
     allow: async () => {},
     progress: () => {},
   } as unknown as ToolCall;
@@ -39,16 +57,83 @@ test('a file written anew keeps its line ends and its mark of UTF-8', async () =
   expect(await read('a.csv')).toBe('\uFEFFa\r\nc\r\n');
 });
 
-test('a whole new text waits until the agent has seen what somebody else wrote', async () => {
-  const given = { path: 'a.txt', content: 'three\nmine\n' };
-  await writeWhole.run({ path: 'a.txt', content: 'one\n' }, call);
-  await writeFile(join(folder, 'a.txt'), 'one\nmine\n');
-  await editFile.run({ path: 'a.txt', old: 'one', new: 'two' }, call);
-  await expect(writeWhole.run(given, call)).rejects.toThrow('a.txt has changed since you saw it');
-  await expect(patchFiles.run({ changes: [given] }, call)).rejects.toThrow('a.txt has changed since you saw it');
-  await readPath.run({ path: 'a.txt' }, call);
-  await writeWhole.run(given, call);
-  expect(await read('a.txt')).toBe(given.content);
+/** What may happen to `a.txt` before an agent writes all of it. */
+const events: Record<string, (path: string) => Promise<unknown>> = {
+  read: (path) => readPath.run({ path }, call),
+  'read the end': (path) => readPath.run({ path, offset: 2 }, call),
+  'read in two parts': async (path) => {
+    for (const part of [{ limit: 1 }, { offset: 2 }]) await readPath.run({ path, ...part }, call);
+  },
+  look: () => runCommand.run({ command: 'cat a.txt' }, call),
+  edit: (path) => editFile.run({ path, old: 'one', new: 'two' }, call),
+  format: () => runCommand.run({ command: 'sed -i "s/$/;/" *' }, call),
+  'make anew': async () => {
+    for (const command of ['rm *', 'echo new > a.txt']) await runCommand.run({ command }, call);
+  },
+  async type(path) {
+    await appendFile(path, 'mine\n');
+    // Nobody types within the second in which a program answers.
+    await utimes(path, new Date(), new Date(Date.now() + 5000));
+  },
+  save: async (path) => {
+    await userSaves(folder, path, 'mine\n');
+    await writeFile(path, 'mine\n');
+  },
+  async 'format while I save'(path) {
+    const formatted = runCommand.run({ command: 'sleep 0.5; sed -i "s/$/;/" *' }, call);
+    await events.save?.(path);
+    await formatted;
+  },
+  'be formatted at once': (path) => appendFile(path, '\n'),
+  async restart() {
+    call = { ...call, session: openSession(folder) };
+  },
+  async 'write and undo'(path) {
+    const before = await readFile(path);
+    call.session.keep({ message: { type: 'assistant', id: 'n', content: [], time: { created: 0 } } });
+    await writeWhole.run({ path, content: 'new' }, { ...call, message: 'n' });
+    call.session.keep({ cut: 'n' });
+    await writeFile(path, before);
+  },
+};
+
+test.each([
+  ['read', true],
+  ['format', true],
+  ['read, format', true],
+  ['read, make anew', true],
+  ['read, edit, be formatted at once, format', true],
+  ['read, restart, edit', true],
+  ['read, write and undo', true],
+  ['read, type, read in two parts', true],
+  ['read, type', false],
+  ['look, type', false],
+  ['edit, type', false],
+  ['read, restart, type', false],
+  ['read, write and undo, type', false],
+  ['read, type, edit', false],
+  ['read, type, format', false],
+  ['read, type, read the end', false],
+  ['read, format while I save', false],
+  ['save', false],
+])('whether an agent may write all of a file after: %s', async (steps, expected) => {
+  const path = join(folder, 'a.txt');
+  await writeFile(path, 'one\nlast\n');
+  for (const step of steps.split(', ')) await events[step]?.(path);
+  const before = await read('a.txt');
+  for (const change of [{ content: 'three' }, { delete: true }]) {
+    const made = patchFiles.run({ changes: [{ path: 'a.txt', ...change }] }, call);
+    if (expected) await made;
+    else await expect(made).rejects.toThrow('a.txt has changed since you saw it');
+  }
+  if (!expected) expect(await read('a.txt')).toBe(before);
+});
+
+test('an agent hears which files that it knows have changed while its command ran', async () => {
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(folder, name), 'a');
+  for (const path of ['a.txt', 'b.txt']) await readPath.run({ path }, call);
+  const command = 'echo b | tee b.txt > c.txt';
+  expect((await runCommand.run({ command }, call)).content).toBe('(Changed meanwhile: b.txt)');
 });
 
 test('of a link the link itself is deleted', async () => {
@@ -88,8 +173,7 @@ test('a write-protected file is neither changed nor deleted', async () => {
 test('files of a project that was opened through a link have their short names', async () => {
   const link = join(await testFolder(), 'project');
   await symlink(folder, link);
-  const session = { ...call.session, directory: link } as ToolCall['session'];
-  expect(await writeWhole.run({ path: 'a.txt', content: 'a' }, { ...call, session })).toMatchObject({
+  expect(await writeWhole.run({ path: 'a.txt', content: 'a' }, { ...call, session: openSession(link) })).toMatchObject({
     metadata: { files: [{ file: 'a.txt' }] },
   });
 });

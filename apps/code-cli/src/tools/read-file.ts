@@ -5,9 +5,9 @@ import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import { shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';
 import { type CodeHost, perHost } from '../host/code-host';
-import { noteFile } from '../sessions/known-files';
+import { noteLines } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
-import type { Tool, ToolCall, ToolResult } from './tool';
+import type { Tool, ToolResult } from './tool';
 import { ToolError } from './tool';
 
 const MAX_LINES = 2000;
@@ -64,9 +64,14 @@ export const readFile: Tool = {
       if (!stats.isFile()) throw new ToolError(`${shown} is neither a file nor a folder.`);
       const type = PICTURES[extname(path).toLowerCase()];
       if (type && stats.size <= MAX_PICTURE_BYTES) return await readPicture(path, type);
+      const bytes = await readWhole(path, shown);
       const kind = DOCUMENTS[extname(path).toLowerCase()];
-      const text = await (kind ? readDocument(path, shown, kind, call.host) : readText(path, shown, call));
-      return { content: cutLines(text, shown, positive(offset) ?? 1, positive(limit) ?? MAX_LINES) };
+      const text = kind ? await readDocument(bytes, shown, kind, call.host) : decodeText(bytes);
+      if (text === undefined) throw new ToolError(`${shown} holds no text.`);
+      const first = positive(offset) ?? 1;
+      const { content, next } = cutLines(text, shown, first, positive(limit) ?? MAX_LINES);
+      noteLines(call, path, bytes, first, next);
+      return { content };
     } catch (error) {
       throw fileError(error, shown);
     }
@@ -75,14 +80,6 @@ export const readFile: Tool = {
 
 const positive = (value: unknown) =>
   typeof value === 'number' && value >= 1 ? Math.min(Math.floor(value), 1_000_000) : undefined;
-
-async function readText(path: string, shown: string, { session }: ToolCall): Promise<string> {
-  const content = await readWhole(path, shown);
-  const text = decodeText(content);
-  if (text === undefined) throw new ToolError(`${shown} holds no text.`);
-  noteFile(session, path, content);
-  return text;
-}
 
 async function readWhole(path: string, shown: string): Promise<Buffer> {
   const file = await open(path, 'r');
@@ -95,8 +92,7 @@ async function readWhole(path: string, shown: string): Promise<Buffer> {
   }
 }
 
-async function readDocument(path: string, shown: string, kind: DocumentKind, host: CodeHost): Promise<string> {
-  const bytes = await readWhole(path, shown);
+async function readDocument(bytes: Buffer, shown: string, kind: DocumentKind, host: CodeHost): Promise<string> {
   const { text, problem } = await tellDocument(documentReader(host).read(kind, bytes));
   if (problem) throw new ToolError(`${shown}: ${problem}`);
   return text.split('\n').flatMap(foldLine).join('\n');
@@ -115,8 +111,9 @@ function foldLine(line: string): string[] {
   return [...parts, left];
 }
 
-function cutLines(text: string, shown: string, first: number, count: number): string {
-  if (text === '') return `${shown} is empty.`;
+/** Some lines of a text as the agent gets them, and the one to go on with. */
+function cutLines(text: string, shown: string, first: number, count: number): { content: string; next?: number } {
+  if (text === '') return { content: `${shown} is empty.` };
   const lines = text.split('\n');
   if (lines.at(-1) === '') lines.pop();
   if (first > lines.length) throw new ToolError(`${shown} has only ${lines.length} lines.`);
@@ -129,8 +126,9 @@ function cutLines(text: string, shown: string, first: number, count: number): st
     out.push(`${String(first + out.length).padStart(5)}  ${cut}`);
   }
   const next = first + out.length;
-  if (next <= lines.length) out.push(`(${lines.length} lines in all; go on with offset ${next})`);
-  return out.join('\n');
+  if (next > lines.length) return { content: out.join('\n') };
+  out.push(`(${lines.length} lines in all; go on with offset ${next})`);
+  return { content: out.join('\n'), next };
 }
 
 async function readPicture(path: string, type: string): Promise<ToolResult> {

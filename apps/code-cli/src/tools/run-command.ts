@@ -2,6 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
+import { listed } from '../sessions/history';
+import { asOwnWork, filesNamedIn } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
@@ -49,27 +51,32 @@ export const runCommand: Tool = {
     // From a worktree, commands that name the user's own checkout bring changes there.
     const { project } = session.records;
     const named = project && command.includes(project) ? project : undefined;
-    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd, session);
+    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd);
     let shown = 0;
     try {
-      // Right before the start: a stop that came earlier would not reach the command.
-      signal.throwIfAborted();
-      const { output, exit, late } = await execute(shell, command, {
-        cwd,
-        signal,
-        limitMs: limit * 1000,
-        onOutput(text) {
-          const now = performance.now();
-          if (now - shown < PROGRESS_MS) return;
-          shown = now;
-          call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
-        },
-      });
+      const run = () => {
+        // Right before the start: a stop that came earlier would not reach the command.
+        signal.throwIfAborted();
+        return execute(shell, command, {
+          cwd,
+          signal,
+          limitMs: limit * 1000,
+          onOutput(text) {
+            const now = performance.now();
+            if (now - shown < PROGRESS_MS) return;
+            shown = now;
+            call.progress({ content: text.slice(-PROGRESS_OUTPUT) });
+          },
+        });
+      };
+      const { result, changed } = await asOwnWork(call, run, await filesNamedIn(command, cwd));
+      const { output, exit, late } = result;
       const note = late
         ? `(Stopped after ${limit} seconds. Give it more with \`seconds\`, or run it in the background.)`
         : exit !== 0 && `(Exit code ${exit})`;
+      const news = changed.length > 0 && `(Changed meanwhile: ${listed(session, changed)})`;
       return {
-        content: [asRead(output).trimEnd(), note].filter(Boolean).join('\n') || '(No output)',
+        content: [asRead(output).trimEnd(), note, news].filter(Boolean).join('\n') || '(No output)',
         metadata: { exit, ...(late && { stoppedAfter: limit }) },
         changed: await keepChanges(),
       };
