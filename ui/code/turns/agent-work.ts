@@ -29,7 +29,7 @@ export interface WorkContext {
   /** By part key. */
   liveText: Readonly<Record<string, unknown>>;
   progress: Readonly<Record<string, unknown>>;
-  /** Keys of the steps that ask the user for leave. */
+  /** Keys of the steps that ask the user for leave; one is empty when a subagent asks. */
   asks: ReadonlySet<string>;
   /** By the id of a subagent's session. */
   endings: ReadonlyMap<string, string>;
@@ -51,7 +51,7 @@ export function messageWork(message: KeyedMessage, isLive: boolean, context: Wor
     app?.id,
     names,
     ...scanTools(message.raw).subagents.map((child) => endings.get(child)),
-    ...(isLive ? liveInputs(message, context) : []),
+    ...(isLive ? [context.asks.size > 0, ...liveInputs(message, context)] : []),
   ];
   const last = known.get(message.raw);
   if (last && sameItems(last.inputs, inputs)) return last.work;
@@ -96,9 +96,10 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
     const id = partKey(message, part, at);
     final = undefined;
     if (part.type === 'tool') {
-      const asks = context.asks.has(id);
-      pieces.push(toolStep(value, part, id, context, asks || (isHeldUp && ONE_BY_ONE.has(part.name))));
-      isHeldUp ||= asks;
+      const waits = context.asks.has(id) || (isHeldUp && ONE_BY_ONE.has(part.name));
+      const step = toolStep(value, part, id, context, waits);
+      pieces.push(step);
+      isHeldUp ||= step.running && context.asks.size > 0;
       return;
     }
     const text = grownText(part.text ?? '', context.liveText[id]);

@@ -54,9 +54,9 @@ export function permissionPrompt(
   return { id, action, title: PERMISSION_TITLES.get(action) ?? `Allow ${action}?`, detail, message };
 }
 
-/** Keys of the steps that the questions are about. */
+/** Keys of the steps that the questions are about; empty for a question of a subagent. */
 export function askingSteps(view: Pick<SessionView, 'permissions'> | undefined): string[] {
-  return (view?.permissions ?? []).flatMap(({ source }) => (source ? `${source.messageID}:${source.id}` : []));
+  return (view?.permissions ?? []).map(({ source }) => (source ? `${source.messageID}:${source.id}` : ''));
 }
 
 /** A command stands in the first question itself; among the steps it would be there twice. */
