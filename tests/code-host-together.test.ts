@@ -1,7 +1,9 @@
 import { mkdir, readdir, readFile, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/agent/scripted-model';
+import { testFolder } from '@varnok/common/test-folder';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
+import { pictureFileLine } from '@varnok/desktop/shared/message-texts';
 import type { SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
 import { AUTO, type CodeHostProcess, messageId } from './support/code-host';
@@ -329,9 +331,16 @@ test('what is written while a task runs follows it, in plan mode without the mea
 });
 
 test('a message sent twice runs once, and pictures with marks come back as they were', async () => {
-  await start([{ text: 'Seen.' }]);
+  const picture = join(await testFolder(), 'a "b".png');
+  await writeFile(picture, 'x');
+  // Outside the project, but the user gave it.
+  await start([{ calls: [{ tool: 'read', input: { path: picture } }] }, { text: 'Seen.' }]);
   const attached = `- ${join(folder, 'a b.txt')} (1.5 KB)`;
   await writeFile(join(folder, 'a b.txt'), 'x');
+  const textFile = (name: string, text: string) => ({
+    uri: `data:text/plain;base64,${Buffer.from(text).toString('base64')}`,
+    name,
+  });
   const more = {
     id: 'msg_same',
     images: [
@@ -339,7 +348,8 @@ test('a message sent twice runs once, and pictures with marks come back as they 
       { mime: 'image/png', data: 'AAAA', name: 'varnok-visual-v1:reference' },
     ],
     files: [
-      { uri: `data:text/plain;base64,${Buffer.from(attached).toString('base64')}`, name: 'Varnok attached files.txt' },
+      textFile('Varnok attached files.txt', attached),
+      textFile('Varnok image marks.txt', pictureFileLine(1, picture)),
     ],
   };
   const session = await host.send(folder, 'Look', more);
@@ -348,13 +358,15 @@ test('a message sent twice runs once, and pictures with marks come back as they 
   expect(await host.send(folder, 'Look', more)).toBe(session);
   const done = await host.rest(session);
   expect(done.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
-  expect(done.view.messages.at(-1)).toMatchObject({ files: [{ name: 'varnok-marks-v2:["a.png",{"id":1}]' }, {}, {}] });
+  expect(done.view.messages.at(-1)).toMatchObject({
+    files: [{ name: 'varnok-marks-v2:["a.png",{"id":1}]' }, {}, {}, {}],
+  });
   expect(await host.call('session.undo', { directory: folder, session })).toEqual({
     text: 'Look',
     offset: 0,
     skills: [],
     files: [],
-    images: [{ mime: 'image/png', data: 'AAAA', name: 'a.png', marks: { id: 1 } }],
+    images: [{ mime: 'image/png', data: 'AAAA', name: 'a.png', marks: { id: 1 }, path: picture }],
     attached: [{ path: join(folder, 'a b.txt'), name: 'a b.txt', size: 1536 }],
   });
 });

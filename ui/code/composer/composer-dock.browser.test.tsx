@@ -10,6 +10,7 @@ import { page, userEvent } from 'vitest/browser';
 import { draftOf } from '../drafts/drafts';
 import { valueToPayload } from '../message/payload';
 import { readSessionView } from '../records/session-view';
+import type { Turn } from '../turns/turn';
 import { ComposerDock, type ComposerDockProps } from './composer-dock';
 import type { SendMessage } from './submit';
 
@@ -30,6 +31,8 @@ const sent = (at: number) => {
 };
 
 beforeEach(() => {
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(() => now);
   localStorage.clear();
   calls = [];
   answers = { 'session.goal': null };
@@ -91,7 +94,8 @@ function render(change: Partial<ComposerDockProps>) {
 }
 
 async function show(change: Partial<ComposerDockProps> = {}) {
-  render(change);
+  // Drawn when this returns, from when on a card counts as shown.
+  flushSync(() => render(change));
   const { permissions: asked = [], forms = [] } = props.live?.view ?? {};
   if (asked.length + forms.length === 0) await expect.element(field).toBeVisible();
 }
@@ -112,7 +116,13 @@ function live(view: Partial<SessionView>): CodeViewEvent {
   };
 }
 
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+/** Keys and cards go by a clock that stands still while a busy machine types. */
+let now = 1000;
+const pause = async (milliseconds: number) => {
+  // A card counts from the moment in which it is drawn.
+  await new Promise(requestAnimationFrame);
+  now += milliseconds;
+};
 
 /** Answers when the test says so. */
 function heldSend() {
@@ -431,10 +441,7 @@ const asks = (id: string) => live({ permissions: [{ id, action: 'shell', resourc
 const replies = () => calls.filter(([method]) => method === 'session.reply').map(([, params]) => params?.decision);
 const allow = page.getByRole('button', { name: 'Allow once' });
 /** Until a card that is there counts as read. */
-const read = async () => {
-  await new Promise(requestAnimationFrame);
-  await pause(450);
-};
+const read = () => pause(450);
 
 test('a question leaves the keyboard to the message that is being written, until it is asked for', async () => {
   await show();
@@ -535,6 +542,18 @@ test('a click allows one command, not also the next one', async () => {
   // What is typed before the answer has arrived isn't lost.
   await userEvent.keyboard('next');
   await expect.element(field).toHaveTextContent('next');
+});
+
+test('an undone goal goes away', async () => {
+  answers['session.goal'] = { objective: 'Ship it', status: 'paused' };
+  const project = { ...props.project, goal: true } as ComposerDockProps['project'];
+  const taskSlot = document.body.appendChild(document.createElement('div'));
+  await show({ project, taskSlot, live: live({}), lastTurn: { id: 'msg_goal' } as Turn });
+  const goal = page.getByRole('group', { name: 'Goal' });
+  await expect.element(goal).toHaveTextContent('Ship it');
+  answers['session.goal'] = null;
+  await show({ lastTurn: undefined });
+  await expect.element(goal).not.toBeInTheDocument();
 });
 
 test('Escape on a question stops the work', async () => {

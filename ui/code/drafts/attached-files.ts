@@ -1,4 +1,4 @@
-import type { SentImage } from '@varnok/desktop/shared/code-records';
+import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
 import { desktop, failure, folderName } from '@varnok/shell/bridge';
 import { pastedFiles } from '@varnok/shell/composer/pasted-files';
 import { isValidImageMarks } from '../images/marks-record';
@@ -68,8 +68,10 @@ async function documentOf(file: File): Promise<DraftDocument> {
   return { path, name: nameText(file.name || folderName(path)) || 'file', size: file.size };
 }
 
+type RestoredImage = NonNullable<RestoreDraft['images']>[number];
+
 /** The picture of a sent message, for its draft. */
-export function restoredImage({ mime, data, name, marks, mention }: SentImage): DraftImage[] {
+export function restoredImage({ mime, data, name, marks, mention, path }: RestoredImage): DraftImage[] {
   const read = readMessageImage({ mime, data, name }, true);
   if (!read || !isInlineImageType(mime)) return [];
   const ownMarks = isValidImageMarks(marks) ? marks : read.marks;
@@ -80,6 +82,7 @@ export function restoredImage({ mime, data, name, marks, mention }: SentImage): 
       data,
       name: nameText(mention?.text || read.name || '') || 'image',
       inline: mention !== undefined,
+      ...(path && { path }),
       ...(ownMarks && { marks: ownMarks }),
       url: `data:${mime};base64,${data}`,
     },

@@ -8,10 +8,10 @@ export function createAttaching(state: DraftState) {
     const shown = new Set([...state.outline.getState().images.map(({ id }) => id), ...state.arriving]);
     return Math.max(0, MAX_IMAGES - shown.size);
   };
-  const insert = (tokens: readonly TokenBlock[]) => {
+  const insert = (tokens: readonly TokenBlock[], before?: string) => {
     if (tokens.length === 0) return;
     if (state.editor) {
-      state.editor.insertAttachments(tokens);
+      state.editor.insertAttachments(tokens, before);
       return;
     }
     const text = tokens.flatMap((block) => [
@@ -22,7 +22,7 @@ export function createAttaching(state: DraftState) {
   };
 
   const own: Receiver = {
-    attachRead(items, tooMany) {
+    attachRead(items, tooMany, before) {
       state.load();
       const images = items.filter((item) => 'data' in item);
       const accepted = images.slice(0, free());
@@ -40,7 +40,7 @@ export function createAttaching(state: DraftState) {
         paths.add(pathKey(item));
         return [{ kind: 'attachment-file', file: item }];
       });
-      insert(tokens);
+      insert(tokens, before);
       const leftOut = tooMany + refused.length;
       if (leftOut > 0) state.notify(leftOutNotice(leftOut));
       state.rest();
@@ -54,12 +54,14 @@ export function createAttaching(state: DraftState) {
       const tooMany = new Set(files.filter(isPicture).slice(free()));
       const wanted = files.filter((file) => !tooMany.has(file));
       const reading = { into: own };
+      const before = state.editor?.before();
       state.readings.add(reading);
       const made = await Promise.all(wanted.map((file) => readAttachment(file, state.notify)));
       state.readings.delete(reading);
       reading.into.attachRead(
         made.filter((item) => item !== undefined),
         tooMany.size,
+        before,
       );
       state.rest();
     },

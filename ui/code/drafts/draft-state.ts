@@ -42,7 +42,8 @@ export interface DraftContents extends Attachments {
 
 /** Gets files that have been read. */
 export interface Receiver {
-  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number) => void;
+  /** Into the text behind `before`, else at the caret. */
+  attachRead: (items: readonly (DraftImage | DraftDocument)[], tooMany: number, before?: string) => void;
 }
 
 /** All that is there for the next message, with the id that this message will have. */

@@ -26,7 +26,8 @@ const viewsOf = async ({ marks }: MarkedViewsRequest): Promise<MarkedViews> => {
   const count = marks.items.length - drawn + Math.min(1, drawn);
   return { views: Array.from({ length: count }, () => view), drawing: drawn > 0 ? ['Brush (1): thin.'] : [] };
 };
-const build = (images: MarkedImage[], prior = 0, mentions = {}) => buildVisualParts(images, prior, mentions, viewsOf);
+const build = (images: MarkedImage[], prior = 0, mentions = {}) =>
+  buildVisualParts(images, Array(prior).fill(undefined), mentions, viewsOf);
 const indexOf = ({ files }: Awaited<ReturnType<typeof build>>) =>
   decodeInlineTextFile(files[0])?.text.split('\n').slice(1, -1);
 

@@ -1,5 +1,5 @@
 import type { SentImage } from '@varnok/desktop/shared/code-records';
-import { capturesLine, MARKS_INDEX_NAME } from '@varnok/desktop/shared/message-texts';
+import { capturesLine, MARKS_INDEX_NAME, pictureFileLine } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
 import { inlineTextFile } from '../records/text-attachments';
 import type { MarkedViews, MarkedViewsRequest } from './marked-views';
@@ -13,6 +13,7 @@ export interface MarkedImage {
   /** Base64. */
   data: string;
   name: string;
+  /** Its file. */
   path?: string;
   marks?: ImageMarks;
 }
@@ -41,15 +42,16 @@ const MARK_INDEX_CLOSING =
   'If an edit still has several plausible targets, ask which one.';
 
 /**
- * `prior` pictures come before these in the message; mentions go by the
- * picture's id. Fails with a sentence for the user.
+ * Before these the message has pictures of windows and pages, of which `captures` tells
+ * the files; mentions go by the picture's id. Fails with a sentence for the user.
  */
 export async function buildVisualParts(
   images: readonly MarkedImage[],
-  prior = 0,
+  captures: readonly (string | undefined)[] = [],
   mentions: Readonly<Record<string, Mention>> = {},
   viewsOf = viewsFromWorker,
 ): Promise<VisualParts> {
+  const prior = captures.length;
   const isMarked = images.some(({ marks }) => marks && marks.items.length > 0);
   const count = images.reduce((total, { marks }) => total + 1 + viewCount(marks?.items ?? []), prior);
   if (isMarked && count > MAX_PARTS) throw new Error(TOO_MUCH);
@@ -63,6 +65,10 @@ export async function buildVisualParts(
   const names = new Set<string>();
   const parts: SentImage[] = [];
   const lines = prior > 0 ? [capturesLine(prior)] : [];
+  const addFile = (part: number, path: string | undefined) => {
+    if (path) lines.push(pictureFileLine(part, path));
+  };
+  captures.forEach((path, at) => addFile(at + 1, path));
   const add = (part: SentImage, description: string) => {
     parts.push(part);
     lines.push(`Visual part ${prior + parts.length}: ${description}`);
@@ -78,8 +84,8 @@ export async function buildVisualParts(
       original.mention = mention;
       names.add(key);
     }
-    const place = path ? ` Its file is ${JSON.stringify(path)}.` : '';
-    add(original, `${label}, the unmodified original.${place}${mention ? referenceText(mention) : ''}`);
+    add(original, `${label}, the unmodified original.${mention ? referenceText(mention) : ''}`);
+    addFile(prior + parts.length, path);
 
     if (!marks) return;
     const zones = marks.items.filter(isZoneMark);
@@ -91,7 +97,8 @@ export async function buildVisualParts(
     lines.push(...drawing.map((line) => `Drawing on ${label}: ${line}`));
   });
   if (isMarked && parts.some(({ data }) => data.length > MAX_PART_LENGTH)) throw new Error(TOO_MUCH);
-  const isIndexed = isMarked || Object.keys(mentions).length > 0;
+  const hasFiles = [...captures, ...images.map(({ path }) => path)].some(Boolean);
+  const isIndexed = isMarked || hasFiles || Object.keys(mentions).length > 0;
   return { images: parts, files: isIndexed ? [markIndexFile(lines)] : [] };
 }
 

@@ -212,11 +212,11 @@ function useBackground(folder: string | undefined, { steps, isWorking }: Session
     const running = isWorking ? steps.filter((step) => step.running) : [];
     return [
       ...running.map(
-        ({ verb, subject }): BackgroundItem => ({
+        ({ verb, subject, waits }): BackgroundItem => ({
           icon: 'terminal',
-          label: `${verb} ${subject}`.trim(),
-          state: 'Running',
-          running: true,
+          label: (waits && subject) || `${verb} ${subject}`.trim(),
+          state: waits ? verb : 'Running',
+          running: !waits,
         }),
       ),
       ...panel.tabs.flatMap((tab): BackgroundItem[] => {

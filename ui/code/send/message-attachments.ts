@@ -5,7 +5,6 @@ import { appshotNote, appshotToText } from '@varnok/shell/appshots/appshot-text'
 import { desktop } from '@varnok/shell/bridge';
 import { base64ToBytes } from '@varnok/shell/lib/base64';
 import type { Attachments } from '../drafts/draft-state';
-import type { DraftImage } from '../drafts/image-drafts';
 import { buildVisualParts } from '../images/visual-parts';
 import type { SendPayload } from '../message/payload';
 import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
@@ -31,8 +30,9 @@ export async function messageContent(payload: SendPayload, taken: Attachments): 
   // Whatever isn't sent is lost with the draft.
   others satisfies Record<string, never>;
   const captured = captureParts({ shots, comments });
-  const named = await Promise.all(images.map(withFile));
-  const pictures = await buildVisualParts(named, captured.images.length, payload.imageMentions);
+  const captures = await Promise.all(captured.images.map(fileOf));
+  const own = await Promise.all(images.map(async (image) => ({ ...image, path: await fileOf(image) })));
+  const pictures = await buildVisualParts(own, captures, payload.imageMentions);
   const files = [
     ...payload.files,
     ...captured.files,
@@ -49,12 +49,24 @@ export async function messageContent(payload: SendPayload, taken: Attachments): 
   };
 }
 
-/** An agent that is to use a picture needs its file. What was pasted, or comes from an undone message, has none yet. */
-async function withFile(image: DraftImage): Promise<DraftImage> {
-  if (image.path) return image;
-  const saved = desktop.files.save(image.name, base64ToBytes(image.data));
-  // The agent sees it all the same.
-  return { ...image, path: await saved.catch(() => undefined) };
+/** An agent that is to use a picture needs its file. What was pasted or captured has none yet; others are gone since. */
+async function fileOf({ path, name, data }: { path?: string; name: string; data: string }) {
+  const { files } = desktop;
+  try {
+    if (path && (await isThere(path))) return path;
+    return await files.save(name, base64ToBytes(data));
+  } catch {
+    // The agent sees it all the same.
+    return undefined;
+  }
+}
+
+async function isThere(path: string): Promise<boolean> {
+  await desktop.files.grant(path);
+  return desktop.files.info(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Appshots, then comments: each as a text file, and as a picture where there is one. */

@@ -1,3 +1,4 @@
+import { readPictureFiles } from '@varnok/desktop/shared/message-texts';
 import { persistent } from '@varnok/shell/lib/storage';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
@@ -201,17 +202,26 @@ test('an agent learns where a picture lies, also a pasted one and one of a draft
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   host.answers['session.send'] = { session: 'a' };
   bridge.files.save = async (name) => `/kept/${name}`;
+  bridge.files.info = async (path) => {
+    if (path.includes('moved')) throw new Error('Not there');
+    return { path, name: '', modified: 0, size: 0, kind: 'binary', head: [] };
+  };
   const { sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   const picture = (id: string) => ({ id, mime: 'image/png' as const, data: 'AA==', name: id, inline: true, url: '' });
-  await writeDraftImages('a', [{ ...picture('chosen.png'), path: '/photos/chosen.png' }, picture('pasted.png')]);
+  await writeDraftImages('a', [
+    { ...picture('chosen.png'), path: '/photos/chosen.png' },
+    picture('pasted.png'),
+    { ...picture('moved.png'), path: '/photos/moved.png' },
+  ]);
   const images = await readDraftImages('a');
   const tokens = images.map(({ id, name }) => ({ kind: 'attachment-image' as const, id, name }));
   expect(await sending.send(message('', { value: withTokens('Use them', ...tokens), images }))).toBe(true);
   const [{ files } = {}] = host.asked('session.send');
   const index = decodeInlineTextFile((files as unknown[])[0])?.text ?? '';
-  expect(index.match(/Its file is "[^"]+"/g)).toEqual([
-    'Its file is "/photos/chosen.png"',
-    'Its file is "/kept/pasted.png"',
+  expect([...readPictureFiles(index)]).toEqual([
+    [1, '/photos/chosen.png'],
+    [2, '/kept/pasted.png'],
+    [3, '/kept/moved.png'],
   ]);
 });
 

@@ -6,17 +6,17 @@ type Members = readonly ToolStep[];
 
 /** One honest sentence for a group of steps: "Explored 3 files, ran 2 commands". */
 export function summarizeStepGroup(steps: Members): string {
-  const running = steps.some((step) => step.running);
+  const begun = steps.filter((step) => !step.waits);
+  const running = begun.some((step) => step.running);
   const groups = new Map<string, ToolStep[]>();
-  for (const step of steps) {
+  for (const step of begun) {
     const category = categoryOf(step);
     const group = groups.get(category);
     if (group) group.push(step);
     else groups.set(category, [step]);
   }
-  const sentence = [...groups]
-    .map(([category, members]) => phraseOf(category, members, running, groups.has('read')))
-    .join(', ');
+  const phrases = [...groups].map(([category, members]) => phraseOf(category, members, running, groups.has('read')));
+  const sentence = [...phrases, ...(begun.length < steps.length ? ['waiting for approval'] : [])].join(', ');
   return sentence.charAt(0).toUpperCase() + sentence.slice(1);
 }
 

@@ -178,3 +178,10 @@ it.each([
 ] as [[string, PartState][], string][])('sums up %j', (steps, sentence) => {
   expect(summarizeStepGroup(steps.map(([name, state]) => step(name, state)))).toBe(sentence);
 });
+
+it('sums up what has begun apart from what waits for the user', () => {
+  const waiting = step('bash', { status: 'running', input: { command: 'make' } }, { waits: true });
+  expect(summarizeStepGroup([step('bash', done({ command: 'ls' })), waiting])).toBe(
+    'Ran 1 command, waiting for approval',
+  );
+});

@@ -42,7 +42,7 @@ export interface ToolStep extends StepShape {
   /** It ended with its turn, before it was done. */
   stopped?: true;
   running: boolean;
-  /** The user is asked whether it may run, and has to see what it would do. */
+  /** It begins only when the user has allowed something. */
   waits?: true;
   /** Its input is still arriving. */
   streaming?: true;
@@ -67,15 +67,19 @@ export interface StepContext {
   app?: { id: string; name: string };
   /** Learns from canvas calls. */
   names: CanvasNames;
+  /** It can't begin without an answer of the user. */
+  waits?: boolean;
 }
 
-export function toolPartToStep(part: CodePart, key: string, { folder, progress, app, names }: StepContext): ToolStep {
+export function toolPartToStep(part: CodePart, key: string, context: StepContext): ToolStep {
+  const { folder, progress, app, names } = context;
   const { name, state = {} } = part;
   const input = isPlainObject(state.input) ? state.input : {};
   const output = outputText(state.content);
   const canvasAction = canvasToolAction(name);
   const phase = readPhase(state, canvasAction !== undefined && /^\s*\{\s*"error"\s*:/.test(output));
   const running = phase === 0;
+  const waits = running && context.waits;
   const metadata = {
     ...(isPlainObject(state.metadata) ? state.metadata : {}),
     ...(running && isPlainObject(progress) ? progress : {}),
@@ -111,7 +115,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
     appName: call?.nameOfApp,
     appError: call && failed ? (appFailureCode(errorText || output) ?? 'other') : undefined,
     sources: call && phase === 1 ? linkedAppItems(call.app, output) : undefined,
-    verb: canvas?.verb ?? browserCall ?? words[shownAs],
+    verb: waits ? 'Waiting for approval' : (canvas?.verb ?? browserCall ?? words[shownAs]),
     subject,
     detail: detailText(optionalString(input.command), errorText, output),
     images: imagesOf(
@@ -122,6 +126,7 @@ export function toolPartToStep(part: CodePart, key: string, { folder, progress, 
     failed,
     stopped: stopped || undefined,
     running,
+    waits: waits || undefined,
     streaming: state.status === 'streaming' ? true : undefined,
   };
 }

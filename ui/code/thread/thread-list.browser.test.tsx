@@ -142,13 +142,17 @@ test('folds the way to an answer once that is there', async () => {
 
 test('says of a command that it runs only once it may', async () => {
   const state = { status: 'running', input: { command: 'npm test' } };
-  const content = [{ type: 'tool', id: 'call', name: 'shell', state }];
+  const content = [
+    { type: 'tool', id: 'call', name: 'shell', state },
+    { type: 'tool', id: 'next', name: 'shell', state: { ...state, input: { command: 'npm publish' } } },
+  ];
   const work = [asked('1', 'Check it'), { type: 'assistant', id: 'a', content, time: { created: 60_000 } }];
   const permission = { id: 'p', action: 'shell', source: { type: 'tool', messageID: 'a', id: 'call' } };
   await show(<Session first={work} />);
   update(work, true, { permissions: [permission] });
   await expect.element(page.getByRole('status', { name: 'Waiting for approval…' })).toBeVisible();
   await expect.element(page.getByText('npm test')).not.toBeInTheDocument();
+  await expect.element(page.getByText('Waiting for approval npm publish')).toBeVisible();
   update(work, true);
   await expect.element(page.getByText('npm test').first()).toBeVisible();
 });

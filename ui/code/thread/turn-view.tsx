@@ -5,8 +5,7 @@ import { contextMenuHandler, keepNativeMenu } from '@varnok/shell/menu/menu-stor
 import { ModelFamilyIcon } from '@varnok/shell/models/families';
 import type { Following } from '@varnok/shell/thread/following';
 import { memo, type RefObject, useMemo, useRef } from 'react';
-import type { ToolStep } from '../steps/tool-step';
-import { askingStep, isAskedCommand } from '../turns/permission-prompt';
+import { askingSteps, isAskedCommand } from '../turns/permission-prompt';
 import { canResumeFailure } from '../turns/resumable-failure';
 import { runningStep, statusLine } from '../turns/status-line';
 import { stepsOf, type TextBlock, type Turn, type TurnBlock } from '../turns/turn';
@@ -48,7 +47,7 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   const images = useMemo(() => stepsOf(blocks).flatMap((step) => step.images ?? []), [blocks]);
 
   const final = live ? undefined : finalReply(turn);
-  const asks = askingStep(view);
+  const [asks] = askingSteps(view);
   const work = useMemo(
     () => (live ? shownWork(blocks, asks) : final ? blocks.slice(0, -1) : blocks),
     [blocks, final, live, asks],
@@ -106,18 +105,17 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
 
 /**
  * The status line tells what runs. Steps that open keep their rows: subagents, commands
- * with their output, and what the user is asked about.
+ * with their output, and what waits for the user.
  */
 function shownWork(blocks: readonly TurnBlock[], asks: string | undefined): readonly TurnBlock[] {
   return blocks.flatMap((block): TurnBlock[] => {
     if (block.kind !== 'steps') return [block];
-    const steps = block.steps.flatMap((step): ToolStep[] => {
-      if (isAskedCommand(step, asks)) return [];
-      if (step.id === asks) return [{ ...step, waits: true }];
-      return !step.running || step.child || (step.shape === 'shell' && !step.streaming) ? [step] : [];
-    });
-    const isSame = steps.length === block.steps.length && steps.every((step, at) => step === block.steps[at]);
-    return steps.length === 0 ? [] : [isSame ? block : { ...block, steps }];
+    const steps = block.steps.filter(
+      (step) =>
+        !isAskedCommand(step, asks) &&
+        (!step.running || step.waits || step.child || (step.shape === 'shell' && !step.streaming)),
+    );
+    return steps.length === 0 ? [] : [steps.length === block.steps.length ? block : { ...block, steps }];
   });
 }
 

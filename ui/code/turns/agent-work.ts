@@ -29,6 +29,8 @@ export interface WorkContext {
   /** By part key. */
   liveText: Readonly<Record<string, unknown>>;
   progress: Readonly<Record<string, unknown>>;
+  /** Keys of the steps that ask the user for leave; one is empty when a subagent asks. */
+  asks: ReadonlySet<string>;
   /** By the id of a subagent's session. */
   endings: ReadonlyMap<string, string>;
 }
@@ -49,7 +51,7 @@ export function messageWork(message: KeyedMessage, isLive: boolean, context: Wor
     app?.id,
     names,
     ...scanTools(message.raw).subagents.map((child) => endings.get(child)),
-    ...(isLive ? liveInputs(message, context) : []),
+    ...(isLive ? [context.asks.size > 0, ...liveInputs(message, context)] : []),
   ];
   const last = known.get(message.raw);
   if (last && sameItems(last.inputs, inputs)) return last.work;
@@ -70,12 +72,12 @@ function partKey(message: KeyedMessage, part: CodePart, at: number): string {
   return `${message.key}:${part.id ?? at}`;
 }
 
-function liveInputs(message: KeyedMessage, { liveText, progress }: WorkContext): unknown[] {
+function liveInputs(message: KeyedMessage, { liveText, progress, asks }: WorkContext): unknown[] {
   return partsOf(message.raw).flatMap((raw, at) => {
     const part = readMessagePart(raw);
     if (!part) return [];
     const key = partKey(message, part, at);
-    return [liveText[key], progress[key]];
+    return [liveText[key], progress[key], asks.has(key)];
   });
 }
 
@@ -85,6 +87,7 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
   const complete = raw.finish === undefined || raw.finish === null || raw.finish === 'stop';
   const pieces: WorkPiece[] = [];
   let final: string | undefined;
+  let isHeldUp = false;
   partsOf(raw).forEach((value, at) => {
     const part = readMessagePart(value);
     if (!isPlainObject(value) || (part?.type !== 'text' && part?.type !== 'tool')) return;
@@ -93,7 +96,10 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
     const id = partKey(message, part, at);
     final = undefined;
     if (part.type === 'tool') {
-      pieces.push(toolStep(value, part, id, context));
+      const waits = context.asks.has(id) || (isHeldUp && ONE_BY_ONE.has(part.name));
+      const step = toolStep(value, part, id, context, waits);
+      pieces.push(step);
+      isHeldUp ||= step.running && context.asks.size > 0;
       return;
     }
     const text = grownText(part.text ?? '', context.liveText[id]);
@@ -109,17 +115,20 @@ function grownText(stored: string, live: unknown): string {
   return typeof live === 'string' && live.length > stored.length && live.startsWith(stored) ? live : stored;
 }
 
+/** Calls that begin only when all before them are done. */
+const ONE_BY_ONE: ReadonlySet<unknown> = new Set(['shell', 'bash', 'edit', 'write', 'patch']);
+
 /** By the part as it came: the step it reads as, and the same with what became of its subagent. */
 const knownSteps = new WeakMap<object, { inputs: readonly unknown[]; read: ToolStep; step: ToolStep }>();
 
-function toolStep(raw: object, part: CodePart, id: string, context: WorkContext): ToolStep {
+function toolStep(raw: object, part: CodePart, id: string, context: WorkContext, waits: boolean): ToolStep {
   const { folder, app, names, progress, endings } = context;
-  const inputs = [id, folder, app?.id, names, progress[id]];
+  const inputs = [id, folder, app?.id, names, progress[id], waits];
   const last = knownSteps.get(raw);
   const read =
     last && sameItems(last.inputs, inputs)
       ? last.read
-      : toolPartToStep(part, id, { folder, app, names, progress: progress[id] });
+      : toolPartToStep(part, id, { folder, app, names, progress: progress[id], waits });
   const ending = read.child === undefined ? undefined : endings.get(read.child);
   const childOutcome = ending ?? read.childOutcome;
   if (last?.read === read && last.step.childOutcome === childOutcome) return last.step;

@@ -250,6 +250,18 @@ describe('from one view to the next', () => {
     expect(second[1]).not.toBe(first[1]);
   });
 
+  it('a command behind a subagent that asks waits as well, and only as long', () => {
+    const running = { status: 'running' };
+    const message = agent([called('subagent', {}, running), called('shell', { command: 'make' }, running)]);
+    const asked = user('Go');
+    const key = `${message.id}:${(message.content as { id: string }[])[0]?.id}`;
+    const verbs = (permissions: unknown[]) =>
+      shape(last(turnsOf([asked, message], { permissions, toolProgress: { [key]: { sessionID: 's2' } } })));
+    expect(verbs([])).toEqual(['Starting subagent,Running']);
+    expect(verbs([{ id: 'p', action: 'shell' }])).toEqual(['Starting subagent,Waiting for approval']);
+    expect(verbs([])).toEqual(['Starting subagent,Running']);
+  });
+
   it('a session read piece by piece comes out as one read at once', () => {
     const task = called('subagent', {}, { metadata: { sessionID: 's2' } });
     const messages = [

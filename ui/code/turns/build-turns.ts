@@ -14,6 +14,7 @@ import {
   textKeys,
   type WorkContext,
 } from './agent-work';
+import { askingSteps } from './permission-prompt';
 import { beginsTurn, NO_REQUEST, readSentMessage } from './sent-message';
 import type { SentMessage, TextBlock, Turn, TurnBlock, TurnEnd } from './turn';
 import { turnEnd, withSessionState } from './turn-end';
@@ -51,13 +52,14 @@ const NO_NAMES: CanvasNames = new Map();
 export function buildTurns(view: SessionView | undefined, folder: string): Turn[] {
   if (!view) return [];
   const { liveText, toolProgress: progress } = view;
-  const live = new Set([...Object.keys(liveText), ...Object.keys(progress)].flatMap(keyPrefixes));
+  const asks = new Set(askingSteps(view));
+  const live = new Set([...Object.keys(liveText), ...Object.keys(progress), ...asks].flatMap(keyPrefixes));
   const { groups, endings } = groupMessages(shownMessages(view));
   const loose = looseTexts(liveText, groups, live);
   let names = NO_NAMES;
   return groups.map((group, at) => {
     const newest = at === groups.length - 1 ? { view, loose } : undefined;
-    const next = buildTurn(group, { folder, names, liveText, progress, endings }, live, newest);
+    const next = buildTurn(group, { folder, names, liveText, progress, asks, endings }, live, newest);
     names = next.names ?? names;
     return next.turn;
   });

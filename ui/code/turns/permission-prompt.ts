@@ -54,13 +54,12 @@ export function permissionPrompt(
   return { id, action, title: PERMISSION_TITLES.get(action) ?? `Allow ${action}?`, detail, message };
 }
 
-/** Key of the step that the first question is about. */
-export function askingStep(view: Pick<SessionView, 'permissions'> | undefined): string | undefined {
-  const source = view?.permissions[0]?.source;
-  return source && `${source.messageID}:${source.id}`;
+/** Keys of the steps that the questions are about; empty for a question of a subagent. */
+export function askingSteps(view: Pick<SessionView, 'permissions'> | undefined): string[] {
+  return (view?.permissions ?? []).map(({ source }) => (source ? `${source.messageID}:${source.id}` : ''));
 }
 
-/** A command stands in the question itself; among the steps it would seem to run already. */
+/** A command stands in the first question itself; among the steps it would be there twice. */
 export function isAskedCommand({ id, shape }: ToolStep, asks: string | undefined): boolean {
   return id === asks && shape === 'shell';
 }

@@ -1,4 +1,10 @@
-import { ATTACHED_FILES_NAME, INLINE_TEXT_PREFIX, readAttachedFileLine } from '@varnok/desktop/shared/message-texts';
+import {
+  ATTACHED_FILES_NAME,
+  INLINE_TEXT_PREFIX,
+  MARKS_INDEX_NAME,
+  readAttachedFileLine,
+  readPictureFiles,
+} from '@varnok/desktop/shared/message-texts';
 import type { Message, MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
 
 /*
@@ -33,10 +39,18 @@ export function attachedDocuments(files: readonly MessageFile[] = []): AttachedD
   });
 }
 
+/** Where the pictures of a message lie on disk, by their number from 1. */
+export function pictureFiles(files: readonly MessageFile[] = []): ReadonlyMap<number, string> {
+  const index = files.find(({ name }) => name === MARKS_INDEX_NAME);
+  return readPictureFiles((index && inlineText(index)) ?? '');
+}
+
 /** Paths the user attached anywhere in the session. */
 export function attachedPaths(messages: readonly Message[]): string[] {
   return messages.flatMap((message) =>
-    message.type === 'user' ? attachedDocuments(message.files).map(({ path }) => path) : [],
+    message.type === 'user'
+      ? [...attachedDocuments(message.files).map(({ path }) => path), ...pictureFiles(message.files).values()]
+      : [],
   );
 }
 

@@ -1,4 +1,4 @@
-import type { RestoreDraft, SentImage } from '@varnok/desktop/shared/code-records';
+import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
 import {
   APPSHOT_FILE_PREFIX,
   COMMENT_FILE_PREFIX,
@@ -9,7 +9,7 @@ import {
   VISUAL_REFERENCE_NAME,
 } from '@varnok/desktop/shared/message-texts';
 import type { MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
-import { attachedDocuments, inlineText, otherFiles, pictures } from './attachments';
+import { attachedDocuments, inlineText, otherFiles, pictureFiles, pictures } from './attachments';
 
 /** What the user wrote, when the message sets a goal. */
 export function objectiveOf({ text, metadata }: UserMessage): string | undefined {
@@ -22,6 +22,8 @@ export function objectiveOf({ text, metadata }: UserMessage): string | undefined
 export function restoredDraft(message: UserMessage): RestoreDraft {
   const objective = objectiveOf(message);
   const files = otherFiles(message);
+  const captures = captureCount(files, pictures(message));
+  const paths = pictureFiles(files);
   const named = files.flatMap(({ uri, name, mention }) =>
     uri && !uri.startsWith('data:') ? [{ uri, name, ...(mention ? { mention } : {}) }] : [],
   );
@@ -32,19 +34,19 @@ export function restoredDraft(message: UserMessage): RestoreDraft {
     offset: 0,
     skills: message.skills ?? [],
     files: named,
-    images: pictures(message)
-      .slice(captureCount(files, pictures(message)))
-      .flatMap(draftImage),
+    images: pictures(message).flatMap((image, at) => (at < captures ? [] : draftImage(image, paths.get(at + 1)))),
     attached: attachedDocuments(files),
   };
 }
 
+type DraftImage = NonNullable<RestoreDraft['images']>[number];
+
 const commentsOf = (files: readonly MessageFile[]) =>
   files.flatMap((file) => (isCaptureFile(file.name, COMMENT_FILE_PREFIX) ? [inlineText(file) ?? ''] : []));
 
-function draftImage({ name, mime, data, mention }: MessageFile): SentImage[] {
+function draftImage({ name, mime, data, mention }: MessageFile, path?: string): DraftImage[] {
   if (!mime || data === undefined || name === VISUAL_REFERENCE_NAME) return [];
-  const image = { mime, data, ...(mention ? { mention } : {}) };
+  const image = { mime, data, ...(mention ? { mention } : {}), ...(path ? { path } : {}) };
   const marked = readMarkedName(name);
   return [typeof marked?.name === 'string' ? { ...image, name: marked.name, marks: marked.marks } : { ...image, name }];
 }

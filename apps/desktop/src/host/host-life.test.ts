@@ -122,6 +122,8 @@ test('a browser left over from a crash does not hold up the next start', async (
   const old = spawn(program, flags, { stdio: 'ignore' });
   const ended = once(old, 'exit');
   await expect.poll(() => readlink(join(profile, 'SingletonLock')).catch(() => '')).toContain(`-${old.pid}`);
+  // A moment after the lock.
+  await expect.poll(() => socketFolder(profile).catch(() => '')).not.toBe('');
   const temporary = await socketFolder(profile);
   old.kill('SIGSTOP');
   await start({ folder });

@@ -95,7 +95,8 @@ export interface RestoreDraft {
   offset?: number;
   skills?: SkillRef[];
   files?: AttachedFile[];
-  images?: SentImage[];
+  /** With the files that they came from. */
+  images?: (SentImage & { path?: string })[];
   attached?: { path: string; name: string; size: number; mention?: Mention }[];
   /** What the user should know about the step back. */
   notice?: string;

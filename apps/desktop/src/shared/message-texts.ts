@@ -40,6 +40,16 @@ export function readCaptureCount(index: string): number {
   return Number(/^Visual parts 1 through (\d+) are appshots/m.exec(index)?.[1] ?? 0);
 }
 
+/** A line of the index of marks; `part` counts all pictures of the message from 1. */
+export const pictureFileLine = (part: number, path: string) =>
+  `Visual part ${part} is the file ${JSON.stringify(path)}. Reading it is allowed.`;
+
+/** Paths by the number of the picture. */
+export function readPictureFiles(index: string): ReadonlyMap<number, string> {
+  const lines = index.matchAll(/^Visual part (\d+) is the file ("(?:[^"\\]|\\.)*")\. /gm);
+  return new Map(Array.from(lines, ([, part, path = '""']) => [Number(part), String(JSON.parse(path))]));
+}
+
 const MARKS_PREFIX = 'varnok-marks-v2:';
 const MARKS_PREFIXES = [MARKS_PREFIX, 'varnok-marks-v1:'];
 

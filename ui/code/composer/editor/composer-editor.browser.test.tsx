@@ -180,6 +180,16 @@ test('a chosen row takes the place of what was typed', async () => {
   expect(value).toEqual(written(goal, ' use ', file, ' '));
 });
 
+test('a picture that took a while stands where it was put, and the caret where one types', async () => {
+  await show(written('use  please'));
+  await userEvent.keyboard('{ArrowLeft>7/}');
+  const before = handle.before();
+  await userEvent.keyboard('as a gr');
+  handle.insertAttachments([image], before);
+  await userEvent.keyboard('ound');
+  expect(value).toEqual(written('use ', image, ' as a ground please'));
+});
+
 test('a removed picture takes the blank along that came with it', async () => {
   await show(written());
   handle.insertAttachments([image, { ...image, id: 'other' }]);

@@ -54,7 +54,10 @@ export interface ComposerEditorHandle {
   setValue(value: ComposerValue): void;
   /** With a query, the block takes its place. */
   insertBlock(block: TokenBlock, query?: ComposerTrigger): void;
-  insertAttachments(blocks: readonly TokenBlock[]): void;
+  /** The text up to the caret, which finds the place again after more was typed behind it. */
+  before(): string | undefined;
+  /** At the caret, or behind the text `before` them, while the caret stays with what is being typed. */
+  insertAttachments(blocks: readonly TokenBlock[], before?: string): void;
   /** By the id of an image or the path of a document. */
   removeAttachment(key: string): void;
   insertText(text: string): void;
@@ -184,13 +187,25 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
         if (query) replaceQuery(query, () => insertBlockAt(block));
         else insertBlockAt(block);
       }),
-    insertAttachments: (blocks) =>
+    before: () =>
+      editor.getEditorState().read(
+        () => {
+          const read = readComposerValue();
+          return $isRangeSelection($getSelection()) ? read.value.text.slice(0, selectionOffsets(read).end) : undefined;
+        },
+        { editor },
+      ),
+    insertAttachments: (blocks, before) =>
       atCaret(() => {
         const read = readComposerValue();
-        const { end } = selectionOffsets(read);
+        const { text } = read.value;
+        const caret = selectionOffsets(read).end;
+        const place = before !== undefined && text.startsWith(before) ? before.length : caret;
         const [first] = read.value.blocks;
-        selectTextRange(startsWithGoal(read.value) && first ? Math.max(end, first.end) : end);
+        const at = startsWithGoal(read.value) && first ? Math.max(place, first.end) : place;
+        selectTextRange(at);
         for (const block of blocks) insertBlockAt(block);
+        if (caret > at) selectTextRange(caret + readComposerValue().value.text.length - text.length);
       }),
     removeAttachment: (key) =>
       editor.update(

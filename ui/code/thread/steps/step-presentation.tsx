@@ -38,6 +38,7 @@ export function stepPresentation(step: ToolStep): StepPresentation {
     images: step.images ?? [],
   };
   const shown = { ...plain, ...shapePresentation(step) };
+  if (step.waits) shown.verb = step.verb;
   return { ...(step.failed ? failedPresentation(step, shown) : shown), tooltip: cutTooltip(shown.tooltip) };
 }
 

@@ -7,7 +7,7 @@ import { useCodePoll } from '../../records/code-poll';
 import { readSessionView } from '../../records/session-view';
 import type { SubagentAnimal } from '../../records/subagents';
 import { buildTurns } from '../../turns/build-turns';
-import { askingStep, isAskedCommand } from '../../turns/permission-prompt';
+import { askingSteps, isAskedCommand } from '../../turns/permission-prompt';
 import { stepsOf, type Turn } from '../../turns/turn';
 import { workDuration } from '../../turns/turn-texts';
 import { MarkdownText } from '../markdown-text';
@@ -89,7 +89,7 @@ export function SubagentActivity(props: SubagentActivityProps) {
         <QuestionForm key={form.id} folder={directory} form={form} session={session} child={child} />
       )}
       {turns.map((turn) => (
-        <SubagentTurn key={turn.id} turn={turn} directory={directory} asks={prompt && askingStep(view)} />
+        <SubagentTurn key={turn.id} turn={turn} directory={directory} asks={prompt && askingSteps(view)[0]} />
       ))}
       {!inline && (
         <footer className="subagent-pill">
