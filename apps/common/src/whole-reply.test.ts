@@ -62,11 +62,16 @@ test.each([
   ['messages[1]: unknown variant `image_url`, expected `text`', ['m']],
   ['m is not a multimodal model', ['m']],
   ['At most 0 image(s) may be provided in one prompt.', ['m']],
+  ["'messages.1.content' : value must be a string", ['m']],
+  ["Only 'text' content type is supported.", ['m']],
+  ['Image input modality is not enabled for models/m', ['m']],
   // The next picture may be smaller.
   ['image exceeds 5 MB', []],
   ['Could not process image', []],
   ['You uploaded an unsupported image. Please make sure it has one of the following formats', []],
   ['At most 1 image may be provided in one request', []],
+  ['This model does not support images larger than 20 MB', []],
+  ['This image is not supported', []],
 ])('a server that refuses a picture with “%s” is asked without it', async (message, expected) => {
   const sightless = new Set<string>();
   const seeing = withSight(async function* ({ vision }) {
