@@ -57,7 +57,7 @@ test.each([
   ['image input is not supported - hint: if this is unexpected, you may need to provide the mmproj', ['m']],
   ['failed to process inputs: this model is missing data required for image input', ['m']],
   ['Vision add-on is not loaded, but images were provided for processing', ['m']],
-  ['No endpoints found that support image input', ['m']],
+  ['No endpoints found that support image input. See the guide for more information.', ['m']],
   ['Invalid content type. image_url is only supported by certain models.', ['m']],
   ['messages[1]: unknown variant `image_url`, expected `text`', ['m']],
   ['m is not a multimodal model', ['m']],

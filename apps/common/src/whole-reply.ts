@@ -96,7 +96,7 @@ function isCallOf(names: ReadonlySet<string>, text: string): boolean {
 const BLIND =
   /(support|required for) (the )?(images|image (input|content)|vision|multi-?modal)|(images|image_url|image inputs?)\W?( content type| modality)? (is|are) (not|only) (support|enabl)|not a multimodal|vision add-on|variant .?image_url|most 0 image|only .?text.? content|content.{1,20} must be a string/i;
 /** Of a single one, or of so many at once: the next may be fine. */
-const UNFIT = /larger|bigger|size|exceed|more than|too many|format|resolution|pixel|animated|\d ?MB/i;
+const UNFIT = /\b(larger|bigger|size|exceed|more than|too many|format|resolution|pixel|animated)|\d ?MB/i;
 /** Behind the same name the server may have another model by then, or what this one needs to see. */
 const BLIND_MS = 10 * 60_000;
 
