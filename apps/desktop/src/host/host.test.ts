@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright';
@@ -141,11 +141,14 @@ test('a file that the page hands out lies in the download folder, and a notice s
   });
   // The browser that starts now would wait for more than this desktop can say.
   vi.unstubAllEnvs();
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  await writeFile(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${folder}/Mine"\n`);
   const another = await opening;
   await expect.poll(() => desktop.calls.join()).toMatch(/Download finished.*list\.txt/s);
-  expect(await readFile(join(homedir(), 'Downloads/list.txt'), 'utf8')).toBe('Tea');
+  expect(await readFile(join(folder, 'Mine/list.txt'), 'utf8')).toBe('Tea');
   await another.end();
   desktop.close();
+  vi.unstubAllEnvs();
 });
 
 test('the context menu is described, and its commands act on the field', async () => {
