@@ -108,7 +108,7 @@ function withoutSecrets(text: string, variables: NodeJS.ProcessEnv): string {
     .reduce(withoutKey, text)
     .replace(/(:\/\/)[^\s/@]+@/g, '$1')
     .replace(/(https?:\/\/[^\s?'"]+\?)[^\s'")]+/g, '$1…')
-    .replace(/\b(Bearer|Basic) [\w.~+/=-]+/gi, '$1 …');
+    .replace(/\b(Bearer|Basic) [\w.~+/=-]{12,}/gi, '$1 …');
 }
 
 const lastLine = (text: string) => text.trim().split('\n').at(-1)?.trim();
