@@ -149,6 +149,9 @@ async function processorTime(): Promise<number> {
   return processorSeconds() - before;
 }
 
+/** Fails where the browser has ended before it could answer. */
+const unheard = (sent: Promise<unknown>) => void sent.catch(() => undefined);
+
 /** The same browser, with nothing between its pipe and the measurement. */
 async function openBare() {
   const profile = await mkdtemp(join(tmpdir(), 'varnok-bench-'));
@@ -164,7 +167,7 @@ async function openBare() {
   session.on('Page.screencastFrame', ({ sessionId }) => {
     pictures += 1;
     arrived();
-    void session.send('Page.screencastFrameAck', { sessionId });
+    unheard(session.send('Page.screencastFrameAck', { sessionId }));
   });
   return {
     async load(url: string): Promise<void> {
@@ -172,7 +175,7 @@ async function openBare() {
       await wait(800);
       await session.send('Page.stopScreencast');
       // Answered only with its first picture.
-      void session.send('Page.startScreencast', { format: 'png' });
+      unheard(session.send('Page.startScreencast', { format: 'png' }));
       await wait(200);
     },
     async untilPlaying(): Promise<void> {
@@ -184,7 +187,7 @@ async function openBare() {
     async show(on: boolean): Promise<void> {
       await session.send('Page.stopScreencast');
       // As tabs show what moves.
-      if (on) void session.send('Page.startScreencast', { format: 'jpeg', quality: 85 });
+      if (on) unheard(session.send('Page.startScreencast', { format: 'jpeg', quality: 85 }));
     },
     async press(): Promise<number> {
       await wait(100);

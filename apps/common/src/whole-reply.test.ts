@@ -57,16 +57,21 @@ test.each([
   ['image input is not supported - hint: if this is unexpected, you may need to provide the mmproj', ['m']],
   ['failed to process inputs: this model is missing data required for image input', ['m']],
   ['Vision add-on is not loaded, but images were provided for processing', ['m']],
-  ['No endpoints found that support image input', ['m']],
+  ['No endpoints found that support image input. See the guide for more information.', ['m']],
   ['Invalid content type. image_url is only supported by certain models.', ['m']],
   ['messages[1]: unknown variant `image_url`, expected `text`', ['m']],
   ['m is not a multimodal model', ['m']],
   ['At most 0 image(s) may be provided in one prompt.', ['m']],
+  ["'messages.1.content' : value must be a string", ['m']],
+  ["Only 'text' content type is supported.", ['m']],
+  ['Image input modality is not enabled for models/m', ['m']],
   // The next picture may be smaller.
   ['image exceeds 5 MB', []],
   ['Could not process image', []],
   ['You uploaded an unsupported image. Please make sure it has one of the following formats', []],
   ['At most 1 image may be provided in one request', []],
+  ['This model does not support images larger than 20 MB', []],
+  ['This image is not supported', []],
 ])('a server that refuses a picture with “%s” is asked without it', async (message, expected) => {
   const sightless = new Set<string>();
   const seeing = withSight(async function* ({ vision }) {

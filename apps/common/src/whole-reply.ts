@@ -92,11 +92,15 @@ function isCallOf(names: ReadonlySet<string>, text: string): boolean {
   return [...text.matchAll(/"name"\s*:\s*"([^"]+)"|<function=([^>\s]+)>/g)].some(([, a, b]) => names.has(a ?? b ?? ''));
 }
 
-/** What servers say of a model that takes no pictures at all. Others mind a single one, or so many at once. */
+/** What servers say of a model that takes no pictures at all. */
 const BLIND =
-  /(support|required for) (images|image input|vision)|images?(_url| inputs?)? (is|are) (not|only) (support|enabl)|not a multimodal|vision add-on|variant .?image_url|most 0 image/i;
+  /(support|required for) (the )?(images|image (input|content)|vision|multi-?modal)|(images|image_url|image inputs?)\W?( content type| modality)? (is|are) (not|only) (support|enabl)|not a multimodal|vision add-on|variant .?image_url|most 0 image|only .?text.? content|content.{1,20} must be a string/i;
+/** Of a single one, or of so many at once: the next may be fine. */
+const UNFIT = /\b(larger|bigger|size|exceed|more than|too many|format|resolution|pixel|animated)|\d ?MB/i;
+/** Behind the same name the server may have another model by then, or what this one needs to see. */
+const BLIND_MS = 10 * 60_000;
 
-/** `sightless` gets the ids of models that turn out to take no pictures. */
+/** `sightless` has the ids of models that turned out to take no pictures. */
 export function withSight(reply: Reply, sightless: Set<string>): Reply {
   return async function* (request, signal) {
     const vision = request.vision && !sightless.has(request.model);
@@ -108,10 +112,13 @@ export function withSight(reply: Reply, sightless: Set<string>): Reply {
       }
     } catch (error) {
       if (begun || !mindsPictures(error, { ...request, vision })) throw error;
-      const isBlind = BLIND.test(error.message);
+      const isBlind = BLIND.test(error.message) && !UNFIT.test(error.message);
       for await (const piece of reply({ ...request, vision: false }, signal)) {
         // Now, since the reader leaves with the last piece.
-        if (isBlind) sightless.add(request.model);
+        if (isBlind && !sightless.has(request.model)) {
+          sightless.add(request.model);
+          setTimeout(() => sightless.delete(request.model), BLIND_MS).unref();
+        }
         yield piece;
       }
     }

@@ -40,7 +40,7 @@ export type Services = ReturnType<typeof createServices>;
 /** In bytes: a page that is busy must not have the output of hours waiting for it in memory. */
 const MOST_WAITING = 4 * 1024 * 1024;
 /** A Code host that is busy must not hold up what the user writes. */
-const SAVING_MS = 1000;
+const SAVING_MS = 3000;
 
 /** What works for the page behind its requests, each made once and told of the others it needs. */
 export function createServices({ host, environment, shell, settings, openBrowser }: ServicesOptions) {

@@ -19,8 +19,9 @@ const SITE = `<!doctype html><title>Orders</title><h1>Table 7</h1>
   <button onclick="document.title = confirm('Remove?')">Remove</button>
   <button onclick="console.warn('low', { left: 2 })">Log</button>
   <p id="keys"></p><div style="height: 3000px"></div>
-  <button id="red" aria-label="Red" style="display: block; width: 90px; height: 40px; border: 0; background: #f00"></button>
-  <script>addEventListener('keydown', (event) => { keys.textContent += event.ctrlKey + event.key + ' '; });</script>`;
+  <button id="red" aria-label="Red" style="display: block; width: 90px; height: 40px; border: 0; background: #fff"></button>
+  <script>addEventListener('keydown', (event) => { keys.textContent += event.ctrlKey + event.key + ' '; });
+    new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && (red.style.background = '#f00')).observe(red);</script>`;
 
 let opened: TestWindow;
 let server: Server;
@@ -177,27 +178,31 @@ test('only what is on screen is photographed, as wide as was asked', async () =>
   browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 400 });
   opened.main.show();
   await expect.poll(() => value('innerWidth')).toBe(600);
-  // Without the scroll bar, which may be gone after a picture of the whole page.
   const shown = await value('document.documentElement.clientWidth');
   const whole = await value('document.documentElement.scrollHeight');
   const sizes = [];
-  for (const fields of [{}, { maxWidth: 300 }, { fullPage: true }]) {
+  for (const fields of [{}, { maxWidth: 300 }]) {
     const { width, height } = await sharp(await picture(fields)).metadata();
     sizes.push([width, height]);
   }
   expect(sizes).toEqual([
     [shown, 400],
     [300, expect.any(Number)],
-    [shown, whole],
   ]);
-  // The tab gets another size meanwhile, as by the strip that tells of the agent.
-  const all = picture({ fullPage: true });
+
+  // What is at the end of the page appears only once it is looked at.
+  await value('scrollTo(0, 700)');
+  const both = Promise.all([picture({ fullPage: true }), picture({ fullPage: true })]);
   const [left, top] = (await value('[red.offsetLeft, red.offsetTop]')) as [number, number];
+  // The tab gets another size meanwhile, as by the strip that tells of the agent.
   browser.bounds(tabID, { x: 0, y: 0, width: 600, height: 365 });
-  const end = sharp(await all).extract({ left, top, width: 90, height: 40 });
-  expect([...(await end.raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
-  const size = '[innerHeight, innerWidth > document.documentElement.clientWidth]';
-  await expect.poll(() => value(size)).toEqual([365, true]);
+  for (const all of await both) {
+    expect(await sharp(all).metadata()).toMatchObject({ width: shown, height: whole });
+    const end = sharp(all).extract({ left, top, width: 90, height: 40 });
+    expect([...(await end.raw().toBuffer()).subarray(0, 3)]).toEqual([255, 0, 0]);
+  }
+  const place = '[innerHeight, innerWidth > document.documentElement.clientWidth, scrollY]';
+  await expect.poll(() => value(place)).toEqual([365, true, 700]);
 
   // Far below, so that the page has to be scrolled.
   const red = sharp(await picture({ ref: refs.get('Red') }));

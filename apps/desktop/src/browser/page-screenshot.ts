@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { Rect } from '../host/application-host';
 import { isRecord } from '../shared/values';
 import { elementOf, ignoreFailed, readQuad } from './agent-elements';
@@ -18,10 +19,14 @@ export interface BrowserFile {
   data: string;
 }
 
+/** While the whole page is photographed it is scrolled, and others would show the wrong part. */
+const oneAtATime = createSerialQueue();
+
 /** A picture of an element, of what is shown, or of the whole page. */
 export function screenshot(page: AgentPage, action: Record<string, unknown>): Promise<BrowserFile> {
   const take = () => capture(page, action);
-  return action.fullPage === true && action.ref === undefined ? page.view.photograph(take) : take();
+  const isWhole = action.fullPage === true && action.ref === undefined;
+  return oneAtATime.run(page.id, () => (isWhole ? page.view.photograph(take) : take()));
 }
 
 async function capture(page: AgentPage, action: Record<string, unknown>): Promise<BrowserFile> {
@@ -39,12 +44,15 @@ async function capture(page: AgentPage, action: Record<string, unknown>): Promis
   // The widest that is asked for counts in real pixels, of which one of the page may have several.
   const factor = rectOf(metrics, 'visualViewport').width / shown.width || 1;
   const most = typeof maxWidth === 'number' && maxWidth > 0 ? maxWidth : MAX_WIDTH;
-  const answer = await page.send('Page.captureScreenshot', {
-    format,
-    ...(format !== 'png' && typeof quality === 'number' ? { quality } : {}),
-    clip: { ...clip, scale: Math.min(1, most / (clip.width * factor)) },
-    captureBeyondViewport: fullPage === true && element === undefined,
-  });
+  // A document that has just begun has no size yet.
+  const answer =
+    clip.width > 0 &&
+    (await page.send('Page.captureScreenshot', {
+      format,
+      ...(format !== 'png' && typeof quality === 'number' ? { quality } : {}),
+      clip: { ...clip, scale: Math.min(1, most / (clip.width * factor)) },
+      captureBeyondViewport: fullPage === true && element === undefined,
+    }));
   const data = isRecord(answer) ? textOf(answer.data) : '';
   if (!data) {
     throw new Failure(

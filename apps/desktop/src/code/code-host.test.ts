@@ -52,6 +52,18 @@ test('requests wait for the host, go out in order and are answered in any', asyn
   expect(events).toEqual([['conversationUnread', ['ses_1']]]);
 });
 
+test('what goes wrong in the host reaches our error output, without secrets', async () => {
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  vi.stubEnv('SHOP_TOKEN', 'tok-12345');
+  const { host } = startHost(`
+    process.stderr.write('No tools from https://ada:pw1@shop.example/mcp?sign=abc: tok-');
+    setTimeout(() => { process.stderr.write('12345 is old'); process.exit(1); }, 100);`);
+  await expect(host.call('host.info')).rejects.toThrow('is old');
+  expect(told.mock.calls).toEqual([['No tools from https://shop.example/mcp?… [key] is old']]);
+  vi.unstubAllEnvs();
+  told.mockRestore();
+});
+
 test.each([
   ['says why', `console.error('starting'); console.error('Node is too old.\\n'); process.exit(1);`, 'Node is too old.'],
   ['says nothing', 'process.exit(0);', 'Varnok Code stopped'],

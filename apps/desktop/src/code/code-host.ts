@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { withoutKey } from '@varnok/common/model-errors';
 import type { Application } from '../host/application-host';
 import { type JsonLinesProcess, startJsonLines } from '../json-lines-process';
 import { createPendingCalls } from '../pending-calls';
@@ -38,6 +39,8 @@ export class CodeHost {
   #tellReady = () => {};
   #isReady = false;
   #errorText = '';
+  /** Of a line that is still being written. */
+  #begunLine = '';
 
   constructor(
     start: CodeHostCommand,
@@ -55,10 +58,13 @@ export class CodeHost {
       isBehind,
       onMessage: (message) => this.#read(message),
       onErrorText: (text) => {
-        console.error(text.trimEnd());
         this.#errorText = (this.#errorText + text).slice(-KEPT_ERROR_TEXT);
+        const lines = (this.#begunLine + text).split('\n');
+        this.#begunLine = lines.pop() ?? '';
+        if (lines.length > 0) console.error(withoutSecrets(lines.join('\n'), start.env));
       },
       onEnd: (failure) => {
+        if (this.#begunLine) console.error(withoutSecrets(this.#begunLine, start.env));
         this.#calls.fail(failure ?? new Error(lastLine(this.#errorText) || 'Varnok Code stopped'));
         const wasReady = this.#isReady;
         this.#tellReady();
@@ -90,6 +96,19 @@ export class CodeHost {
       this.#calls.resolve(message.id, message.result);
     }
   }
+}
+
+/** People pass on what the application has written there. */
+function withoutSecrets(text: string, variables: NodeJS.ProcessEnv): string {
+  const secrets = Object.entries(variables).flatMap(([name, value = '']) =>
+    // "TOKENIZERS=false" is none.
+    /key|token|secret|passw/i.test(name) && value.length >= 8 ? [value] : [],
+  );
+  return secrets
+    .reduce(withoutKey, text)
+    .replace(/(:\/\/)[^\s/@]+@/g, '$1')
+    .replace(/(https?:\/\/[^\s?'"]+\?)[^\s'")]+/g, '$1…')
+    .replace(/\b(Bearer|Basic) [\w.~+/=-]{12,}/gi, '$1 …');
 }
 
 const lastLine = (text: string) => text.trim().split('\n').at(-1)?.trim();

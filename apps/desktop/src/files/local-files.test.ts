@@ -71,7 +71,7 @@ test('saves of one file follow each other, and it stays a program', async () => 
   expect((await stat(file)).mode & 0o777).toBe(0o755);
   expect(await readdir(project)).toEqual(['run.sh']);
   await expect(files.writeText(file, 4)).rejects.toThrow('Invalid text');
-  await expect(files.writeText(join(project, 'gone/a.txt'), '')).rejects.toThrow('ENOENT');
+  await expect(files.writeText(join(project, 'gone/a.txt'), '')).rejects.toThrow('is gone');
 });
 
 test('a write-protected file stays as it is', async () => {
@@ -95,6 +95,10 @@ test('a text replaces only the file that its editor has seen', async () => {
   expect(await files.writeText(file, 'three', saved)).toBe('deleted');
   expect(await readdir(project)).toEqual([]);
   expect(await files.writeText(file, 'three', null)).toBe((await stat(file)).mtimeMs);
+  // Its folder was deleted with it.
+  await files.writeText(join(project, 'notes/b.txt'), 'four', null);
+  expect(await readFile(join(project, 'notes/b.txt'), 'utf8')).toBe('four');
+  await rm(join(project, 'notes'), { recursive: true });
 
   // Somebody writes while the text is on its way to the disk.
   const late = files.writeText(file, 'x'.repeat(20_000_000), (await stat(file)).mtimeMs);
@@ -107,7 +111,10 @@ test('a text replaces only the file that its editor has seen', async () => {
   expect(told).toEqual([
     ['two', 'one'],
     ['three', 'nothing'],
+    ['four', 'nothing'],
   ]);
+  await rm(project, { recursive: true });
+  await expect(files.writeText(file, 'five', null)).rejects.toThrow(`The folder ${project} is gone`);
 });
 
 test('a linked file is written where it lies, inside allowed folders only', async () => {

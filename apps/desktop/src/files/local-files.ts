@@ -97,8 +97,10 @@ export function createLocalFiles({ projects, roots, platform, saving }: LocalFil
         const other = await otherThanSeen(target, seen);
         if (other) return other;
         if (await isWriteProtected(target)) throw new Error('This file is write-protected');
-        // A file may be new, but not the folder: that one was deleted or has moved.
-        await stat(dirname(target));
+        // A file may be new, and its folder when the user wants it back, but not the project: that one has moved.
+        const project = seen === null && folders().find((folder) => isInside(keyOf(folder), keyOf(path)));
+        const needed = project || dirname(target);
+        await stat(needed).catch(() => Promise.reject(new Error(`The folder ${needed} is gone`)));
         let answer: number | 'changed' | 'deleted' = 0;
         await writeFileAtomically(target, text, {
           usersFile: true,

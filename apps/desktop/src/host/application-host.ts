@@ -204,7 +204,7 @@ export interface WebView extends Page {
   runIsolated(world: number, script: string): Promise<unknown>;
   /** PNG of a part of what is shown, its longer side at most `longest` pixels. */
   capture(area: Rect, longest: number): Promise<Uint8Array>;
-  /** Photographs all of the page. Were it resized meanwhile, its beginning would come again and again. */
+  /** For a picture of all of the page, which has shown everything by then. The user sees and changes nothing meanwhile. */
   photograph<T>(take: () => Promise<T>): Promise<T>;
   /** A session of its own; it ends with the page's process, and a reload needs another. */
   devTools(): Promise<DevToolsSession>;

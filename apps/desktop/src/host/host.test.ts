@@ -1,14 +1,16 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { connect } from 'node:http2';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { connect as connectTo, freePort } from '../../../../tests/support/application';
 import { press, questionText } from '../../../../tests/support/interface-page';
 import { serverPort } from '../../../../tests/support/running-programs';
 import type { ApplicationHost, ContextMenu, MainWindow } from './application-host';
+import { startTestDesktop } from './system/test-desktop';
 import { openTestWindow, type TestWindow } from './test-window';
 
 let opened: TestWindow;
@@ -125,6 +127,28 @@ test('a chosen file has a path, one made by the page has none', async () => {
     return await Promise.all(files.map((file) => window.bridge.pathOf(file)));
   });
   expect(paths).toEqual([path, '']);
+});
+
+test('a file that the page hands out lies in the download folder, and a notice says so', async () => {
+  const desktop = await startTestDesktop();
+  const folder = await mkdtemp(join(tmpdir(), 'varnok-host-'));
+  const handOut = `<a id="list" href="data:text/plain,Tea" download="list.txt">List</a><script>onload = () => list.click();</script>`;
+  // In a window of its own: a driver takes the downloads of the windows that it knows.
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${desktop.address}`);
+  const opening = openTestWindow({
+    folder,
+    serve: () => new Response(handOut, { headers: { 'content-type': 'text/html' } }),
+  });
+  // The browser that starts now would wait for more than this desktop can say.
+  vi.unstubAllEnvs();
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  await writeFile(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${folder}/Mine"\n`);
+  const another = await opening;
+  await expect.poll(() => desktop.calls.join()).toMatch(/Download finished.*list\.txt/s);
+  expect(await readFile(join(folder, 'Mine/list.txt'), 'utf8')).toBe('Tea');
+  await another.end();
+  desktop.close();
+  vi.unstubAllEnvs();
 });
 
 test('the context menu is described, and its commands act on the field', async () => {

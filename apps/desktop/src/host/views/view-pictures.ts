@@ -80,7 +80,7 @@ export function viewPictures(page: Session, show: (picture: Picture) => void): V
     const fits =
       Math.abs(metadata.deviceWidth - wanted.width) <= ROUNDING &&
       Math.abs(metadata.deviceHeight - wanted.height) <= ROUNDING;
-    // While a whole page is photographed it has another size for a moment.
+    // Of the size that it had before.
     if (!fits) return acknowledge(sessionId);
     clearTimeout(late);
     arrived();

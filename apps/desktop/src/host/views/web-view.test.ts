@@ -470,7 +470,8 @@ test('the interface keeps nothing of a closed tab', async () => {
   const another = await opened.main.addView('persist:test', 'another');
   await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<div data-view="another"></div>')`);
   another.place({ x: 0, y: 0, width: 300, height: 200 });
-  await page.locator('[data-view=another] canvas[width="300"]').waitFor({ state: 'attached' });
+  // A computer that is busy with much else draws it late.
+  await page.locator('[data-view=another] canvas[width="300"]').waitFor({ state: 'attached', timeout: 240_000 });
   another.close();
   await page.evaluate(`document.querySelector('[data-view=another]').remove()`);
   await expect.poll(nodes).toBeLessThanOrEqual(before);

@@ -17,6 +17,7 @@ import { type ViewInputs, viewInputs } from './view-input';
 import { type ViewPictures, viewPictures } from './view-pictures';
 import type { ViewScreen } from './view-screen';
 import { answerFileChoosers, type ViewWidgets, viewWidgets } from './view-widgets';
+import wholePageScript from './whole-page.ts?script';
 
 type PasteInput = Extract<ViewInput, { kind: 'paste' }>;
 
@@ -244,13 +245,12 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
     fitting = false;
   }
 
-  /** After a picture of the whole page the browser leaves out its scroll bars until it has another size. */
-  async function showScrollBars({ page: { session } }: Running): Promise<void> {
+  async function restore({ page: { session }, scripts }: Running): Promise<void> {
+    // After a picture of the whole page the browser leaves out its scroll bars until it has another size.
     const other = { width: size.width, height: size.height + 1, deviceScaleFactor: 0, mobile: false };
     await session.send('Emulation.setDeviceMetricsOverride', other);
     await session.send('Emulation.clearDeviceMetricsOverride');
-    // It may have been given another one meanwhile.
-    size = { ...size };
+    await scripts.run(WHOLE_PAGE, 'globalThis.varnokScrollBack?.()');
   }
 
   async function press(to: Running, input: KeyInput): Promise<void> {
@@ -351,14 +351,26 @@ export async function tabView(id: string, around: ViewSurroundings): Promise<Tab
 
     async photograph(take) {
       while (fitting || photographed) await (photographed ?? fitted);
-      const taken = take();
+      const to = running;
+      if (!to) return await take();
+      // The browser lays the page out in other sizes for it, which nobody shall see, nor click into.
+      to.pictures.stop();
+      const taken = to.scripts
+        .run(WHOLE_PAGE, `${wholePageScript}; varnokShowAll()`)
+        .catch(() => undefined)
+        .then(take);
+      const restored = Promise.allSettled([taken]).then(() => restore(to));
       // A page that is busy for longer may get a wrong picture, but the user isn't kept waiting.
-      const late = delay(PHOTOGRAPH_MS, undefined, { ref: false });
-      photographed = Promise.allSettled([Promise.race([taken, late])]).then(async () => {
-        if (running) await showScrollBars(running).catch(() => undefined);
-        photographed = undefined;
-        if (shown) fit();
-      });
+      photographed = Promise.race([restored, delay(PHOTOGRAPH_MS, undefined, { ref: false })])
+        .catch(() => undefined)
+        .then(() => {
+          photographed = undefined;
+          // It may have been given another size meanwhile.
+          size = { ...size };
+          if (shown) fit();
+        });
+      ready = Promise.all([ready, photographed]);
+      await photographed;
       return await taken;
     },
 
@@ -466,6 +478,8 @@ const isPress = (params: object) =>
 const SIZE_MS = 300;
 
 const PHOTOGRAPH_MS = 10_000;
+/** The world of the script for it. */
+const WHOLE_PAGE = 1208;
 
 /** A page that is busy for longer may paste what was copied before. */
 const COPIED_MS = 300;
