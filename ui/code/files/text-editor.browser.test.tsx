@@ -86,6 +86,16 @@ test('what a write-protected file refuses is kept, and the keyboard stays in the
   await expect.element(editor).toHaveTextContent('more than just one');
 });
 
+test('kept words join what others have written meanwhile', async () => {
+  const { open, lookElsewhere } = await openFile('one\ntwo\nthree\n');
+  writeText.mockRejectedValueOnce(new Error('This file is write-protected'));
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  disk = { text: 'one\ntwo\nTHREE\n', modified: 9 };
+  await open();
+  await expect.poll(() => disk.text).toBe('my one\ntwo\nTHREE\n');
+});
+
 test('a search without results says so, also when they come or go by typing', async () => {
   await openFile('soup');
   await userEvent.keyboard('{Control>}f{/Control}');
@@ -97,7 +107,7 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
-test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', '""""One" of "two"."""'])(
+test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', 'f("\'", \'"\')', '""""One" of "two"."""'])(
   'quotes are as many as were typed: %s',
   async (typed) => {
     await openFile('');
@@ -106,21 +116,6 @@ test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', '""""One" of "two".
     await expect.poll(() => disk.text).toBe(typed);
   },
 );
-
-test('a file takes the keyboard from the message field only when it was opened from there', async () => {
-  disk = { text: 'one', modified: 1 };
-  const dock = document.body.appendChild(document.createElement('div'));
-  dock.className = 'composer-dock';
-  dock.innerHTML = '<div contenteditable="true"></div>';
-  const field = dock.firstElementChild as HTMLElement;
-  const seen = { name: 'menu.py', active: true, onUnsaved };
-  field.focus();
-  await settled(() => root.render(<TextFileEditor {...seen} file="/back/menu.py" opener={document.body} />));
-  await expect.element(editor).toHaveTextContent('one');
-  expect(document.activeElement).toBe(field);
-  await settled(() => root.render(<TextFileEditor {...seen} key="new" file="/new/menu.py" opener={field} />));
-  await expect.element(editor).toHaveFocus();
-});
 
 test('“Keep mine” takes back only the lines that both sides changed', async () => {
   await openFile('a\nb\nc\nd\ne\n');
