@@ -128,3 +128,16 @@ test('“Keep mine” takes back only the lines that both sides changed', async 
   await expect.poll(() => disk.text).toBe('A\nb\nmy c\nd\ne\nf\n');
   await expect.element(editor).toHaveTextContent('Abmy cdef');
 });
+
+test('whoever takes back their words gets those of the others', async () => {
+  await openFile('one\n');
+  writeText.mockImplementationOnce(async () => {
+    disk = { text: 'theirs\n', modified: 9 };
+    return 'changed';
+  });
+  await userEvent.keyboard('my ');
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).toBeVisible();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(editor).toHaveTextContent('theirs');
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).not.toBeInTheDocument();
+});

@@ -105,6 +105,11 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   const hold = () => {
     if (!unsaved()) return;
     const text = mine();
+    if (text === disk.text && !sent) {
+      // The user has taken back all their words.
+      edits = undefined;
+      return release();
+    }
     holdText(file, { text, modified: disk.modified, undo: textChanges(text, disk.text) });
     isHeld = true;
   };
@@ -137,7 +142,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
 
   /** `seen` is what the file must be for the text to replace it; null when there must be none. */
-  const write = async (seen: number | null) => {
+  const write = async (seen: number | null, tries = 5): Promise<void> => {
     const text = mine();
     sent = unsaved();
     edits = undefined;
@@ -151,7 +156,10 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       }
       takeBack();
       await compare();
-      if (edits && !question && !error) saveSoon();
+      if (!edits || question || error) return;
+      // Into a log that grows one has to be quick.
+      if (tries > 1) await write(disk.modified, tries - 1);
+      else saveSoon();
     } catch (reason) {
       takeBack();
       error = saveFailure(reason);
@@ -162,9 +170,12 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     edits = unsaved();
     sent = undefined;
   };
-  const saveNow = async () => {
+  const saveNow = async (): Promise<void> => {
     clearTimeout(timer);
-    if (question) return hold();
+    if (question) {
+      hold();
+      return sync.hasUnsaved() ? undefined : compare();
+    }
     if (!edits) return;
     if (mine() === disk.text) {
       edits = undefined;
@@ -186,7 +197,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
 
   /** What became of the file, and what follows from it. */
-  const compare = async () => {
+  const compare = async (): Promise<void> => {
     let theirs: { text?: string; modified: number };
     try {
       const { modified, kind } = await files.info(file);

@@ -106,14 +106,12 @@ export function createPanels(store: WorkspaceStore) {
     /** Whether the keyboard is for the page of this tab, which can take it now. */
     takesKeyboard: (tab: string): boolean => {
       const { activeElement } = document;
-      const asked = broughtUp?.tab === tab ? broughtUp : undefined;
-      if (asked) broughtUp = undefined;
-      if (asked) {
-        // It waits on the tab while the page loads, except when the user only goes from tab to tab by the keys.
-        const isWaiting = activeElement?.matches(TAB) && !asked.from?.matches(TAB);
-        return asked.from === activeElement || isWaiting || isFocusFree();
-      }
-      return isFocusFree() && (!!activeElement?.closest('.side-panel') || isCovered());
+      if (broughtUp?.tab !== tab) return isFocusFree() && (!!activeElement?.closest('.side-panel') || isCovered());
+      const { from } = broughtUp;
+      broughtUp = undefined;
+      // It waits on the tab while the page loads, except when the user only goes from tab to tab by the keys.
+      const isWaiting = activeElement?.matches(TAB) && !from?.matches(TAB);
+      return from === activeElement || isWaiting || isFocusFree();
     },
     openTab,
     activate,
@@ -165,7 +163,7 @@ export function createPanels(store: WorkspaceStore) {
     /** Changes tabs of any folder. */
     changeTabs(change: (tab: SidePanelTab) => SidePanelTab) {
       for (const folder of store.getState().panels.keys()) {
-        update(folder, (panel) => {
+        updateUnasked(folder, (panel) => {
           const tabs = panel.tabs.map(change);
           return tabs.every((tab, at) => tab === panel.tabs[at]) ? panel : { ...panel, tabs };
         });
