@@ -39,6 +39,13 @@ async function openFile(text: string) {
   return { open, lookElsewhere: () => settled(() => root.render(null)) };
 }
 
+/** Right before the editor saves. */
+const othersWrite = (text: string) =>
+  writeText.mockImplementationOnce(async () => {
+    disk = { text, modified: 9 };
+    return 'changed';
+  });
+
 test('Enter and Tab leave the words as they are typed, until a suggestion is chosen', async () => {
   await openFile('');
   // Suggestions come with the language, which is loaded beside the text.
@@ -119,10 +126,7 @@ test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', 'f("\'", \'"\')', '
 
 test('“Keep mine” takes back only the lines that both sides changed', async () => {
   await openFile('a\nb\nc\nd\ne\n');
-  writeText.mockImplementationOnce(async () => {
-    disk = { text: 'A\nb\nc and more\nd\ne\nf\n', modified: 9 };
-    return 'changed';
-  });
+  othersWrite('A\nb\nc and more\nd\ne\nf\n');
   await userEvent.keyboard('{ArrowDown}{ArrowDown}my ');
   await userEvent.click(page.getByRole('button', { name: 'Keep mine' }));
   await expect.poll(() => disk.text).toBe('A\nb\nmy c\nd\ne\nf\n');
@@ -131,10 +135,7 @@ test('“Keep mine” takes back only the lines that both sides changed', async 
 
 test('whoever takes back their words gets those of the others', async () => {
   await openFile('one\n');
-  writeText.mockImplementationOnce(async () => {
-    disk = { text: 'theirs\n', modified: 9 };
-    return 'changed';
-  });
+  othersWrite('theirs\n');
   await userEvent.keyboard('my ');
   await expect.element(page.getByRole('button', { name: 'Keep mine' })).toBeVisible();
   await userEvent.keyboard('{Control>}z{/Control}');

@@ -7,6 +7,7 @@ import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { buildTurns } from '../turns/build-turns';
 import { stepsOf } from '../turns/turn';
+import { wouldPanelCover } from './covering';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
 import { addBehind, openSidePanelTab, type SidePanelState } from './panel-tabs';
@@ -103,19 +104,20 @@ function mailAddress(url: string): string {
 /** Longer than somebody who writes thinks about the next word. */
 const THOUGHT_MS = 10_000;
 
-/** Whether somebody writes on the page in front of a folder's side panel, which then stays there. */
+/** Whether somebody writes where a new tab in front of a folder's side panel would lie. */
 function followWriting(store: WorkspaceStore): (folder: string) => boolean {
-  let last: { page: Element; folder: string | undefined; at: number } | undefined;
+  let last: { place: Element; folder: string | undefined; at: number } | undefined;
   const pressed = () => {
-    const page = document.activeElement?.closest('.side-panel-page');
-    if (page && !isFocusFree()) last = { page, folder: currentPlace(store.getState()).folder, at: performance.now() };
+    const place = document.activeElement?.closest('.side-panel-page, .composer-dock');
+    if (place && !isFocusFree()) last = { place, folder: currentPlace(store.getState()).folder, at: performance.now() };
   };
   window.addEventListener('keydown', pressed, { capture: true });
   return (folder) =>
     last?.folder === folder &&
     performance.now() - last.at < THOUGHT_MS &&
-    last.page.contains(document.activeElement) &&
-    last.page.checkVisibility();
+    last.place.contains(document.activeElement) &&
+    last.place.checkVisibility() &&
+    (last.place.matches('.side-panel-page') || wouldPanelCover(last.place));
 }
 
 /** A page lives as long as its tab, seen or not: in other products and settings too. */
