@@ -212,7 +212,10 @@ interface FileState {
   isGone?: boolean;
 }
 
-/** The file's record, anew whenever the file changes; an editor follows the file by itself. */
+/** A file whose last change is more recent is still being written. */
+const QUIET_MS = 100;
+
+/** The file's record, anew whenever the file has changed; an editor follows the file by itself. */
 function useFileInfo(file: string, isEditing: boolean): FileState {
   const [state, setState] = useState<FileState>({});
   const isEdited = useRef(false);
@@ -222,11 +225,18 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
   useEffect(() => {
     let isWanted = true;
     let asked = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const read = async () => {
       asked += 1;
       const own = asked;
       const next = await readState(file);
       if (!isWanted || own !== asked || isEdited.current) return;
+      const age = Date.now() - (next.info?.modified ?? 0);
+      if (own > 1 && age >= 0 && age < QUIET_MS) {
+        clearTimeout(timer);
+        timer = setTimeout(() => void read(), QUIET_MS);
+        return;
+      }
       // What was there is still good to look at.
       setState((last) => (last.info && !next.info ? last : next));
     };
@@ -234,6 +244,7 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
     const stop = desktop.files.watch(file, () => void read());
     return () => {
       isWanted = false;
+      clearTimeout(timer);
       stop();
     };
   }, [file]);
