@@ -156,25 +156,29 @@ function longestRise(lines: readonly SharedLine[]): SharedLine[] {
   return rise.reverse();
 }
 
-/** The changes between two texts as an editor takes them. */
-export function changeSetBetween(before: string, after: string): ChangeSet {
-  const changes = textChanges(before, after).map(({ from, to, insert }) => ({
-    from,
-    to,
-    insert: Text.of(insert.split('\n')),
-  }));
-  return ChangeSet.of(changes, before.length);
+export function applyChanges(text: string, changes: readonly TextChange[]): string {
+  const starts = [0, ...changes.map(({ to }) => to)];
+  const pieces = changes.map(({ from, insert }, at) => text.slice(starts[at], from) + insert);
+  return pieces.join('') + text.slice(starts.at(-1));
 }
 
-/** What makes `after` of a text in the lines that `own` leaves alone. */
-export function otherLines(text: string, own: ChangeSet, after: string): ChangeSet {
-  const changes = textChanges(text, after).map(({ from, to, insert }) => ({
-    from,
-    to,
-    insert: Text.of(insert.split('\n')),
-  }));
-  const apart = changes.filter((change) => !shareLine(text, own, ChangeSet.of(change, text.length)));
-  return ChangeSet.of(apart, text.length);
+/** The changes between two texts as an editor takes them. */
+export function changeSetBetween(before: string, after: string): ChangeSet {
+  return toChangeSet(before, textChanges(before, after));
+}
+
+/** The same, but for the lines that `own` changes too. */
+export function changesApart(before: string, after: string, own: ChangeSet): ChangeSet {
+  const changes = textChanges(before, after);
+  return toChangeSet(
+    before,
+    changes.filter((change) => !shareLine(before, own, toChangeSet(before, [change]))),
+  );
+}
+
+function toChangeSet(text: string, changes: readonly TextChange[]): ChangeSet {
+  const parts = changes.map(({ from, to, insert }) => ({ from, to, insert: Text.of(insert.split('\n')) }));
+  return ChangeSet.of(parts, text.length);
 }
 
 /** Whether two sides changed the same line of a text, or took away the line end between theirs. */

@@ -52,7 +52,6 @@ export function FileTab(props: FileTabProps) {
   const [view, setView] = useState(() => lastViews.get(id) ?? { ...START, isEditing: heldText(file) !== undefined });
   useEffect(() => void lastViews.set(id, view), [id, view]);
   const change = useCallback((values: Partial<FileViewState>) => setView((last) => ({ ...last, ...values })), []);
-  const [opener] = useState(() => document.activeElement);
   const [report, setReport] = useState<PdfViewReport>();
   const [problem, setProblem] = useState<string>();
   const findField = useRef<HTMLInputElement>(null);
@@ -119,7 +118,7 @@ export function FileTab(props: FileTabProps) {
         </p>
       ) : info ? (
         <Suspense fallback={<Opening name={info.name} />}>
-          <FileContent {...props} opener={opener} info={info} view={view} change={change} report={setReport} />
+          <FileContent {...props} info={info} view={view} change={change} report={setReport} />
         </Suspense>
       ) : (
         <Opening name={baseName(file)} />
@@ -133,7 +132,6 @@ function Opening({ name }: { name: string }) {
 }
 
 interface FileContentProps extends FileTabProps {
-  opener: Element | null;
   info: FileInfo;
   view: FileViewState;
   change: (values: Partial<FileViewState>) => void;
@@ -141,7 +139,7 @@ interface FileContentProps extends FileTabProps {
 }
 
 function FileContent(props: FileContentProps): ReactNode {
-  const { file, active, opener, readOnly, openURL, openCopy, notify, info, view, change, report } = props;
+  const { file, active, readOnly, openURL, openCopy, notify, info, view, change, report } = props;
   const { zoom, find, thumbs, isEditing } = view;
   const { name, size, modified } = info;
   const kind = fileViewerKind(info);
@@ -154,7 +152,6 @@ function FileContent(props: FileContentProps): ReactNode {
         file={file}
         name={name}
         active={active}
-        opener={opener}
         readOnly={readOnly}
         wantedLine={props.wantedLine}
         onLineShown={props.onLineShown}
@@ -215,7 +212,10 @@ interface FileState {
   isGone?: boolean;
 }
 
-/** The file's record, anew whenever the file changes; an editor follows the file by itself. */
+/** A file whose last change is more recent is still being written. */
+const QUIET_MS = 100;
+
+/** The file's record, anew whenever the file has changed; an editor follows the file by itself. */
 function useFileInfo(file: string, isEditing: boolean): FileState {
   const [state, setState] = useState<FileState>({});
   const isEdited = useRef(false);
@@ -225,11 +225,18 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
   useEffect(() => {
     let isWanted = true;
     let asked = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const read = async () => {
       asked += 1;
       const own = asked;
       const next = await readState(file);
       if (!isWanted || own !== asked || isEdited.current) return;
+      const age = Date.now() - (next.info?.modified ?? 0);
+      if (own > 1 && age >= 0 && age < QUIET_MS) {
+        clearTimeout(timer);
+        timer = setTimeout(() => void read(), QUIET_MS);
+        return;
+      }
       // What was there is still good to look at.
       setState((last) => (last.info && !next.info ? last : next));
     };
@@ -237,6 +244,7 @@ function useFileInfo(file: string, isEditing: boolean): FileState {
     const stop = desktop.files.watch(file, () => void read());
     return () => {
       isWanted = false;
+      clearTimeout(timer);
       stop();
     };
   }, [file]);

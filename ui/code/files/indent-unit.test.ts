@@ -8,6 +8,8 @@ test.each([
   ['usage.py', '"""Tides.\n\nUsage:\n  tides\n"""\ndef main():\n    go()\n', '    '],
   ['help.py', 'HELP = """\nUsage:\n  tides\n"""\ndef main():\n   """Goes.\n\n     Now."""\n', '   '],
   ['aligned.c', 'int add(int one,\n            int two) {\n  return 1;\n}\n', '  '],
+  ['wrapped.py', 'def add(\n        one, two):\n    return one\n', '    '],
+  ['query.ts', 'const query = `\n  select 1\n`;\nfunction ask() {\n    return query;\n}\n', '    '],
   ['tokens.css', ':root {\n    --ink: #000;\n}\n', '    '],
   ['new.py', '"""Tides."""\n', '    '],
   ['notes.txt', 'one\ntwo\n', undefined],

@@ -39,6 +39,13 @@ async function openFile(text: string) {
   return { open, lookElsewhere: () => settled(() => root.render(null)) };
 }
 
+/** Right before the editor saves. */
+const othersWrite = (text: string) =>
+  writeText.mockImplementationOnce(async () => {
+    disk = { text, modified: 9 };
+    return 'changed';
+  });
+
 test('Enter and Tab leave the words as they are typed, until a suggestion is chosen', async () => {
   await openFile('');
   // Suggestions come with the language, which is loaded beside the text.
@@ -86,6 +93,16 @@ test('what a write-protected file refuses is kept, and the keyboard stays in the
   await expect.element(editor).toHaveTextContent('more than just one');
 });
 
+test('kept words join what others have written meanwhile', async () => {
+  const { open, lookElsewhere } = await openFile('one\ntwo\nthree\n');
+  writeText.mockRejectedValueOnce(new Error('This file is write-protected'));
+  await userEvent.keyboard('my ');
+  await lookElsewhere();
+  disk = { text: 'one\ntwo\nTHREE\n', modified: 9 };
+  await open();
+  await expect.poll(() => disk.text).toBe('my one\ntwo\nTHREE\n');
+});
+
 test('a search without results says so, also when they come or go by typing', async () => {
   await openFile('soup');
   await userEvent.keyboard('{Control>}f{/Control}');
@@ -97,7 +114,7 @@ test('a search without results says so, also when they come or go by typing', as
   await expect.element(page.getByText('No results')).not.toBeInTheDocument();
 });
 
-test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', '""""One" of "two"."""'])(
+test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', 'f("\'", \'"\')', '""""One" of "two"."""'])(
   'quotes are as many as were typed: %s',
   async (typed) => {
     await openFile('');
@@ -107,29 +124,21 @@ test.each(['"""Adds."""', "r'''Adds.\n'''", 'f("a", \'b\')', '""""One" of "two".
   },
 );
 
-test('a file takes the keyboard from the message field only when it was opened from there', async () => {
-  disk = { text: 'one', modified: 1 };
-  const dock = document.body.appendChild(document.createElement('div'));
-  dock.className = 'composer-dock';
-  dock.innerHTML = '<div contenteditable="true"></div>';
-  const field = dock.firstElementChild as HTMLElement;
-  const seen = { name: 'menu.py', active: true, onUnsaved };
-  field.focus();
-  await settled(() => root.render(<TextFileEditor {...seen} file="/back/menu.py" opener={document.body} />));
-  await expect.element(editor).toHaveTextContent('one');
-  expect(document.activeElement).toBe(field);
-  await settled(() => root.render(<TextFileEditor {...seen} key="new" file="/new/menu.py" opener={field} />));
-  await expect.element(editor).toHaveFocus();
-});
-
 test('“Keep mine” takes back only the lines that both sides changed', async () => {
   await openFile('a\nb\nc\nd\ne\n');
-  writeText.mockImplementationOnce(async () => {
-    disk = { text: 'A\nb\nc and more\nd\ne\nf\n', modified: 9 };
-    return 'changed';
-  });
+  othersWrite('A\nb\nc and more\nd\ne\nf\n');
   await userEvent.keyboard('{ArrowDown}{ArrowDown}my ');
   await userEvent.click(page.getByRole('button', { name: 'Keep mine' }));
   await expect.poll(() => disk.text).toBe('A\nb\nmy c\nd\ne\nf\n');
   await expect.element(editor).toHaveTextContent('Abmy cdef');
+});
+
+test('whoever takes back their words gets those of the others', async () => {
+  await openFile('one\n');
+  othersWrite('theirs\n');
+  await userEvent.keyboard('my ');
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).toBeVisible();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(editor).toHaveTextContent('theirs');
+  await expect.element(page.getByRole('button', { name: 'Keep mine' })).not.toBeInTheDocument();
 });

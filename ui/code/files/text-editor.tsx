@@ -1,6 +1,6 @@
 import { acceptCompletion, autocompletion } from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
-import { indentUnit, type Language, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syntaxTree } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { Annotation, Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
@@ -8,12 +8,13 @@ import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
 import { basicSetup, EditorView } from 'codemirror';
-import { useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
 import { unhurriedLanguage } from './large-code';
 import { leaveEditor, returnToEditor, showPlace } from './left-editors';
+import { PageKeyboard } from './page-keyboard';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
@@ -22,8 +23,6 @@ interface TextFileEditorProps {
   name: string;
   /** Its tab is in front. */
   active: boolean;
-  /** What had the keyboard when the tab came up. */
-  opener?: Element | null;
   /** The file lies in an archive: what is typed would be lost with the copy. */
   readOnly?: boolean;
   /** To be shown, counted from 1. */
@@ -33,14 +32,13 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
-const MESSAGE_FIELD = '.composer-dock :is([contenteditable="true"], input)';
-
 /** Marks what comes from the file, not from the user. */
 const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
-  const { file, name, active, opener, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const { file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const takesKeyboard = useContext(PageKeyboard);
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const [sync, setSync] = useState<TextSync>();
@@ -87,10 +85,8 @@ export function TextFileEditor(props: TextFileEditorProps) {
     const view = editor.current;
     if (!active || !sync || !view) return;
     showPlace(view);
-    // Back from another product the composer is there first, and somebody may write in it already.
-    const { activeElement } = document;
-    if (activeElement === opener || !activeElement?.matches(MESSAGE_FIELD)) view.focus();
-  }, [active, sync, opener]);
+    if (takesKeyboard()) view.focus();
+  }, [active, sync, takesKeyboard]);
 
   useEffect(() => {
     const view = editor.current;
@@ -129,6 +125,7 @@ function createEditor(
   const view = returnToEditor(parent, file, sync.text, [
     // Before the standard keys, one of which would take it.
     keymap.of([{ key: 'Mod-s', run: () => (void sync.save(), true), stopPropagation: true, preventDefault: true }]),
+    quotesInTexts,
     basicSetup,
     // Enter ends the line and Tab indents it; they take a suggestion only once it was chosen.
     // Else `import re` would become `import repr`.
@@ -158,6 +155,16 @@ function createEditor(
     .catch(() => undefined);
   return view;
 }
+
+/** A quote within a text in other quotes is one, and none that opens: `"'"`. */
+const quotesInTexts = EditorView.inputHandler.of((view, from, to, text, insert) => {
+  const { state } = view;
+  if (from !== to || !/^["'`]$/.test(text) || state.sliceDoc(from, from + 1) === text) return false;
+  const around = syntaxTree(state).resolveInner(from, -1);
+  if (!/String|AttributeValue/.test(around.name) || around.from === from || around.to === from) return false;
+  view.dispatch(insert());
+  return true;
+});
 
 /**
  * Where three quotes begin and end a text, the editor adds the end by itself and takes the first quote

@@ -1,8 +1,16 @@
-import { type ChangeSet, Text } from '@codemirror/state';
+import { ChangeSet, Text } from '@codemirror/state';
 import type { VarnokDesktop } from '@varnok/desktop/shared/bridge';
 import { failure } from '@varnok/shell/bridge';
 import { onFirstUse } from '@varnok/shell/lib/on-first-use';
-import { applyEdits, changeSetBetween, editorText, otherLines, shareLine } from './edited-text';
+import {
+  applyChanges,
+  applyEdits,
+  changeSetBetween,
+  changesApart,
+  editorText,
+  shareLine,
+  textChanges,
+} from './edited-text';
 import { hasTextsInMemory, heldText, holdText, releaseText } from './unsaved-texts';
 
 /** The user decides before anything is written: somebody else changed or deleted the file meanwhile. */
@@ -96,7 +104,13 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
   const hold = () => {
     if (!unsaved()) return;
-    holdText(file, { text: mine(), modified: disk.modified });
+    const text = mine();
+    if (text === disk.text && !sent) {
+      // The user has taken back all their words.
+      edits = undefined;
+      return release();
+    }
+    holdText(file, { text, modified: disk.modified, undo: textChanges(text, disk.text) });
     isHeld = true;
   };
   const settle = () => {
@@ -128,7 +142,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
 
   /** `seen` is what the file must be for the text to replace it; null when there must be none. */
-  const write = async (seen: number | null) => {
+  const write = async (seen: number | null, tries = 5): Promise<void> => {
     const text = mine();
     sent = unsaved();
     edits = undefined;
@@ -142,7 +156,10 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
       }
       takeBack();
       await compare();
-      if (edits && !question && !error) saveSoon();
+      if (!edits || question || error) return;
+      // Into a log that grows one has to be quick.
+      if (tries > 1) await write(disk.modified, tries - 1);
+      else saveSoon();
     } catch (reason) {
       takeBack();
       error = saveFailure(reason);
@@ -153,9 +170,12 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     edits = unsaved();
     sent = undefined;
   };
-  const saveNow = async () => {
+  const saveNow = async (): Promise<void> => {
     clearTimeout(timer);
-    if (question) return hold();
+    if (question) {
+      hold();
+      return sync.hasUnsaved() ? undefined : compare();
+    }
     if (!edits) return;
     if (mine() === disk.text) {
       edits = undefined;
@@ -177,7 +197,7 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
 
   /** What became of the file, and what follows from it. */
-  const compare = async () => {
+  const compare = async (): Promise<void> => {
     let theirs: { text?: string; modified: number };
     try {
       const { modified, kind } = await files.info(file);
@@ -223,16 +243,21 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
     saveSoon();
   };
 
-  try {
-    disk = await files.readText(file);
-    if (held && held.text !== disk.text) {
-      edits = changeSetBetween(editorText(disk.text), editorText(held.text));
-      if (held.modified !== disk.modified) question = { kind: 'changed', theirs: disk };
-    } else release();
-  } catch (reason) {
+  const found = await files.readText(file).catch((reason: unknown) => {
     if (!held || !isMissing(reason)) throw reason;
-    disk = held;
-    question = { kind: 'deleted' };
+  });
+  if (found && (!held || held.text === found.text)) {
+    disk = found;
+    release();
+  } else if (held) {
+    // What was typed belongs to the file as it was then.
+    const before = held.undo && { text: applyChanges(held.text, held.undo), modified: held.modified };
+    const isAsThen = found?.modified === held.modified;
+    disk = (isAsThen ? found : before) ?? found ?? held;
+    if (disk.text !== held.text) edits = changeSetBetween(editorText(disk.text), editorText(held.text));
+    if (!found) question = { kind: 'deleted' };
+    else if (before && !isAsThen) await compare();
+    else if (!isAsThen) question = { kind: 'changed', theirs: found };
   }
 
   const sync: TextSync = {
@@ -253,14 +278,15 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
         const theirs = question?.theirs;
         if (!theirs) return;
         if (theirs.text !== undefined) {
+          const [before, text] = [editorText(disk.text), editorText(mine())];
           const own = unsaved();
-          const others = own && otherLines(editorText(disk.text), own, editorText(theirs.text));
-          const text = editorText(mine());
-          const changes = own && others ? others.map(own, true) : undefined;
-          const merged = changes ? changes.apply(Text.of(text.split('\n'))).toString() : text;
+          const others = own
+            ? changesApart(before, editorText(theirs.text), own).map(own, true)
+            : ChangeSet.empty(text.length);
+          const merged = others.apply(Text.of(text.split('\n'))).toString();
           edits = changeSetBetween(editorText(theirs.text), merged);
           disk = { text: theirs.text, modified: theirs.modified };
-          if (changes && !changes.empty) change(changes, { canUndo: false });
+          if (!others.empty) change(others, { canUndo: false });
         }
         question = undefined;
         await write(theirs.modified);

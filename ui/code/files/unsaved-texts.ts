@@ -1,5 +1,6 @@
 import { isRecord } from '@varnok/desktop/shared/values';
 import { persistent } from '@varnok/shell/lib/storage';
+import type { TextChange } from './edited-text';
 
 /** What was typed into a file and is not on disk yet. */
 export interface UnsavedText {
@@ -7,6 +8,8 @@ export interface UnsavedText {
   text: string;
   /** When the file was changed last before that was typed. */
   modified: number;
+  /** What makes of the text the file as it was then. */
+  undo?: readonly TextChange[];
 }
 
 const KEY = 'varnok-code-unsaved:';
@@ -26,8 +29,12 @@ export function holdText(path: string, unsaved: UnsavedText) {
 export function heldText(path: string): UnsavedText | undefined {
   const stored = inMemory.get(path) ?? persistent.readJson(KEY + path);
   if (!isRecord(stored) || typeof stored.text !== 'string' || typeof stored.modified !== 'number') return undefined;
-  return { text: stored.text, modified: stored.modified };
+  const { text, modified, undo } = stored;
+  return { text, modified, ...(Array.isArray(undo) && undo.every(isChange) && { undo }) };
 }
+
+const isChange = (value: unknown): value is TextChange =>
+  isRecord(value) && [value.from, value.to].every(Number.isSafeInteger) && typeof value.insert === 'string';
 
 export function releaseText(path: string) {
   persistent.remove(KEY + path);
@@ -37,11 +44,14 @@ export function releaseText(path: string) {
 /** The files in a folder that have such a text, each with its path there. */
 export function unsavedFiles(folder: string): { file: string; path: string }[] {
   const stored = persistent.keys().flatMap((key) => (key.startsWith(KEY) ? [key.slice(KEY.length)] : []));
-  const start = folder.endsWith('/') ? folder : `${folder}/`;
+  const start = `${withSlashes(folder).replace(/\/$/, '')}/`;
   return [...new Set([...stored, ...inMemory.keys()])]
-    .filter((file) => file.startsWith(start))
-    .map((file) => ({ file, path: file.slice(start.length) }));
+    .filter((file) => withSlashes(file).startsWith(start))
+    .map((file) => ({ file, path: withSlashes(file).slice(start.length) }));
 }
+
+/** Windows takes both kinds, and both come. */
+const withSlashes = (path: string) => path.replaceAll('\\', '/');
 
 /** Would be lost with the page. */
 export const hasTextsInMemory = () => inMemory.size > 0;

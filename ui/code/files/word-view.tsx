@@ -112,9 +112,9 @@ const PAGE_STYLE = `
 .ft-docx-wrapper > section.ft-docx { flex: none; margin: 0; background: #ffffff; box-shadow: 0 0 0 1px rgb(0 0 0 / 12%); user-select: text; }
 `;
 
-/** Word's usual bullets stand in fonts of Windows, at places where other fonts have nothing. */
+/** Word's bullets stand in fonts of Windows, at places where other fonts have nothing. All others are dots. */
 const BULLETS: Readonly<Record<string, string>> = {
-  '\uf0b7': '•',
+  '\uf02d': '–',
   '\uf0a7': '▪',
   '\uf0a8': '◻',
   '\uf0d8': '➢',
@@ -151,7 +151,7 @@ async function renderDocument(url: string): Promise<DocumentFragment> {
     if (!target.startsWith('#') && !isWebLink(target)) link.removeAttribute('href');
   }
   for (const style of styles.querySelectorAll('style')) {
-    style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (sign) => BULLETS[sign] ?? sign);
+    style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (sign) => BULLETS[sign] ?? '•');
   }
   const own = document.createElement('style');
   own.textContent = PAGE_STYLE;

@@ -1,39 +1,54 @@
 import { folderName } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName, pathToFileUrl } from '@varnok/shell/files/file-paths';
+import { Icon } from '@varnok/shell/kit/icon';
 import { SearchField } from '@varnok/shell/kit/search-field';
 import { useNewest } from '@varnok/shell/lib/newest';
-import { useEffect, useMemo, useRef } from 'react';
+import { Fragment, useContext, useEffect, useMemo, useRef } from 'react';
 import { useUnsentText } from '../drafts/unsent';
 import { FilePathLabel } from '../files/file-path-label';
+import { PageKeyboard } from '../files/page-keyboard';
 import { unsavedFiles } from '../files/unsaved-texts';
 import { type FileMatch, useFileAnswer } from '../records/code-queries';
 
 interface FileResultsProps {
   results: readonly FileMatch[];
   openFile: (uri: string) => void;
+  /** For web pages, which can be looked at as well as edited. */
+  openURL: (url: string) => void;
   /** What Enter opens is marked. */
   isEntered?: boolean;
 }
 
-export function FileResults({ results, openFile, isEntered = false }: FileResultsProps) {
+export function FileResults({ results, openFile, openURL, isEntered = false }: FileResultsProps) {
   return results.map(({ path, uri }) => (
-    <button
-      key={path}
-      type="button"
-      className="row"
-      role="option"
-      aria-selected={isEntered}
-      data-tooltip={`Open ${path}`}
-      data-tooltip-overflow=""
-      onClick={() => openFile(uri)}
-    >
-      <FileIcon name={baseName(path)} />
-      <FilePathLabel file={path} />
-      {isEntered && <kbd>Enter</kbd>}
-    </button>
+    <Fragment key={path}>
+      <button
+        type="button"
+        className="row"
+        role="option"
+        aria-selected={isEntered}
+        data-tooltip={`Open ${path}`}
+        data-tooltip-overflow=""
+        onClick={() => openFile(uri)}
+      >
+        <FileIcon name={baseName(path)} />
+        <FilePathLabel file={path} />
+        {isEntered && <kbd>Enter</kbd>}
+      </button>
+      {isWebPage(path) && (
+        <button type="button" className="row" role="option" aria-selected={false} onClick={() => openURL(uri)}>
+          <Icon name="globe" />
+          <span className="cut">
+            Open <strong>{baseName(path)}</strong> as a page
+          </span>
+        </button>
+      )}
+    </Fragment>
   ));
 }
+
+export const isWebPage = (path: string) => /\.x?html?$/i.test(path);
 
 /** Files that fit what is typed, and what Enter does: it waits for them. Without words nothing is searched. */
 export function useFileEntry(folder: string, words: string | undefined, enter: (files: readonly FileMatch[]) => void) {
@@ -72,16 +87,16 @@ interface PanelSearchProps {
   setQuery: (query: string) => void;
   /** Enter. */
   submit: () => void;
-  /** Takes the focus. */
   active: boolean;
 }
 
 /** The field at the top of a page that finds things. */
 export function PanelSearch({ placeholder, label, query, setQuery, submit, active }: PanelSearchProps) {
   const field = useRef<HTMLInputElement>(null);
+  const takesKeyboard = useContext(PageKeyboard);
   useEffect(() => {
-    if (active) field.current?.focus({ preventScroll: true });
-  }, [active]);
+    if (active && takesKeyboard()) field.current?.focus({ preventScroll: true });
+  }, [active, takesKeyboard]);
   return (
     <SearchField
       ref={field}
@@ -105,11 +120,12 @@ interface FilesTabProps {
   id: string;
   folder: string;
   openFile: (uri: string) => void;
+  openURL: (url: string) => void;
   active: boolean;
 }
 
 /** Finds files of the project by their path. */
-export function FilesTab({ id, folder, openFile, active }: FilesTabProps) {
+export function FilesTab({ id, folder, openFile, openURL, active }: FilesTabProps) {
   const [query, setQuery] = useUnsentText(id);
   const words = query.trim();
   const { files: results, hasNone, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
@@ -124,7 +140,7 @@ export function FilesTab({ id, folder, openFile, active }: FilesTabProps) {
         active={active}
       />
       <div className="panel-scroll panel-list" role="listbox" aria-label="Files">
-        <FileResults results={results} openFile={openFile} />
+        <FileResults results={results} openFile={openFile} openURL={openURL} />
         {hasNone && (
           <p className="panel-note">{words ? 'No files match.' : 'Type to find a file. It opens in a tab here.'}</p>
         )}

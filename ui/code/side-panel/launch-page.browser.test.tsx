@@ -1,5 +1,5 @@
 import { settled, show } from '@varnok/shell/testing/show';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { holdText } from '../files/unsaved-texts';
 import { heldAnswer, stubHost } from '../testing/stub-host';
@@ -41,4 +41,17 @@ test.each([
   await userEvent.keyboard('{Enter}');
   await settled(() => late.give(found));
   await expect.poll(() => opened).toEqual([expected]);
+});
+
+test('a web page of the project can be looked at, and none of the same name elsewhere is offered', async () => {
+  stubHost().answers['files.find'] = files('site/index.html', 'index.css');
+  const [openFile, openURL] = [vi.fn(), vi.fn()];
+  const places = { id: 'tab_2', folder: '/shop', canvasFolder: '/shop', background: [] };
+  await show(<LaunchPage {...places} open={vi.fn()} openURL={openURL} openFile={openFile} />);
+  await page.getByRole('searchbox').fill('index.html');
+  const pages = page.getByRole('option', { name: 'Open index.html' });
+  await userEvent.click(pages);
+  expect(openURL.mock.calls).toEqual([['file:///shop/site/index.html']]);
+  await userEvent.click(page.getByRole('option', { name: 'index.html' }).first());
+  expect(openFile.mock.calls).toEqual([['file:///shop/site/index.html']]);
 });

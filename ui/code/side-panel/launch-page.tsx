@@ -10,7 +10,7 @@ import type { FileMatch } from '../records/code-queries';
 import { counted } from '../steps/step-texts';
 import type { TabContent, TabKind } from '../workspace/panel-tabs';
 import { displayUrl, mayBeFileName, recentBrowserPages } from '../workspace/web-addresses';
-import { FileResults, PanelSearch, useFileEntry } from './files-tab';
+import { FileResults, isWebPage, PanelSearch, useFileEntry } from './files-tab';
 import './launch-page.css';
 
 /** Something that runs or is open in the folder. */
@@ -73,6 +73,8 @@ export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, 
   const running = background.filter((item) => item.running).length;
 
   const named = isUrl ? meant(files) : undefined;
+  // Nobody means a web site by the name of a page that lies here.
+  const isPage = named !== undefined && isWebPage(named.path);
   const others = files.filter((file) => file !== named);
   const createCanvas = () => {
     desktop.canvas.create(canvasFolder, 'Untitled canvas').then(
@@ -95,16 +97,24 @@ export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, 
         <div className="panel-scroll panel-list" role="listbox" aria-label="Results">
           {isUrl ? (
             <>
-              {named && <FileResults results={[named]} openFile={openFile} isEntered />}
-              <button type="button" className="row" role="option" aria-selected={!named} onClick={() => openURL(words)}>
-                <Icon name="globe" />
-                <span className="cut">
-                  Open <strong>{displayUrl(words)}</strong>
-                </span>
-                {!named && <kbd>Enter</kbd>}
-              </button>
+              {named && <FileResults results={[named]} openFile={openFile} openURL={openURL} isEntered />}
+              {!isPage && (
+                <button
+                  type="button"
+                  className="row"
+                  role="option"
+                  aria-selected={!named}
+                  onClick={() => openURL(words)}
+                >
+                  <Icon name="globe" />
+                  <span className="cut">
+                    Open <strong>{displayUrl(words)}</strong>
+                  </span>
+                  {!named && <kbd>Enter</kbd>}
+                </button>
+              )}
               {others.length > 0 && <h3 className="heading">Files</h3>}
-              <FileResults results={others} openFile={openFile} />
+              <FileResults results={others} openFile={openFile} openURL={openURL} />
               {recent.length > 0 && <h3 className="heading">Recent pages</h3>}
               {recent.map((url) => (
                 <button
@@ -123,7 +133,7 @@ export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, 
           ) : (
             <>
               <h3 className="heading">Files</h3>
-              <FileResults results={files} openFile={openFile} />
+              <FileResults results={files} openFile={openFile} openURL={openURL} />
               {hasNone && <p className="panel-note">No files match.</p>}
             </>
           )}

@@ -1,8 +1,9 @@
 import { ProcessingLabel } from '@varnok/shell/activity/processing-label';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useContext, useEffect, useRef, useState } from 'react';
 import { useUnsentText } from '../drafts/unsent';
+import { PageKeyboard } from '../files/page-keyboard';
 import { MarkdownText } from '../thread/markdown-text';
 import type { SideQuestion } from '../workspace/workspace-state';
 import { suggestSideQuestions } from './question-ideas';
@@ -30,9 +31,10 @@ export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) 
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const ideas = useIdeas(folder, side, active);
+  const takesKeyboard = useContext(PageKeyboard);
   useEffect(() => {
-    if (active) field.current?.focus({ preventScroll: true });
-  }, [active]);
+    if (active && takesKeyboard()) field.current?.focus({ preventScroll: true });
+  }, [active, takesKeyboard]);
 
   const last = items.at(-1);
   useEffect(() => {

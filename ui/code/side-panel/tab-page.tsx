@@ -1,7 +1,8 @@
 import { fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { sendWindowEvent } from '@varnok/shell/lib/window-events';
-import { lazy, type ReactNode, Suspense } from 'react';
+import { lazy, type ReactNode, Suspense, useCallback } from 'react';
 import { FileTab } from '../files/file-tab';
+import { PageKeyboard } from '../files/page-keyboard';
 import { SubagentActivity } from '../thread/steps/subagent-activity';
 import { canvasFolder } from '../workspace/current-session';
 import { expandedCanvas } from '../workspace/expanded-canvas';
@@ -35,7 +36,18 @@ interface TabPageProps {
 const openLink = (url: string) => sendWindowEvent('varnok:open-url', url);
 
 /** What a tab shows. */
-export function TabPage({ tab, folder, session, active, open, change, restart }: TabPageProps): ReactNode {
+export function TabPage(props: TabPageProps) {
+  const { panels } = useWorkspace();
+  const { id } = props.tab;
+  const takesKeyboard = useCallback(() => panels.takesKeyboard(id), [panels, id]);
+  return (
+    <PageKeyboard value={takesKeyboard}>
+      <PageContent {...props} />
+    </PageKeyboard>
+  );
+}
+
+function PageContent({ tab, folder, session, active, open, change, restart }: TabPageProps): ReactNode {
   const { changes, side, agents, canvasAgents, avatars, outcomes, background, working } = session;
   const { store, panels, terminals, currentDraft } = useWorkspace();
   const canvases = useWorkspaceState((state) => canvasFolder(folder, state));
@@ -44,6 +56,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
     const path = fileUrlToPath(uri);
     if (path) sendWindowEvent('varnok:open-file', path);
   };
+  const openPage = (url: string) => open({ kind: 'browser', url });
   switch (tab.kind) {
     case 'new':
       return (
@@ -52,7 +65,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
           folder={folder}
           canvasFolder={canvases}
           open={open}
-          openURL={(url) => open({ kind: 'browser', url })}
+          openURL={openPage}
           openFile={openFile}
           background={background}
         />
@@ -120,7 +133,7 @@ export function TabPage({ tab, folder, session, active, open, change, restart }:
         </Suspense>
       );
     case 'files':
-      return <FilesTab id={tab.id} folder={folder} openFile={openFile} active={active} />;
+      return <FilesTab id={tab.id} folder={folder} openFile={openFile} openURL={openPage} active={active} />;
     case 'file':
       return (
         <FileTab

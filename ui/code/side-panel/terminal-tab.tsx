@@ -1,6 +1,7 @@
 import { failure } from '@varnok/shell/bridge';
 import { TerminalView } from '@varnok/shell/kit/terminal-view';
-import { useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
+import { PageKeyboard } from '../files/page-keyboard';
 
 interface TerminalTabProps {
   /** Of the shell, once it has started. */
@@ -17,6 +18,7 @@ interface TerminalTabProps {
 
 /** A shell in the project's folder. */
 export function TerminalTab({ id, visible, toggle, start, isOpen, hasEnded = false, restart }: TerminalTabProps) {
+  const takesKeyboard = useContext(PageKeyboard);
   const [problem, setProblem] = useState<string>();
   useEffect(() => {
     if (id === undefined) start().catch((error: unknown) => setProblem(failure(error)));
@@ -27,7 +29,7 @@ export function TerminalTab({ id, visible, toggle, start, isOpen, hasEnded = fal
   return (
     <>
       {hasEnded && <Ended restart={restart} />}
-      <TerminalView id={id} visible={visible} toggle={toggle} isKept={isOpen} />
+      <TerminalView id={id} visible={visible} toggle={toggle} takesKeyboard={takesKeyboard} isKept={isOpen} />
     </>
   );
 }

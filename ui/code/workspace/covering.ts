@@ -9,6 +9,11 @@ export function doPanelsCover(): boolean {
   return panel !== null && getComputedStyle(panel).position === 'absolute' && !isCanvasExpanded();
 }
 
+/** The same of a panel that isn't open yet, by what it would lie on. */
+export function wouldPanelCover(conversation: Element): boolean {
+  return getComputedStyle(conversation).getPropertyValue('--side-panel') === 'over';
+}
+
 /** The side panel lies over the conversation: nothing there takes the keyboard by itself. */
 export function isCovered(): boolean {
   if (isCanvasExpanded()) return document.querySelector('[data-canvas-chat-open]') === null;

@@ -2,13 +2,15 @@ import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop } from '@varnok/shell/bridge';
 import { decodedPath } from '@varnok/shell/files/file-paths';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { buildTurns } from '../turns/build-turns';
 import { stepsOf } from '../turns/turn';
+import { wouldPanelCover } from './covering';
 import { currentPlace } from './current-session';
 import type { LiveViews } from './live-views';
-import { newTabId, openSidePanelTab, type SidePanelState, type SidePanelTab } from './panel-tabs';
+import { addBehind, openSidePanelTab, type SidePanelState } from './panel-tabs';
 import type { PanelActions } from './panels';
 import { rememberBrowserPage } from './web-addresses';
 import type { WorkspaceStore } from './workspace-state';
@@ -52,15 +54,18 @@ export function followPanelEvents({ store, views, panels }: PanelEventsOptions):
 /** Opens, names and closes tabs for agents and pages, which go on while another product is shown. */
 export function followShellTabs({ store, views, panels }: PanelEventsOptions): void {
   const { browser, canvas } = desktop;
+  const isWrittenIn = followWriting(store);
   endClosedPages(store);
   browser.onAgentTab(({ folder, id, url, focus }) =>
-    panels.update(folder, (panel) => {
+    panels.updateUnasked(folder, (panel) => {
       if (panel.tabs.some((tab) => tab.id === id)) return panel;
       const tab = { id, kind: 'browser' as const, url };
-      return focus ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
+      return focus && !isWrittenIn(folder) ? openSidePanelTab(panel, tab) : addBehind(panel, tab);
     }),
   );
-  browser.onFocusTab(({ folder, id }) => panels.update(folder, (panel) => ({ ...panel, open: true, active: id })));
+  browser.onFocusTab(({ folder, id }) => {
+    if (!isWrittenIn(folder)) panels.updateUnasked(folder, (panel) => ({ ...panel, open: true, active: id }));
+  });
   browser.onClosed(({ id }) => panels.closeEverywhere(id));
   browser.onPopup(({ id, url }) => panels.openBeside(id, { kind: 'browser', url }));
   browser.onState((state) => {
@@ -71,11 +76,12 @@ export function followShellTabs({ store, views, panels }: PanelEventsOptions): v
     if (actor !== 'agent') return;
     // Beside the conversation that draws; the project's own panel may be out of sight.
     const folder = agentId && folderOfAgent(agentId, store, views);
-    panels.update(folder || projectDir, (panel) => {
+    const place = folder || projectDir;
+    panels.updateUnasked(place, (panel) => {
       const known = panel.tabs.find((tab) => tab.kind === 'canvas' && tab.canvasId === canvasId);
       if (known) return { ...panel, tabs: panel.tabs.map((tab) => (tab === known ? { ...known, name } : tab)) };
-      if (!background) return openSidePanelTab(panel, { kind: 'canvas', canvasId, name });
-      return addBehind(panel, { id: newTabId(), kind: 'canvas', canvasId, name });
+      const tab = { kind: 'canvas' as const, canvasId, name };
+      return background || isWrittenIn(place) ? addBehind(panel, tab) : openSidePanelTab(panel, tab);
     });
   });
 }
@@ -95,9 +101,23 @@ function mailAddress(url: string): string {
   return decodedPath(address) ?? address;
 }
 
-/** A tab that an agent opened while the user looks at something else. */
-function addBehind(panel: SidePanelState, tab: SidePanelTab): SidePanelState {
-  return { ...panel, tabs: [...panel.tabs, tab], active: panel.active ?? tab.id };
+/** Longer than somebody who writes thinks about the next word. */
+const THOUGHT_MS = 10_000;
+
+/** Whether somebody writes where a new tab in front of a folder's side panel would lie. */
+function followWriting(store: WorkspaceStore): (folder: string) => boolean {
+  let last: { place: Element; folder: string | undefined; at: number } | undefined;
+  const pressed = () => {
+    const place = document.activeElement?.closest('.side-panel-page, .composer-dock');
+    if (place && !isFocusFree()) last = { place, folder: currentPlace(store.getState()).folder, at: performance.now() };
+  };
+  window.addEventListener('keydown', pressed, { capture: true });
+  return (folder) =>
+    last?.folder === folder &&
+    performance.now() - last.at < THOUGHT_MS &&
+    last.place.contains(document.activeElement) &&
+    last.place.checkVisibility() &&
+    (last.place.matches('.side-panel-page') || wouldPanelCover(last.place));
 }
 
 /** A page lives as long as its tab, seen or not: in other products and settings too. */

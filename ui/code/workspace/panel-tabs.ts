@@ -101,6 +101,12 @@ export function openSidePanelTab(state: SidePanelState, wanted: TabContent & { i
   };
 }
 
+/** A tab that came while the user looks at something else. */
+export function addBehind(state: SidePanelState, wanted: TabContent & { id?: string }): SidePanelState {
+  const tab: SidePanelTab = { ...wanted, id: wanted.id ?? newTabId() };
+  return { ...state, tabs: [...state.tabs, tab], active: state.active ?? tab.id };
+}
+
 /** Its left neighbour takes the place of a closed active tab. */
 export function closeSidePanelTab(state: SidePanelState, id: string): SidePanelState {
   const at = state.tabs.findIndex((tab) => tab.id === id);

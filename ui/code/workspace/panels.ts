@@ -1,11 +1,13 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { desktop } from '@varnok/shell/bridge';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { perWindow } from '@varnok/shell/lib/storage';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
-import { doPanelsCover } from './covering';
+import { doPanelsCover, isCovered } from './covering';
 import { canvasFolder, currentPlace } from './current-session';
 import {
+  addBehind,
   closeSidePanelTab,
   EMPTY_SIDE_PANEL,
   openSidePanelTab,
@@ -17,6 +19,7 @@ import {
 } from './panel-tabs';
 import { type WorkspaceStore } from './workspace-state';
 
+const TAB = '[role="tab"]';
 const STORED_KEY = 'varnok-code-panels-v1';
 
 type Panels = ReadonlyMap<string, SidePanelState>;
@@ -58,14 +61,31 @@ function panelCanvas({ tabs, active }: SidePanelState): { id: string; name: stri
   return tab && { id: tab.canvasId, name: tab.name };
 }
 
+type Change = (panel: SidePanelState) => SidePanelState;
+
 /** One side panel for each folder. */
 export function createPanels(store: WorkspaceStore) {
-  const update = (folder: string, change: (panel: SidePanelState) => SidePanelState) =>
+  /** The tab that the user brought up last, with what had the keyboard then, until its page has asked for it. */
+  let broughtUp: { tab: string; from: Element | null } | undefined;
+
+  const updateUnasked = (folder: string, change: Change) =>
     store.setState((state) => {
       const last = state.panels.get(folder) ?? EMPTY_SIDE_PANEL;
       const next = change(last);
       return next === last ? state : { panels: withEntry(state.panels, folder, next) };
     });
+  /** By the user, who goes on in the page that comes up. */
+  const update = (folder: string, change: Change) => {
+    const panel = () => store.getState().panels.get(folder) ?? EMPTY_SIDE_PANEL;
+    const last = panel();
+    updateUnasked(folder, change);
+    const { open, tabs, active } = panel();
+    if (!open || !active || (last.open && last.active === active)) return;
+    const from = document.activeElement;
+    // The neighbour of a closed tab takes over only the keyboard that its page had.
+    const isTakenOver = tabs.length >= last.tabs.length || from?.closest('.side-panel-page');
+    broughtUp = isTakenOver ? { tab: active, from } : undefined;
+  };
   const current = () => {
     const { folder } = currentPlace(store.getState());
     return { folder, panel: (folder && store.getState().panels.get(folder)) || EMPTY_SIDE_PANEL };
@@ -81,6 +101,18 @@ export function createPanels(store: WorkspaceStore) {
 
   return {
     update,
+    /** For agents and pages: it leaves the keyboard where it is. */
+    updateUnasked,
+    /** Whether the keyboard is for the page of this tab, which can take it now. */
+    takesKeyboard: (tab: string): boolean => {
+      const { activeElement } = document;
+      if (broughtUp?.tab !== tab) return isFocusFree() && (!!activeElement?.closest('.side-panel') || isCovered());
+      const { from } = broughtUp;
+      broughtUp = undefined;
+      // It waits on the tab while the page loads, except when the user only goes from tab to tab by the keys.
+      const isWaiting = activeElement?.matches(TAB) && !from?.matches(TAB);
+      return from === activeElement || isWaiting || isFocusFree();
+    },
     openTab,
     activate,
     toggle: () => {
@@ -111,7 +143,12 @@ export function createPanels(store: WorkspaceStore) {
     closeActiveTab: () => {
       const { folder, panel } = current();
       const { active } = panel;
-      if (folder && active) update(folder, (last) => closeSidePanelTab(last, active));
+      if (!folder || !active) return;
+      const isUsed = !!document.activeElement?.closest('.side-panel');
+      update(folder, (last) => closeSidePanelTab(last, active));
+      // The key has left the field that was written in, for its tab.
+      const next = current().panel.active;
+      if (next && isUsed) broughtUp = { tab: next, from: null };
     },
     /** Shows the canvas that the panel has, or a new one. Nothing without a folder. */
     openCanvas: async (mode: 'reuse' | 'new') => {
@@ -126,16 +163,17 @@ export function createPanels(store: WorkspaceStore) {
     /** Changes tabs of any folder. */
     changeTabs(change: (tab: SidePanelTab) => SidePanelTab) {
       for (const folder of store.getState().panels.keys()) {
-        update(folder, (panel) => {
+        updateUnasked(folder, (panel) => {
           const tabs = panel.tabs.map(change);
           return tabs.every((tab, at) => tab === panel.tabs[at]) ? panel : { ...panel, tabs };
         });
       }
     },
-    /** In the panel that holds the other tab. */
+    /** In the panel that holds the other tab; behind, where that is behind itself. */
     openBeside(id: string, tab: TabContent) {
       const owner = [...store.getState().panels].find(([, { tabs }]) => tabs.some((other) => other.id === id));
-      if (owner) update(owner[0], (panel) => openSidePanelTab(panel, tab));
+      if (!owner) return;
+      updateUnasked(owner[0], (panel) => (panel.active === id ? openSidePanelTab(panel, tab) : addBehind(panel, tab)));
     },
     closeEverywhere(id: string) {
       for (const folder of store.getState().panels.keys()) update(folder, (panel) => closeSidePanelTab(panel, id));

@@ -47,7 +47,7 @@ export function createTerminals(store: WorkspaceStore, panels: PanelActions) {
       );
       code.onEvent((name, data) => {
         if (name === 'stopped') {
-          for (const folder of store.getState().panels.keys()) panels.update(folder, restartTerminals);
+          for (const folder of store.getState().panels.keys()) panels.updateUnasked(folder, restartTerminals);
         }
         if (name !== 'terminal.exit' || !isPlainObject(data)) return;
         panels.changeTabs((tab) =>

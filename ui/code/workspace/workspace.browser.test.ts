@@ -8,6 +8,7 @@ import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { conversationKey } from './current-session';
 import { migrateFolderDrafts } from './draft-migration';
+import { newTabId } from './panel-tabs';
 
 const rows: ConversationEntry[] = [
   { id: 'a', directory: '/shop' },
@@ -66,6 +67,40 @@ test('what an agent opens while another product is shown stands in the panel', a
   expect(open()).toEqual(['tab_1']);
   raise(bridge.browser.onClosed, { id: 'tab_1' });
   expect(open()).toEqual([]);
+});
+
+test('the keyboard goes to a page that the user brought up, unless they write elsewhere by then', async () => {
+  stubHost({ rows });
+  const { store, panels } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const place = document.body.appendChild(document.createElement('div'));
+  place.innerHTML =
+    '<textarea></textarea><input><div class="side-panel"><div class="side-panel-page"><input></div></div>';
+  const [message, search, inPage] = place.querySelectorAll<HTMLElement>('textarea, input');
+  const front = () => store.getState().panels.get('/shop')?.active ?? '';
+  const taken = (from: HTMLElement | undefined, bringUp: () => void, then = from) => {
+    from?.focus();
+    bringUp();
+    then?.focus();
+    return panels.takesKeyboard(front());
+  };
+  const terminal = () => panels.openTab({ kind: 'terminal' });
+  expect(taken(message, terminal)).toBe(true);
+  // Only once: then it is there, and comes back with the window.
+  expect(taken(message, () => {})).toBe(false);
+  expect(taken(message, terminal, search)).toBe(false);
+  const byAgent = { folder: '/shop', id: newTabId(), url: 'http://localhost/', focus: true };
+  expect(taken(message, () => raise(bridge.browser.onAgentTab, byAgent))).toBe(false);
+  expect(taken(message, () => raise(bridge.browser.onClosed, { id: byAgent.id }))).toBe(false);
+  expect(taken(inPage, panels.closeActiveTab, message)).toBe(false);
+
+  // The page that somebody writes in stays in front.
+  terminal();
+  const written = front();
+  inPage?.focus();
+  inPage?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  raise(bridge.browser.onAgentTab, { ...byAgent, id: newTabId() });
+  expect(front()).toBe(written);
+  place.remove();
 });
 
 test('six sessions at rest are kept beside the open one, and all that work', async () => {

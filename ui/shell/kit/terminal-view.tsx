@@ -18,6 +18,8 @@ interface TerminalViewProps {
   visible: boolean;
   /** Shows or hides the panel the terminal stands in. */
   toggle: () => void;
+  /** Asked when it comes up: whether the next keys are for it. */
+  takesKeyboard?: () => boolean;
   /** Asked when the view goes: whether the same terminal will be shown again. */
   isKept?: () => boolean;
 }
@@ -33,8 +35,10 @@ interface Screen {
 /** Screens go on taking output while nothing shows them: no program would write it again. */
 const kept = new Map<string, Screen>();
 
+const always = () => true;
+
 /** Screen and keyboard of a terminal that runs in the Code host. */
-export function TerminalView({ id, visible, toggle, isKept }: TerminalViewProps) {
+export function TerminalView({ id, visible, toggle, takesKeyboard = always, isKept }: TerminalViewProps) {
   const place = useRef<HTMLDivElement>(null);
   const shown = useRef<Screen>(null);
   const newest = useRef({ toggle, isKept });
@@ -71,8 +75,8 @@ export function TerminalView({ id, visible, toggle, isKept }: TerminalViewProps)
   useEffect(() => {
     if (!visible) return;
     shown.current?.fit.fit();
-    shown.current?.terminal.focus();
-  }, [visible, id]);
+    if (takesKeyboard()) shown.current?.terminal.focus();
+  }, [visible, id, takesKeyboard]);
 
   const menu = contextMenuHandler<HTMLDivElement>(() => {
     const terminal = shown.current?.terminal;

@@ -3,6 +3,8 @@ import { basename, dirname } from 'node:path';
 
 /** An editor writes several times for one save. */
 const QUIET_MS = 120;
+/** A log may have no pause for hours. */
+const MOST_MS = 1000;
 
 interface Watched {
   listeners: Set<() => void>;
@@ -32,18 +34,23 @@ function startWatch(path: string): Watched {
   const listeners = new Set<() => void>();
   let watcher: FSWatcher | undefined;
   let timer: NodeJS.Timeout | undefined;
+  /** The first change that nobody was told of. */
+  let since: number | undefined;
   function follow(): void {
     watcher?.close();
     const { folder, name } = placeOf(path);
     watcher = watch(folder, { persistent: false }, (event, file) => {
       const folderLeft = event === 'rename' && file === basename(folder);
       if (name !== undefined && file !== null && file !== name && !folderLeft) return;
+      const now = performance.now();
+      since ??= now;
       clearTimeout(timer);
-      timer = setTimeout(changed, QUIET_MS);
+      timer = setTimeout(changed, Math.min(QUIET_MS, since + MOST_MS - now));
     });
     watcher.on('error', () => {});
   }
   function changed(): void {
+    since = undefined;
     try {
       // Builds make whole folders anew, and the watcher of the old one hears nothing more.
       follow();

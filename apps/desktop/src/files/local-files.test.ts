@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, mkdir, readdir, readFile, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test, vi } from 'vitest';
@@ -195,6 +195,16 @@ test('a watch survives the replacing of its file, and two share one', async () =
   expect(first).toHaveBeenCalledTimes(1);
   stopSecond();
   expect(() => files.watch('/etc/passwd', first)).toThrow('This file is not open in Varnok');
+});
+
+test('a file that is written to without a pause is told of all the same', async () => {
+  const { files, write } = await setUp();
+  const [log, changed] = [await write('a.log', ''), vi.fn()];
+  const stop = files.watch(log, changed);
+  const writing = setInterval(() => void appendFile(log, 'one more\n'), 20);
+  await expect.poll(() => changed, { timeout: 5000 }).toHaveBeenCalled();
+  clearInterval(writing);
+  stop();
 });
 
 test('a watch goes on when the folder of its file is made anew', async () => {
