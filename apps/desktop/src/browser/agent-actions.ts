@@ -200,7 +200,8 @@ export function agentActions(tabs: AgentTabs, hooks: AgentHooks) {
         if (!hooks.visible(id)) {
           throw new Failure(
             'not_visible',
-            'Screenshots need the tab on screen: call browser.tabs.focus({tabID}) first and keep the Varnok window visible.',
+            'Screenshots need the tab on screen: call browser.tabs.focus({tabID}) first and keep the Varnok window visible. ' +
+              'While the user writes in its place it stays behind: try again after a pause of 10 seconds.',
           );
         }
         const file = await screenshot(page, action);
