@@ -150,15 +150,20 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
 });
 
 test('a new bubble is connected and moved before it is anything', async () => {
-  await write('A harbour', 420, 200);
+  await page.mouse.click(420, 200, { button: 'right' });
   await connect(0, { x: 700, y: 300 });
   await choose('Image');
+  await page.keyboard.press('Escape');
+  await choose('Choose action');
+  await choose('Instruction');
+  await page.locator('textarea:focus').fill('A harbour');
   await page.keyboard.press('Escape');
   await page.mouse.click(640, 560, { button: 'right' });
   await page.getByRole('button', { name: 'Instruction', exact: true }).hover();
   // Just outside, where the rim comes to meet the pointer.
   await drag({ x: 720, y: 560 }, await middleOf(1));
   await drag(await middleOf(2), { x: 420, y: 560 });
+  await connect(0, { x: 420, y: 500 });
   await expect.poll(() => middleOf(2)).toEqual({ x: 420, y: 560 });
   await choose('Instruction');
   await page.locator('textarea:focus').fill('At night');

@@ -93,13 +93,19 @@ function useHeightForViewer(footer: RefObject<HTMLElement | null>, isCovered: bo
   }, [footer, isCovered]);
 }
 
-/** Nobody goes on speaking or reading a file in a pane that isn't there. Whoever comes back goes on writing. */
+/**
+ * Nobody goes on speaking or reading a file in a pane that isn't there. Whoever comes back goes on writing; a title
+ * that is being changed takes the keyboard itself.
+ */
 function useRestWhileHidden() {
   const chat = useChat();
   const { visible, leaving } = useApplicationLayout();
   const isShown = visible && !leaving;
   useEffect(() => {
-    if (isShown) return chat.focusComposer();
+    if (isShown) {
+      if (chat.store.getState().newTitle === undefined) chat.focusComposer();
+      return;
+    }
     chat.surroundings?.dictation.leave();
     chat.files.closeFileViewer();
   }, [chat, isShown]);
