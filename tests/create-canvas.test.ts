@@ -194,8 +194,11 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   await page.keyboard.press('Escape');
 
   await page.keyboard.press('Shift+F10');
-  await page.locator('.create-orbit-choice:focus').press('Enter');
-  await page.locator('textarea:focus').press('Escape');
+  // Whoever types at once means an instruction.
+  await page.locator('.create-orbit-choice:focus').waitFor();
+  await page.keyboard.type('At night');
+  await expect.poll(() => page.locator('textarea:focus').inputValue()).toBe('At night');
+  await page.keyboard.press('Escape');
   const [first, second] = await Promise.all([0, 1].map((at) => bubbles().nth(at).boundingBox()));
   expect(second?.x).toBeGreaterThan((first?.x ?? 0) + (first?.width ?? 0));
 
@@ -207,6 +210,11 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
     return await name.inputValue();
   };
   expect([await rename('Boats', 'Enter'), await rename('Ships', 'Escape')]).toEqual(['Boats', 'Boats']);
+  await name.fill('Ships');
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await name.waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await expect.poll(() => name.inputValue()).toBe('Ships');
 });
 
 test('what still waited for its turn when Create was left is told of', async () => {

@@ -42,6 +42,7 @@ const Thread = memo(ChatThread);
 const Footer = memo(ChatFooter);
 
 function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
+  const { passLetters } = useChat();
   const root = useRef<HTMLDivElement>(null);
   const footer = useRef<HTMLElement>(null);
   const isFileOpen = useChatState(({ file, id }) => file !== undefined && id !== null);
@@ -61,7 +62,7 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
         data-under-file={isCovered ? '' : undefined}
         data-beside-file={isFileOpen && dock.docked ? '' : undefined}
       >
-        <div className="chat-conversation" inert={isCovered}>
+        <div className="chat-conversation" inert={isCovered} onKeyDown={passLetters}>
           <Header />
           <Thread />
         </div>
