@@ -59,7 +59,9 @@ test('an answer grows, is stopped and had again; both versions and their sources
   await see(page, '2/2');
   await press(page, 'View source 1');
   await page.getByRole('dialog', { name: 'Sources' }).getByText('High water at noon.').waitFor();
-  await page.keyboard.press('Escape');
+  // A blank alone would press the button that closes it.
+  await page.keyboard.type('So late?');
+  await expect.poll(() => typed(page)).toBe('So late?');
 
   await press(page, 'Previous response');
   await page.getByText(/^Let me count: one one/).waitFor();
