@@ -142,7 +142,9 @@ export async function chooseNodeKind(
   const state = store.getState();
   if (isInstruction) {
     // What was written meanwhile shows again with the next try.
-    if (!isSaved && nodeOf(state, id) && !state.orbit) store.setState({ orbit: { node: id, contextual: true } });
+    if (isSaved) return;
+    if (state.edited === id) store.setState({ edited: undefined });
+    if (nodeOf(state, id) && !state.orbit) store.setState({ orbit: { node: id, contextual: true } });
     return;
   }
   // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.

@@ -49,16 +49,18 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
    */
   const writeAhead = (event: KeyboardEvent): boolean => {
     const { orbit, edited, texts } = store.getState();
-    const isFree = event.target === stage || (event.target as Element).closest('.create-orbit') !== null;
-    const id = edited ?? (isFree && isLetter(event) ? orbit?.node : undefined);
-    if (id === undefined || !(isLetter(event) || event.key === ' ')) return false;
+    const { target, key } = event;
+    const id = orbit ? orbit.node : edited;
+    // On a ring a blank presses its buttons.
+    if (id === undefined || !(isLetter(event) || (key === ' ' && !orbit))) return false;
     const control = controlOf(id);
+    if (target !== stage && target !== control && !(target as Element).closest('.create-orbit')) return false;
     // It gets this key, too.
     if (control instanceof HTMLTextAreaElement) control.focus({ preventScroll: true });
     if (nodeOf(store.getState(), id)?.kind) return false;
     event.preventDefault();
-    setText(studio, id, (texts[id] ?? '') + event.key);
-    if (!edited) void chooseNodeKind(studio, id, 'instruction');
+    setText(studio, id, (texts[id] ?? '') + key);
+    if (orbit) void chooseNodeKind(studio, id, 'instruction');
     return true;
   };
 
