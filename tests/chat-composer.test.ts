@@ -64,8 +64,10 @@ test('a document is read beside the chat, with a draft of its own', async () => 
   await press('Open offer.pdf');
   await page.getByRole('img', { name: 'Page 1' }).waitFor();
   await expect.poll(written).toBe('');
-  // Whoever writes at once isn't on "Close viewer" any more.
-  await page.keyboard.type('How long is the guarantee?');
+  // Whoever writes at once, or after a look at a detail, isn't on "Close viewer" any more.
+  await page.keyboard.type('How long is ');
+  await page.getByRole('region', { name: 'PDF preview' }).click();
+  await page.keyboard.type('the guarantee?');
   await expect.poll(written).toBe('How long is the guarantee?');
   await press('Show chat');
   await page.reload();

@@ -59,7 +59,9 @@ test('an answer grows, is stopped and had again; both versions and their sources
   await see(page, '2/2');
   await press(page, 'View source 1');
   await page.getByRole('dialog', { name: 'Sources' }).getByText('High water at noon.').waitFor();
-  await page.keyboard.press('Escape');
+  // A blank alone would press the button that closes it.
+  await page.keyboard.type('So late?');
+  await expect.poll(() => typed(page)).toBe('So late?');
 
   await press(page, 'Previous response');
   await page.getByText(/^Let me count: one one/).waitFor();
@@ -128,7 +130,7 @@ test('a refused message comes back into the composer', async () => {
   await see(page, 'That was quick.');
 });
 
-test('a temporary chat outlives a look at Code, and is kept only when it is saved', async () => {
+test('a temporary chat and half a title outlive a look at Code, and it is kept only when it is saved', async () => {
   const page = await open();
   const start = async (text: string, answer: string, title: string) => {
     await press(page, 'Temporary');
@@ -149,6 +151,14 @@ test('a temporary chat outlives a look at Code, and is kept only when it is save
   await press(page, 'Save chat');
   const history = page.getByRole('navigation', { name: 'Chat history' });
   await history.getByText('First secret').waitFor();
+  await press(page, 'Rename');
+  await page.keyboard.insertText('Old');
+  await switchProduct('Chat', 'Code');
+  await switchProduct('Code', 'Chat');
+  await page.locator('input:focus').waitFor();
+  await page.keyboard.insertText(' secret');
+  await page.keyboard.press('Enter');
+  await history.getByText('Old secret').waitFor();
 
   await press(page, 'New chat');
   await start('Another secret', 'Gone soon.', 'Second secret');

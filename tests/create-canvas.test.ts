@@ -150,15 +150,20 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
 });
 
 test('a new bubble is connected and moved before it is anything', async () => {
-  await write('A harbour', 420, 200);
+  await page.mouse.click(420, 200, { button: 'right' });
   await connect(0, { x: 700, y: 300 });
   await choose('Image');
+  await page.keyboard.press('Escape');
+  await choose('Choose action');
+  await choose('Instruction');
+  await page.locator('textarea:focus').fill('A harbour');
   await page.keyboard.press('Escape');
   await page.mouse.click(640, 560, { button: 'right' });
   await page.getByRole('button', { name: 'Instruction', exact: true }).hover();
   // Just outside, where the rim comes to meet the pointer.
   await drag({ x: 720, y: 560 }, await middleOf(1));
   await drag(await middleOf(2), { x: 420, y: 560 });
+  await connect(0, { x: 420, y: 500 });
   await expect.poll(() => middleOf(2)).toEqual({ x: 420, y: 560 });
   await choose('Instruction');
   await page.locator('textarea:focus').fill('At night');
@@ -189,8 +194,11 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   await page.keyboard.press('Escape');
 
   await page.keyboard.press('Shift+F10');
-  await page.locator('.create-orbit-choice:focus').press('Enter');
-  await page.locator('textarea:focus').press('Escape');
+  // Whoever types at once means an instruction.
+  await page.locator('.create-orbit-choice:focus').waitFor();
+  await page.keyboard.type('At night');
+  await expect.poll(() => page.locator('textarea:focus').inputValue()).toBe('At night');
+  await page.keyboard.press('Escape');
   const [first, second] = await Promise.all([0, 1].map((at) => bubbles().nth(at).boundingBox()));
   expect(second?.x).toBeGreaterThan((first?.x ?? 0) + (first?.width ?? 0));
 
@@ -202,6 +210,11 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
     return await name.inputValue();
   };
   expect([await rename('Boats', 'Enter'), await rename('Ships', 'Escape')]).toEqual(['Boats', 'Boats']);
+  await name.fill('Ships');
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await name.waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await expect.poll(() => name.inputValue()).toBe('Ships');
 });
 
 test('what still waited for its turn when Create was left is told of', async () => {

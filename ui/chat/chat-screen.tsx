@@ -42,6 +42,7 @@ const Thread = memo(ChatThread);
 const Footer = memo(ChatFooter);
 
 function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
+  const { passLetters } = useChat();
   const root = useRef<HTMLDivElement>(null);
   const footer = useRef<HTMLElement>(null);
   const isFileOpen = useChatState(({ file, id }) => file !== undefined && id !== null);
@@ -61,7 +62,7 @@ function ChatPane({ name, image }: Omit<ChatScreenProps, 'user'>) {
         data-under-file={isCovered ? '' : undefined}
         data-beside-file={isFileOpen && dock.docked ? '' : undefined}
       >
-        <div className="chat-conversation" inert={isCovered}>
+        <div className="chat-conversation" inert={isCovered} onKeyDown={passLetters}>
           <Header />
           <Thread />
         </div>
@@ -93,13 +94,19 @@ function useHeightForViewer(footer: RefObject<HTMLElement | null>, isCovered: bo
   }, [footer, isCovered]);
 }
 
-/** Nobody goes on speaking or reading a file in a pane that isn't there. Whoever comes back goes on writing. */
+/**
+ * Nobody goes on speaking or reading a file in a pane that isn't there. Whoever comes back goes on writing; a title
+ * that is being changed takes the keyboard itself.
+ */
 function useRestWhileHidden() {
   const chat = useChat();
   const { visible, leaving } = useApplicationLayout();
   const isShown = visible && !leaving;
   useEffect(() => {
-    if (isShown) return chat.focusComposer();
+    if (isShown) {
+      if (chat.store.getState().newTitle === undefined) chat.focusComposer();
+      return;
+    }
     chat.surroundings?.dictation.leave();
     chat.files.closeFileViewer();
   }, [chat, isShown]);

@@ -1,6 +1,7 @@
 import { Icon } from '@varnok/shell/kit/icon';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
-import type { FocusEvent, KeyboardEvent } from 'react';
+import { useNewest } from '@varnok/shell/lib/newest';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { renameSession } from './actions/node-actions';
 import { isAnyRunPending } from './graph/graph-records';
 import { saveSession } from './session/save-session';
@@ -30,7 +31,7 @@ export function CreateTop() {
       {temporary ? (
         <h1 className="create-title create-temporary-title">Temporary canvas</h1>
       ) : (
-        <SessionName key={`${id}:${title}`} title={title} disabled={isRunning || isAttaching} />
+        <SessionName key={`${id}:${title}`} id={id} title={title} disabled={isRunning || isAttaching} />
       )}
       {draft && (
         <button
@@ -60,13 +61,21 @@ export function CreateTop() {
   );
 }
 
-function SessionName({ title, disabled }: { title: string; disabled: boolean }) {
+function SessionName({ id, title, disabled }: { id: string; title: string; disabled: boolean }) {
   const studio = useStudio();
-  const commit = ({ currentTarget: field }: FocusEvent<HTMLInputElement>) => {
-    const name = field.value.trim();
+  const input = useRef<HTMLInputElement>(null);
+  const commit = () => {
+    const field = input.current;
+    const name = field?.value.trim();
     if (name && name !== title) void renameSession(studio, name);
-    else field.value = title;
+    else if (field) field.value = title;
   };
+  // Another product takes its place without a word to the field.
+  const leave = useNewest(() => {
+    const { session } = studio.store.getState();
+    if (session?.id === id && session.title === title) commit();
+  });
+  useLayoutEffect(() => () => leave()(), [leave]);
   const keys = ({ key, nativeEvent, currentTarget: field }: KeyboardEvent<HTMLInputElement>) => {
     if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return;
     if (key === 'Escape') field.value = title;
@@ -74,6 +83,7 @@ function SessionName({ title, disabled }: { title: string; disabled: boolean }) 
   };
   return (
     <input
+      ref={input}
       className="create-session-name"
       aria-label="Session name"
       maxLength={100}

@@ -1,4 +1,6 @@
 import { Icon } from '@varnok/shell/kit/icon';
+import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
+import { useNewest } from '@varnok/shell/lib/newest';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -14,7 +16,7 @@ export function ChatHeader() {
 }
 
 function Header() {
-  const { history } = useChat();
+  const { store, history } = useChat();
   const { id, title, temporary, isAsked, busy } = useChatState(
     useShallow(({ id, snapshot, loading, list, busy }) => {
       // Before it is read: whatever is in the list has a message, and isn't temporary.
@@ -28,25 +30,27 @@ function Header() {
       };
     }),
   );
-  const [task, setTask] = useState<'rename' | 'delete'>();
+  const isRenaming = useChatState(({ newTitle }) => newTitle !== undefined);
+  const [isDeleting, setDeleting] = useState(false);
   const pencil = useRef<HTMLButtonElement>(null);
   const trash = useRef<HTMLButtonElement>(null);
   const bar = useRef<HTMLElement>(null);
-  useOutsidePress(bar, task === 'delete', () => setTask(undefined));
+  useOutsidePress(bar, isDeleting, () => setDeleting(false));
   const isSaved = id !== null && isAsked && !temporary;
 
   const stopRenaming = () => {
-    setTask(undefined);
+    store.setState({ newTitle: undefined });
     pencil.current?.focus();
   };
   const startRenaming = () => {
     if (busy) return;
-    if (task === 'rename') document.getElementById(TITLE_FIELD)?.focus();
-    else setTask('rename');
+    if (isRenaming) document.getElementById(TITLE_FIELD)?.focus();
+    else store.setState({ newTitle: title });
+    setDeleting(false);
   };
   return (
     <header ref={bar} className="chat-header">
-      {task === 'rename' && id ? (
+      {isRenaming && id ? (
         <RenameForm
           title={title}
           busy={busy}
@@ -80,20 +84,20 @@ function Header() {
             className="icon-button"
             aria-label="Delete chat"
             data-tooltip="Delete chat"
-            aria-expanded={task === 'delete'}
+            aria-expanded={isDeleting}
             disabled={busy}
-            onClick={() => setTask(task === 'delete' ? undefined : 'delete')}
+            onClick={() => setDeleting(!isDeleting)}
           >
             <Icon name="trash-2" />
           </button>
         </>
       )}
-      {task === 'delete' && id && (
+      {isDeleting && id && (
         <DeleteQuestion
           busy={busy}
           remove={() => void history.remove(id)}
           keep={() => {
-            setTask(undefined);
+            setDeleting(false);
             trash.current?.focus();
           }}
         />
@@ -105,6 +109,7 @@ function Header() {
 const TITLE_FIELD = 'chat-title';
 
 interface RenameFormProps {
+  /** As it is. */
   title: string;
   busy: boolean;
   save: (title: string) => Promise<void>;
@@ -112,9 +117,15 @@ interface RenameFormProps {
 }
 
 function RenameForm({ title, busy, save, cancel }: RenameFormProps) {
-  const [text, setText] = useState(title);
+  const { store } = useChat();
+  const { visible } = useApplicationLayout();
+  const text = useChatState(({ newTitle }) => newTitle) ?? '';
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
+  const take = useNewest(() => (text === title ? field.current?.select() : field.current?.focus()));
+  // Whoever was elsewhere meanwhile goes on writing.
+  useEffect(() => {
+    if (visible) take()();
+  }, [visible, take]);
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing || busy) return;
     event.preventDefault();
@@ -135,7 +146,7 @@ function RenameForm({ title, busy, save, cancel }: RenameFormProps) {
         value={text}
         maxLength={160}
         readOnly={busy}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => store.setState({ newTitle: target.value })}
         onKeyDown={press}
       />
       <button type="submit" className="button low" disabled={busy || !text.trim()}>

@@ -56,6 +56,8 @@ export interface ChatState {
   snapshot: ChatSnapshot | null;
   /** The conversation is being read. */
   loading: boolean;
+  /** What is being written in place of its title. */
+  newTitle: string | undefined;
   /** It was a temporary chat and is over. */
   ended: boolean;
   /** What the connection does; empty when there is nothing to say. */
@@ -101,6 +103,7 @@ export function createChatStore(): ChatStore {
     id: null,
     snapshot: null,
     loading: true,
+    newTitle: undefined,
     ended: false,
     connection: '',
     models: [],

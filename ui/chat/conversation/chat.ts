@@ -1,8 +1,9 @@
 import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-context';
+import { isLetter } from '@varnok/shell/lib/is-letter';
 import type { Following } from '@varnok/shell/thread/following';
 import type { Bookmark } from '@varnok/shell/thread/left-place';
-import { createContext, useContext } from 'react';
+import { createContext, type KeyboardEvent, useContext } from 'react';
 import { useStore } from 'zustand';
 import { askUntilAnswered } from './ask-again';
 import { createBegunChats } from './begun-chats';
@@ -81,6 +82,15 @@ export class Chat {
     // Else the caret stands before a draft.
     selection?.selectAllChildren(editor.lastElementChild ?? editor);
     selection?.collapseToEnd();
+  };
+
+  /**
+   * For what stands around the composer: letters pressed on its buttons, pictures and pages are meant for the message.
+   * The next blank would press "Close viewer", and the half sentence be lost.
+   */
+  readonly passLetters = (event: KeyboardEvent) => {
+    const isField = (event.target as Element).matches('input, textarea, select, [contenteditable="true"]');
+    if (isLetter(event) && !event.defaultPrevented && !isField) this.typeOn();
   };
 
   /** Answers the function that ends it. */

@@ -82,6 +82,7 @@ export function createConversations(chat: Chat) {
       id: target,
       snapshot,
       loading: target !== null && !snapshot,
+      newTitle: snapshot ? before.newTitle : undefined,
       ended: false,
       connection: '',
       error: '',

@@ -1,26 +1,25 @@
 import { PanelResizer } from '@varnok/shell/kit/panel-resizer';
-import { isLetter } from '@varnok/shell/lib/is-letter';
 import { FileViewer } from '@varnok/shell/viewers/file-viewer';
-import type { CSSProperties, KeyboardEvent } from 'react';
+import type { CSSProperties } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import type { useFilePanelDock } from './use-file-panel-dock';
 import './file-panel.css';
 
 /** The open file, beside the conversation or over it. */
 export function FilePanel({ dock }: { dock: ReturnType<typeof useFilePanelDock> }) {
-  const { store, files, typeOn } = useChat();
+  const { store, files, passLetters } = useChat();
   const conversation = useChatState((state) => state.id);
   const file = useChatState((state) => state.file);
   const locked = useChatState(({ composer, busy }) => composer.pending !== null || busy);
   if (!file || !conversation) return null;
   const { reference } = file;
   const { docked, canDock, width, min, max, fallback, choose } = dock;
-  /** What is typed is about the file; a blank on "Close viewer" would lose it. */
-  const keys = (event: KeyboardEvent) => {
-    if (isLetter(event) && !event.defaultPrevented && (event.target as Element).matches('button, a')) typeOn();
-  };
   return (
-    <div className="file-panel" onKeyDown={keys} style={{ '--viewer-panel-width': `${width}px` } as CSSProperties}>
+    <div
+      className="file-panel"
+      onKeyDown={passLetters}
+      style={{ '--viewer-panel-width': `${width}px` } as CSSProperties}
+    >
       {docked && (
         <PanelResizer
           className="file-panel-resize"

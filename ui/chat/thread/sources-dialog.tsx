@@ -1,12 +1,13 @@
 import { Icon } from '@varnok/shell/kit/icon';
-import { type MouseEvent, useLayoutEffect, useRef } from 'react';
+import { isLetter } from '@varnok/shell/lib/is-letter';
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { useChat, useChatState } from '../conversation/chat';
 import { WebLink } from './web-link';
 import './sources-dialog.css';
 
 /** What an answer rests on, at the source that was asked for. */
 export function SourcesDialog() {
-  const { store } = useChat();
+  const { store, passLetters } = useChat();
   const shown = useChatState(({ sources }) => sources);
   const dialog = useRef<HTMLDialogElement>(null);
   const selected = useRef<HTMLLIElement>(null);
@@ -23,6 +24,11 @@ export function SourcesDialog() {
     const { left, right, top, bottom } = dialog.current.getBoundingClientRect();
     if (x < left || x > right || y < top || y > bottom) close();
   };
+  const press = (event: KeyboardEvent) => {
+    // Whoever goes on writing has seen enough; behind the dialog the composer would get nothing.
+    if (isLetter(event)) dialog.current?.close();
+    passLetters(event);
+  };
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- Escape closes it
     <dialog
@@ -31,6 +37,7 @@ export function SourcesDialog() {
       aria-labelledby="sources-title"
       onClose={close}
       onClick={closeOutside}
+      onKeyDown={press}
     >
       <header>
         <h2 id="sources-title">Sources</h2>

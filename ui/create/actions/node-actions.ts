@@ -87,8 +87,12 @@ const canAct = ({ store, work }: Studio) => {
   return session !== undefined && !work.busy && !attaching;
 };
 
-/** Nothing was made of it. One that couldn't be stored as an instruction may have words already. */
-const isUnchosen = ({ texts }: StudioState, { id, kind, prompt }: CreateNode) => !kind && !prompt && !texts[id];
+/**
+ * Nothing was made of it, and nothing begins there: whoever leads it on will choose later. One that
+ * couldn't be stored as an instruction may have words already.
+ */
+const isUnchosen = ({ session, texts }: StudioState, { id, kind, prompt }: CreateNode) =>
+  !kind && !prompt && !texts[id] && !session?.graph.edges.some(({ from }) => from === id);
 
 /** A bubble of which nothing was made goes when another one gets the ring. */
 function forgetUnchosen(studio: Studio, next: string | undefined): void {
@@ -116,8 +120,10 @@ async function addWithActions(
   add: (graph: CreateGraph) => CreateGraph,
 ): Promise<void> {
   const { store } = studio;
+  // First in turn: the bubble that a connection comes from may have had the ring.
+  const saving = saveGraph(studio, add);
   store.setState({ orbit: { node: id, contextual: true } });
-  if (await saveGraph(studio, add)) return;
+  if (await saving) return;
   store.setState(({ orbit }) => (orbit?.node === id ? { orbit: undefined } : {}));
 }
 
@@ -136,7 +142,9 @@ export async function chooseNodeKind(
   const state = store.getState();
   if (isInstruction) {
     // What was written meanwhile shows again with the next try.
-    if (!isSaved && nodeOf(state, id) && !state.orbit) store.setState({ orbit: { node: id, contextual: true } });
+    if (isSaved) return;
+    if (state.edited === id) store.setState({ edited: undefined });
+    if (nodeOf(state, id) && !state.orbit) store.setState({ orbit: { node: id, contextual: true } });
     return;
   }
   // Who has gone on meanwhile isn't called back, or a bubble just begun elsewhere would lose its ring and go.
@@ -266,7 +274,9 @@ export function sweepUnchosen(studio: Studio): () => void {
     for (const { id } of left) swept.add(id);
     void saveGraph(studio, (graph) => {
       const isLeft = (node: CreateNode) => isUnchosen(store.getState(), node) && left.some(({ id }) => id === node.id);
-      return removeNodes(graph, new Set(graph.nodes.filter(isLeft).map(({ id }) => id)));
+      const gone = new Set(graph.nodes.filter(isLeft).map(({ id }) => id));
+      for (const { id } of left) if (!gone.has(id)) swept.delete(id);
+      return removeNodes(graph, gone);
     });
   });
 }

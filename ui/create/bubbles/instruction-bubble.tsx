@@ -61,6 +61,8 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
   useLayoutEffect(() => {
     if (size) body.setSize(size);
   }, [body, size]);
+  // Whoever comes by keyboard goes on behind what stands there, be it a letter typed before there was a field.
+  useLayoutEffect(() => field.current?.setSelectionRange(LONGEST, LONGEST), []);
   useLayoutEffect(() => {
     body.grow(hasFont && (isEdited || body.isHovered));
     if (isEdited && hasFont) field.current?.focus({ preventScroll: true });

@@ -1,6 +1,7 @@
 import type { CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
 import { expect, test } from 'vitest';
 import { changeNode, connect, disconnect, putBack, putNodes, removeNodes } from './edit-graph';
+import { readGraph } from './graph-records';
 
 const node = (id: string, more: Partial<CreateNode> = {}): CreateNode => ({ id, x: 0, y: 0, kind: 'image', ...more });
 const made = node('made', { key: 'paid' });
@@ -75,4 +76,7 @@ test.each<[string, CreateGraph]>([
 test('nothing is connected to a bubble that has gone', () => {
   expect(connect(before, { from: 'gone', to: 'last' })).toBe(before);
   expect(connect(before, { from: 'first', to: 'made' }).edges).toHaveLength(3);
+  // Older sessions may hold such a connection.
+  const stored = { ...before, edges: [{ from: 'gone', to: 'last' }, ...before.edges] };
+  expect(readGraph(stored)).toEqual(before);
 });

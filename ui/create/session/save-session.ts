@@ -45,11 +45,10 @@ async function storeEdit(studio: Studio, update: Update, kind: 'canvas' | 'setti
   try {
     if (edited.draft && chosen) {
       const { id, title, temporary = false } = edited;
-      takeNew(studio, await postSession({ id, title, node: chosen, temporary }));
-    } else {
-      const { id, title, revision, graph } = edited;
-      takeStored(studio, { ...edited, ...(await patchSession(id, { title, revision, graph })) }, kind);
+      return await takeBegun(studio, await postSession({ id, title, node: chosen, temporary }), edited, kind);
     }
+    const { id, title, revision, graph } = edited;
+    takeStored(studio, { ...edited, ...(await patchSession(id, { title, revision, graph })) }, kind);
     return true;
   } catch (failure) {
     return await afterFailure(studio, { before, edited, kind, failure });
@@ -70,8 +69,8 @@ async function afterFailure(studio: Studio, { before, edited, kind, failure }: F
   const { store } = studio;
   const stored = await getSession(edited.id).catch(() => undefined);
   const isStored = stored && stored.title === edited.title && holds(stored, edited);
-  if (isStored && edited.draft) takeNew(studio, stored);
-  else if (isStored) takeStored(studio, { ...edited, ...stored }, kind);
+  if (isStored && edited.draft) return await takeBegun(studio, stored, edited, kind);
+  if (isStored) takeStored(studio, { ...edited, ...stored }, kind);
   if (isStored) return true;
   store.setState(({ session }) => ({
     session: stored ?? { ...before, runs: session?.runs ?? before.runs },
@@ -85,6 +84,12 @@ function holds(stored: CreateSession, { draft, graph }: OpenSession): boolean {
   // As it was sent, without members that are undefined.
   const sent = JSON.parse(JSON.stringify(graph));
   return shareEqual(sent, stored.graph) === sent;
+}
+
+/** The service begins a session with one bubble; what else there is follows. */
+async function takeBegun(studio: Studio, stored: CreateSession, { graph }: OpenSession, kind: 'canvas' | 'settings') {
+  takeNew(studio, stored);
+  return graph.nodes.length === 1 || (await storeEdit(studio, (session) => ({ ...session, graph }), kind));
 }
 
 function takeNew(studio: Studio, session: CreateSession): void {

@@ -29,11 +29,13 @@ export function setText(studio: Studio, node: string, text: string): void {
   if (session) keepTexts(studio, session, { ...texts, [node]: text });
 }
 
-/** Forgets the texts that their nodes hold by now, and those whose nodes have gone. */
+/** Forgets the texts that their nodes hold by now, and those whose nodes have gone; a new one may still be on its way. */
 export function forgetSavedTexts(studio: Studio): void {
-  const { session, texts } = studio.store.getState();
+  const { session, texts, edited } = studio.store.getState();
   if (!session) return;
   const nodes = new Map(session.graph.nodes.map((node) => [node.id, node]));
-  const open = Object.entries(texts).filter(([id, text]) => nodes.has(id) && (nodes.get(id)?.prompt ?? '') !== text);
+  const isOpen = ([id, text]: [string, string]) =>
+    nodes.has(id) ? (nodes.get(id)?.prompt ?? '') !== text : id === edited;
+  const open = Object.entries(texts).filter(isOpen);
   if (open.length < Object.keys(texts).length) keepTexts(studio, session, Object.fromEntries(open));
 }

@@ -52,12 +52,17 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
   const isWithin = (target: EventTarget | null, selector: string) =>
     target instanceof Element && target.closest(selector) !== null;
-  /** The bubble whose rim is at the pointer. It may only be about to grow so far, and the stage lie there. */
-  const rimAt = (event: MouseEvent) => {
+  /** A press here draws a connection out of this bubble. */
+  const isDrawnOut = (event: MouseEvent, node: CreateNode) => {
     const { session } = store.getState();
-    const point = toWorld(scene.view, pointOf(event));
-    return session?.graph.nodes.find((node) => hasRim(session, node) && rimHit(scene, session, node, point));
+    if (!session) return false;
+    if (isWithin(event.target, '.create-port')) return true;
+    return hasRim(session, node) && rimHit(scene, session, node, toWorld(scene.view, pointOf(event)));
   };
+  /** The bubble whose rim is at the pointer. It may only be about to grow so far, and the stage lie there. */
+  const rimAt = (event: MouseEvent) => store.getState().session?.graph.nodes.find((node) => isDrawnOut(event, node));
+  /** A bubble that is nothing yet has the ring, and would go with it. */
+  const hasNewRing = () => nodeOf(store.getState(), store.getState().orbit?.node)?.kind === undefined;
 
   /** A press elsewhere puts away what belongs to a bubble or connection. */
   const closeOthers = (event: PointerEvent) => {
@@ -68,7 +73,8 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     }
     if (!orbit || button === 2 || isWithin(target, '.create-orbit')) return;
     const pressed = target === stage ? rimAt(event) : bubbleOf(target);
-    if (pressed?.id !== orbit.node) store.setState({ orbit: undefined });
+    const mayEndThere = hasNewRing() && pressed && isDrawnOut(event, pressed);
+    if (pressed?.id !== orbit.node && !mayEndThere) store.setState({ orbit: undefined });
   };
 
   const press = (event: PointerEvent) => {
@@ -83,8 +89,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     if (node) {
       if (isBeingWritten(target) && !event.altKey) return holdToMove(event, node);
       if (isWithin(target, 'textarea') || event.altKey) event.preventDefault();
-      const isRim = hasRim(session, node) && rimHit(scene, session, node, toWorld(scene.view, pointOf(event)));
-      begin(event, isRim || isWithin(target, '.create-port') ? 'connect' : 'move', node);
+      begin(event, isDrawnOut(event, node) ? 'connect' : 'move', node);
     } else if (target === stage && isPrimary) {
       const rim = rimAt(event);
       begin(event, rim ? 'connect' : 'pan', rim);
@@ -126,9 +131,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
       gesture.hasMoved = true;
       swallowsClick = true;
       stage.setPointerCapture(event.pointerId);
-      // A bubble that is nothing yet would go with its ring.
-      const { node } = gesture;
-      if (!node || node.kind) store.setState({ orbit: undefined });
+      if (!hasNewRing()) store.setState({ orbit: undefined });
     }
     if (kind === 'pan') {
       const { view } = scene;

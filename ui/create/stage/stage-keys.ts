@@ -1,8 +1,10 @@
-import { addNodeInMiddle, openActionsOf, undoLoss } from '../actions/node-actions';
+import { isLetter } from '@varnok/shell/lib/is-letter';
+import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf, undoLoss } from '../actions/node-actions';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import type { Size } from '../scene/bubble-shape';
 import { showPlace } from '../scene/show-place';
+import { setText } from '../session/unsaved-texts';
 import type { Studio } from '../studio';
 import { zoomStage } from './zoom-stage';
 
@@ -16,6 +18,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Escape') return putAway(event);
     if (event.target instanceof HTMLTextAreaElement) beginWriting(event.target);
+    else if (writeAhead(event)) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const isUndo = isCommand && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
     // A text takes back its own words.
@@ -37,6 +40,28 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     else if (event.key === '-') zoomStage(studio, 0.8);
     else return;
     event.preventDefault();
+  };
+
+  /**
+   * Whoever types on the ring of a text, or of a bubble that can become one, writes there: the next blank would press
+   * a button of it. While the service takes its time, neither ring nor field may be there yet. Answers whether the key
+   * has been taken.
+   */
+  const writeAhead = (event: KeyboardEvent): boolean => {
+    const { orbit, edited, texts } = store.getState();
+    const { target, key } = event;
+    const id = orbit ? orbit.node : edited;
+    // On a ring a blank presses its buttons.
+    if (id === undefined || !(isLetter(event) || (key === ' ' && !orbit))) return false;
+    const control = controlOf(id);
+    if (target !== stage && target !== control && !(target as Element).closest('.create-orbit')) return false;
+    // It gets this key, too.
+    if (control instanceof HTMLTextAreaElement) control.focus({ preventScroll: true });
+    if (nodeOf(store.getState(), id)?.kind) return false;
+    event.preventDefault();
+    setText(studio, id, (texts[id] ?? '') + key);
+    if (orbit) void chooseNodeKind(studio, id, 'instruction');
+    return true;
   };
 
   /** Closes what is open; the focus goes back to what it belongs to. */

@@ -69,6 +69,37 @@ test('a conversation is renamed and deleted from the menu of its row', async () 
   expect(remove.mock.calls).toEqual([['oven']]);
 });
 
+test('a half-written title stays when another product takes the place of the sidebar', async () => {
+  let leave = () => {};
+  function Products() {
+    const [isGone, setGone] = useState(false);
+    leave = () => setGone(true);
+    return (
+      isGone || (
+        <HistoryList
+          {...{ list, open }}
+          texts={historyTexts.Chat}
+          id={null}
+          busy={false}
+          more={false}
+          manage={{ rename, remove }}
+        />
+      )
+    );
+  }
+  await show(
+    <>
+      <Products />
+      <MenuHost />
+    </>,
+  );
+  await row(`${list[1]?.title} options`).click({ force: true });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await userEvent.keyboard('Oven');
+  await settled(leave);
+  expect(rename.mock.calls).toEqual([['oven', 'Oven']]);
+});
+
 test('the ring around the button of a row is not cut off where its day ends', async () => {
   await showSidebar();
   await userEvent.keyboard('{Shift}');

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useNewest } from '../lib/newest';
 
 interface RenameFieldProps {
   title: string;
@@ -12,10 +13,19 @@ interface RenameFieldProps {
 /** Takes the place of a row while its title is changed. */
 export function RenameField({ title, label, maxLength, className = '', commit }: RenameFieldProps) {
   const [text, setText] = useState(title);
+  const isOver = useRef(false);
+  const end = (next?: string, byKeys?: boolean) => {
+    if (isOver.current) return;
+    isOver.current = true;
+    commit(next, byKeys);
+  };
+  // Another product takes its place without a word to the field.
+  const leave = useNewest(() => end(text.trim()));
+  useLayoutEffect(() => () => leave()(), [leave]);
   const keys = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') commit(text.trim(), true);
-    else if (event.key === 'Escape') commit(undefined, true);
+    if (event.key === 'Enter') end(text.trim(), true);
+    else if (event.key === 'Escape') end(undefined, true);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -30,7 +40,7 @@ export function RenameField({ title, label, maxLength, className = '', commit }:
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setText(currentTarget.value)}
       onKeyDown={keys}
-      onBlur={() => commit(text.trim())}
+      onBlur={() => end(text.trim())}
     />
   );
 }
