@@ -144,10 +144,19 @@ export class DraggedLayers {
 
   /** Words never go into a button or a field, and of what stands beside them only into the lines of cards. */
   mayGoInto(layer: LayerNode, look: Look, beside: Beside | undefined, direct: boolean): boolean {
-    if (!this.areTexts) return !beside || direct;
     if (this.#around.has(layer.id)) return true;
+    if (!direct && this.#overlook(look)) return false;
+    if (!this.areTexts) return !beside || direct;
     const isOpen = !look.hasGround || hasRoom(layer, look);
     return isOpen && (!beside || (beside === 'card' && look.isStack));
+  }
+
+  /** One doesn't see the row of a price and a button, and means the card: for a line of words, or what is far higher. */
+  #overlook({ hasGround, display, box }: Look): boolean {
+    if (hasGround || display !== 'row' || !this.areInFlow) return false;
+    const areLines =
+      this.areTexts && this.#sources.every(({ parent }) => parent && this.#look(parent.layer.id)?.isStack);
+    return areLines || this.#boxes.some(({ height }) => height > 2 * box.height);
   }
 
   /** For one that stands in the same row or column. In a grid all are alike. */
