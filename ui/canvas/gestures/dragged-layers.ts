@@ -44,9 +44,6 @@ export const isInFlow = ({ visible, style }: LayerNode) => visible !== false && 
 /** What stands beside dragged layers: they are dragged past it, but words go into a card. */
 export type Beside = 'neighbour' | 'card';
 
-/** Words in them belong to them, as in a button or a field. */
-const CONTROL_TAGS = ['button', 'a', 'label', 'input', 'select', 'textarea'];
-
 /** What is dragged, and how it stands to the layers that it is dragged over. */
 export class DraggedLayers {
   /** All have a place of their own. */
@@ -193,7 +190,8 @@ function isAlike(a: Box, b: Box): boolean {
   return common > Math.max(a.width, b.width) * Math.max(a.height, b.height) * 0.6;
 }
 
-const hasRoom = ({ tag = 'div' }: LayerNode, { lines }: Look) => lines > 1.5 && !CONTROL_TAGS.includes(tag);
+/** For several lines, as in a card. */
+const hasRoom = ({ tag }: LayerNode, { lines }: Look) => lines > 1.5 && tag !== 'button';
 
 /** Whether a point lies at the side of a box that is turned away from another one. */
 function isLeaving(point: Point, box: Box, from: Box, margin: number): boolean {
