@@ -73,7 +73,7 @@ export function dropPlace(scene: DropScene, dragged: DraggedLayers, point: Point
 }
 
 /** The containers under the pointer: inner ones before those around them, upper ones before those beneath. */
-export function containersAt(
+function containersAt(
   { items, look: lookAt, blocked, zoom }: DropScene,
   dragged: DraggedLayers,
   point: Point,
