@@ -36,6 +36,8 @@ const shop = [
   ]),
   drawn('photo', '0 300 400 100', CARD, [free(drawn('seal', '40 270 50 50'))]),
   free(drawn('note', '30 90 40 20')),
+  free(drawn('tile', '20 500 40 20', {}, [])),
+  drawn('tiles', '20 440 360 40', ROW, [drawn('first', '20 440 60 40')]),
 ];
 drawn('page', '0 0 400 600');
 
@@ -56,6 +58,7 @@ test.each<[what: string, to: string, expected: string, direct?: boolean]>([
   ['seal', 'seal', 'stay'],
   ['note', 'price', 'stay'],
   ['note', 'cake-words', 'between cake'],
+  ['tile', 'tiles', 'between tiles'],
 ])('%s over %s: %s', (what, to, expected, direct = false) => {
   const doc = documentWith([frame('page', shop)]);
   const [page] = doc.pages;

@@ -63,8 +63,9 @@ export function dropPlace(scene: DropScene, dragged: DraggedLayers, point: Point
   if (dragged.areFree) {
     const home = homeIn(found, dragged);
     if (home) return free(home);
-    // Over a card one doesn't see the rows in it; but another card may be meant for them.
-    const seen = dragged.areContainers ? innermost : (found.find(({ look }) => look.hasGround) ?? innermost);
+    // Words that were written on a card stay on it, also over a row that one doesn't see.
+    const card = dragged.areTexts && found.find(({ layer, look }) => layer && look.hasGround);
+    const seen = card || innermost;
     const isStillThere = containersAt(scene, dragged, start, false).some(({ id }) => id === seen.id);
     if (isStillThere) return dragged.canStay(point) ? { kind: 'stay' } : free();
   }
