@@ -1,5 +1,5 @@
 import type { LayerNode } from '@varnok/canvas-core/interface';
-import { box, text } from '@varnok/canvas-core/testing/documents';
+import { box, shape, text } from '@varnok/canvas-core/testing/documents';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { boxOnStage, dragLayer, drawnLayer, pointer } from '../testing/pointer';
@@ -146,13 +146,30 @@ test.each<[string, Layers, what: string, way: number]>([
   expect(shown()).toBe(before);
 });
 
-test('a picture that is only a ground is still seen in another row', async () => {
-  const photo = box('photo', [], { style: { height: '30px', fill: '#c8412b' } });
-  await showCanvas([card('a', [photo]), row('more', [card('b')])], [], ['photo']);
-  const { width, height } = boxOnStage(drawnLayer('photo'));
+test.each<[string, LayerNode, LayerNode]>([
+  [
+    'of a card in a row',
+    card('a', [shape('photo', { style: { height: '30px', fill: '#c8412b' } })]),
+    row('more', [card('b')]),
+  ],
+  [
+    'as high as its row in a plain card',
+    row('a', [shape('photo', { style: { width: '100%', fill: '#c8412b' } }), card('x')]),
+    box('more', [shape('b', { style: sized('100%', 90) })]),
+  ],
+  [
+    'with a frame around it in a row',
+    card('a', [box('photo', [shape('inside', { style: { height: '30px', fill: '#c8412b' } })])]),
+    row('more', [card('b')]),
+  ],
+])('a picture that is only a ground is still seen: one %s', async (_name, from, to) => {
+  await showCanvas([from, to], [], ['photo']);
+  const { height } = boxOnStage(drawnLayer('photo'));
   drag('photo', 'more', 0.5, {});
   await vi.waitFor(() => expect(drawnLayer('photo').parentElement).toBe(drawnLayer('more')));
-  expect(boxOnStage(drawnLayer('photo'))).toMatchObject({ width, height });
+  const now = boxOnStage(drawnLayer('photo'));
+  expect(now.height).toBeCloseTo(height, 0);
+  expect(now.width).toBeGreaterThan(40);
 });
 
 test('a section from the page gets a place between those of an artboard', async () => {

@@ -1,6 +1,6 @@
 import { box } from '@varnok/canvas-core/testing/documents';
 import { expect, test } from 'vitest';
-import { type FlowItem, flowAxis, flowIndexes, flowInsertion } from './flow-insertion';
+import { type FlowItem, flowAxis, flowIndexes, flowInsertion, placesAround } from './flow-insertion';
 
 const item = (index: number, left: number, top: number): FlowItem => ({
   index,
@@ -50,6 +50,13 @@ test.each([
   const items = reversed ? [item(0, 120, 0), item(1, 0, 0)] : [item(0, 0, 0), item(1, 120, 0)];
   const input = { axis, reversed, items, container };
   expect(flowInsertion({ ...input, pointer: { x, y: 20 } }).index).toBe(index);
+});
+
+test('a card that is dragged by less than its own size stays in its place of a grid', () => {
+  const items = [item(0, 0, 0), item(1, 120, 0), item(2, 0, 60)].map((one) => ({ ...one, stays: one.index !== 0 }));
+  const grid = { axis: 'grid', reversed: false } as const;
+  const indexes = (x: number, y: number) => placesAround({ x, y }, items, grid).map(({ index }) => index);
+  expect([indexes(70, 38), indexes(70, 62)]).toEqual([[0], [1, 2]]);
 });
 
 test.each([

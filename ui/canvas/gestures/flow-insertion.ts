@@ -17,6 +17,9 @@ interface FlowAxis {
 const centreX = ({ left, width }: StageRect) => left + width / 2;
 const centreY = ({ top, height }: StageRect) => top + height / 2;
 
+const isOver = ({ x, y }: Point, { left, top, width, height }: StageRect) =>
+  x >= left && x <= left + width && y >= top && y <= top + height;
+
 type FlowStyle = 'display' | 'flexDirection' | 'flexWrap' | 'direction';
 
 /** In which direction a container lines its children up; what wraps counts as a grid. */
@@ -58,13 +61,23 @@ export function overNeighbour(
   dragged: FlowItem,
   { reversed }: FlowAxis,
 ): Point {
-  const neighbour = others.find(
-    ({ rect: { left, top, width, height } }) =>
-      pointer.x >= left && pointer.x <= left + width && pointer.y >= top && pointer.y <= top + height,
-  );
+  const neighbour = others.find(({ rect }) => isOver(pointer, rect));
   if (!neighbour) return pointer;
   const beyond = dragged.index < neighbour.index === reversed ? -1 : 1;
   return { x: centreX(neighbour.rect) + beyond, y: centreY(neighbour.rect) + beyond };
+}
+
+/**
+ * What a container's place for dragged layers is looked for among: where the pointer is still over one of them in a
+ * grid, its old place alone, which may be far from the middles of the others.
+ */
+export function placesAround<Item extends FlowItem & { readonly stays: boolean }>(
+  { x, y }: Point,
+  items: readonly Item[],
+  { axis }: FlowAxis,
+): readonly Item[] {
+  const own = items.find(({ stays, rect }) => !stays && isOver({ x, y }, rect));
+  return own && axis === 'grid' ? [own] : items.filter(({ stays }) => stays);
 }
 
 export type InsertionBar = StageRect & { readonly orientation: 'vertical' | 'horizontal' };

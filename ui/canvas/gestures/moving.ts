@@ -217,7 +217,7 @@ function dropIndicator(
   if (!drop || drop.kind === 'page') {
     return { mode: 'detach', badge: isCopy ? 'Duplicate' : 'Move to page', ghosts } as const;
   }
-  const containerRing = drop.isSource ? undefined : elements.toStageRect(drop.containerBox);
+  const containerRing = drop.isSource ? undefined : elements.toStageRect(drop.look.box);
   if (drop.kind === 'flow') return { mode: 'reorder', ghosts, containerRing, indicator: drop.indicator } as const;
   const isFree = items.every((item) => item.frame || isPositioned(item.location));
   const [mode, badge] = isFree ? (['reparent', 'Move in'] as const) : (['detach', 'Detach'] as const);

@@ -100,16 +100,22 @@ function keptWidth({ layer, element }: MeasuredLayer, container: Element | undef
 
 /** A picture that is only a ground has no size but what its container gives it: in another it would be nothing. */
 function sizeOfEmpty({ layer, box }: MeasuredLayer, container: Element | undefined): Values {
-  const isEmpty = layer.kind === 'shape' || (layer.kind === 'frame' && !layer.children.some(isInFlow));
-  const target = isEmpty && container && getComputedStyle(container);
-  if (!target || !target.display.includes('flex')) return {};
-  const isRow = target.flexDirection.startsWith('row');
-  const isStretched = /^(?:normal|stretch)$/.test(target.alignItems);
-  const { width, height } = layer.style ?? {};
+  if (!container || hasContent(layer)) return {};
+  const { display, flexDirection, alignItems } = getComputedStyle(container);
+  const isFilled =
+    !display.includes('flex') || (flexDirection.startsWith('column') && /^(?:normal|stretch)$/.test(alignItems));
+  const { width, height, aspectRatio } = layer.style ?? {};
+  const isLine = layer.kind === 'shape' && layer.shape === 'line';
   return {
-    ...(width === undefined && (isRow || !isStretched) && { width: `${Math.round(box.width)}px` }),
-    ...(height === undefined && !(isRow && isStretched) && { height: `${Math.round(box.height)}px` }),
+    ...(!isFilled && isFluidSize(width) && { width: `${Math.round(box.width)}px` }),
+    ...(!isLine && !aspectRatio && isFluidSize(height) && { height: `${Math.round(box.height)}px` }),
   };
+}
+
+/** Words and pictures have a size by themselves, and give it to what is around them. */
+function hasContent(layer: LayerNode): boolean {
+  if (layer.kind !== 'frame') return layer.kind !== 'shape';
+  return layer.children.some((child) => isInFlow(child) && hasContent(child));
 }
 
 /** Whether a container gives all the width that there is to an item, or to new ones. */
