@@ -15,6 +15,7 @@ import { foldersAround, type Modes, modeIn, statsOf } from './modes';
 import { plainMemory } from './plain-memory';
 import { MADE_FOLDERS } from './project-files';
 import { repositoryMemory } from './repository-memory';
+import { changedSettings } from './settings-files';
 
 /*
  * What a command changed. Nobody can say beforehand which files that will be,
@@ -115,34 +116,44 @@ interface FoundFile extends ChangedFile {
 
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
-  if (!changed) return undefined;
   const list = async (hash?: string) => (hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : []);
   const large: string[] = await list(mark.large);
   const modes: Modes = await list(mark.modes);
   const ignored = new Set<string>(await list(mark.ignored));
-  const apart = new Set([mark.directory, ...large]);
+  const settings = await changedSettings(store, mark.settings, async () =>
+    ((await memory.ignored?.()) ?? []).filter((path) => !isAmong(ignored, path)),
+  );
+  const apart = new Set([mark.directory, ...large, ...settings.map(({ path }) => path)]);
   const isApart = (path: string) => apart.has(path) || mark.inner.some((folder) => isInside(folder, path));
   // What Git no longer ignores seems new, but was there all along.
   const wasIgnored = ({ path, before }: ChangedFile) => before === null && isAmong(ignored, path);
   const all = [
-    ...changed
+    ...settings,
+    ...(changed ?? [])
       .filter(({ path }) => !isApart(path))
       .map((file) => (wasIgnored(file) ? { ...file, before: undefined } : file)),
-    ...[...large, ...goneOf(ignored)].map((path): ChangedFile => ({ path, before: undefined })),
+    ...[...large, ...goneOf(ignored).filter((path) => !apart.has(path))].map(
+      (path): ChangedFile => ({ path, before: undefined }),
+    ),
   ];
   const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
   });
   const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
-    const { path, stats } = file;
+    const { path, stats, ignored: isIgnored } = file;
     const before = await contentBefore(file, mark.from, found);
     // What came with its folder from elsewhere has old times, but isn't as it was.
     const isUntouched = file.before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
     if (isUntouched) return [];
     const folders = stats ? [] : foldersAround(modes, mark.directory, path);
-    return [{ path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders }];
+    const changedFile = { path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders };
+    return [isIgnored ? { ...changedFile, ignored: isIgnored } : changedFile];
   });
-  return kept.flat();
+  if (changed) return kept.flat();
+  // Only of what Git ignores is it known; the folder stands for the rest.
+  return kept.flat().length > 0
+    ? [...kept.flat(), { path: mark.directory, before: undefined, written: Date.now() }]
+    : undefined;
 }
 
 /** What Git ignored and is gone, but for what tools make again. */

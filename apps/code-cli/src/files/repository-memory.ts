@@ -7,6 +7,7 @@ import { asUnknown, COPIES_AT_ONCE, type FolderMark, MAX_CHANGED, type Memory } 
 import type { Repository } from './git';
 import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
 import { modesOf } from './modes';
+import { keepSettings } from './settings-files';
 
 /*
  * Remembers the files of a repository by git itself. What Git brought while a command ran, by a pull
@@ -49,15 +50,18 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   };
 
   return {
+    ignored: store.ignored,
     async remember() {
       await store.prepare();
       const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
       const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
+      const settings = await keepSettings(folder, ignored);
       const lists = {
         inner,
         large: await keepList(folder, large),
-        modes: await keepList(folder, await modesOf(directory, files())),
+        modes: await keepList(folder, await modesOf(directory, [...files(), ...settings.paths])),
         ignored: await keepList(folder, ignored),
+        settings: settings.kept,
         stashes: await stashes(),
       };
       return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };

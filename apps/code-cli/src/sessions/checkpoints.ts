@@ -113,7 +113,8 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
         noteCommand(by, changes);
-        return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
+        const shown = changes.filter(({ ignored }) => !ignored);
+        return [...new Set(shown.map(({ path }) => shownPath(session.directory, path)))];
       };
       return async () => {
         try {

@@ -98,7 +98,7 @@ export async function keepChanges(
   const changed = folders.flatMap((files) => files ?? []);
   const left = changed.flatMap((file) => file.folders ?? []);
   await keepFolders(store, left);
-  const known = changed.flatMap(({ path, before }) => (before === undefined ? [] : [{ path, before }]));
+  const known = changed.flatMap(({ before, ...file }) => (before === undefined ? [] : [{ ...file, before }]));
   const lost = changed.filter(({ before, written }) => before === undefined && written === undefined);
   if (folders.includes(undefined) || known.length + lost.length < changed.length) keepPartly(session, turn);
   if (lost.length > 0) {
@@ -106,7 +106,7 @@ export async function keepChanges(
     session.keepIfPossible({ set: { lost: [...(session.records.lost ?? []), ...paths] } });
   }
   const paths = new Set(changed.map(({ path }) => path));
-  const found = await inGroups(known, FILES_AT_ONCE, ({ path, before }) => changesOf(command, path, before, paths));
+  const found = await inGroups(known, FILES_AT_ONCE, (file) => changesOf(command, file, paths));
   const changes = found.flat();
   session.keep(...changes.map((file) => ({ file })), without(session, id));
   for (const change of changes) {
@@ -123,8 +123,7 @@ export async function keepChanges(
 /** What a command did to one file: all but what other sessions wrote there meanwhile. */
 async function changesOf(
   { store, turn, from, others }: EndedCommand,
-  path: string,
-  before: FileContent | null,
+  { path, before, ignored }: ChangedFile & { before: FileContent | null },
   paths: ReadonlySet<string>,
 ): Promise<FileChange[]> {
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
@@ -144,7 +143,7 @@ async function changesOf(
     await copyState(store, write.store, write.before);
     await copyState(store, write.store, write.after);
   }
-  return steps.map((step) => ({ turn, path, ...step, command: true }));
+  return steps.map((step) => ({ turn, path, ...step, command: true, ...(ignored ? { ignored } : {}) }));
 }
 
 /** How a file went from its first to its last state, without the steps that others made. */

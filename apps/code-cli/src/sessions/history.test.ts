@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
@@ -81,7 +81,8 @@ test.each([
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
   await writeFile(join(folder, '.git/info/exclude'), 'keys');
-  await writeFile(join(folder, 'keys'), 'mine');
+  await mkdir(join(folder, 'keys'));
+  await writeFile(join(folder, 'keys/a'), 'mine');
   const end = await checkpoints.aroundCommand();
   await writeFile(join(folder, 'a.txt'), 'new');
   git('add .');

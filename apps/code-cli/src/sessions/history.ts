@@ -9,7 +9,7 @@ import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
 import { forgetFile } from './known-files';
-import { putAside } from './put-aside';
+import { leftNowhere, putAside } from './put-aside';
 import { restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
@@ -71,10 +71,15 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const keep = async (files: StepBack['files'], stay: string[]) => {
     moved = files;
     left = stay;
-    const folder = await putAside(host.paths.data, store, session.directory, files);
-    // Not worth a word: what lies in its old place again, and what the agent alone had written.
-    const returned = new Set(files.map(({ to }) => to?.hash));
-    const mayBeLast = files.some(({ path, from }) => from && byCommands.has(path) && !returned.has(from.hash));
+    const kept = leftNowhere(ways, files, stay);
+    const folder = await putAside(host.paths.data, store, session.directory, kept);
+    // Not worth a word: what lies in its old place again or where it was moved, and what the agent alone had written.
+    const there = new Set(
+      [...files.map(({ to }) => to), ...ways.flatMap((way) => (stay.includes(way.path) ? way.from : []))].map(
+        (state) => state?.hash,
+      ),
+    );
+    const mayBeLast = kept.some(({ path, state }) => state && byCommands.has(path) && !there.has(state.hash));
     if (isPartly || lost.length > 0 || mayBeLast) keptIn = folder;
     const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? null : goal } });

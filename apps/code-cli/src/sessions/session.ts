@@ -25,6 +25,8 @@ export interface FileChange {
   after: FileState;
   /** Made by a command, so it may be a mere by-product. */
   command?: true;
+  /** Git ignores the file. It may hold secrets, so its lines are shown nowhere. */
+  ignored?: true;
 }
 /** One step back in time: the messages it hides and the files it put back, so that redo can return. */
 export interface StepBack {

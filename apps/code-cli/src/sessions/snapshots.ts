@@ -57,8 +57,10 @@ export async function changesAsDiffs(
   directory: string,
   changes: readonly FileChange[],
 ): Promise<DiffFile[]> {
+  const hidden = new Set(changes.flatMap(({ ignored, path }) => (ignored ? [path] : [])));
+  const shown = combine(changes).filter(({ path }) => !hidden.has(path));
   // In groups, so that the host answers others in between.
-  const diffs = await inGroups(combine(changes), DIFFS_AT_ONCE, async ({ path, before, after }) => {
+  const diffs = await inGroups(shown, DIFFS_AT_ONCE, async ({ path, before, after }) => {
     const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
     return fileDiff(shownPath(directory, path), old, now);
   });
