@@ -26,12 +26,13 @@ export interface FolderMark {
   large?: string;
   /** Who could use its files and folders: a list, by its hash. */
   modes?: string;
-  /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
+  /** In a repository: its files as a tree of Git, its head, the file with the head's log and the last line in it. */
   tree?: string;
   /** What Git ignored: a list, by its hash, and where the single files among it are kept. */
   ignored?: string;
   settings?: string;
   head?: string;
+  log?: string;
   lastLog?: string;
   /** The commit that is being merged, and those in which the user's stashes lie. */
   merge?: string;

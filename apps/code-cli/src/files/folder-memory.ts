@@ -6,7 +6,7 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { logSince } from './commits-of-others';
+import { hasCommits, logSince } from './commits-of-others';
 import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn } from './git';
@@ -93,10 +93,9 @@ export async function changesSince(cache: string, mark: FolderMark): Promise<Cha
 }
 
 /** Whether a commit was made since, other than the one that ends a merge. */
-export async function hasCommitted({ directory, lastLog }: FolderMark): Promise<boolean> {
-  const repository = await findRepository(directory);
-  const log = repository && (await readFile(join(repository.folder, 'logs/HEAD'), 'utf8').catch(() => ''));
-  return /\tcommit(?! \(merge\))/.test(logSince(log ?? '', lastLog) ?? '');
+export async function hasCommitted({ log, lastLog }: FolderMark): Promise<boolean> {
+  const text = log ? await readFile(log, 'utf8').catch(() => '') : '';
+  return hasCommits(logSince(text, lastLog) ?? '');
 }
 
 async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {

@@ -18,7 +18,8 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   const { top, common } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
   const store = gitStore(folder, repository, part);
-  const state = (name: string) => readFile(join(repository.folder, name), 'utf8').catch(() => '');
+  const place = (name: string) => join(repository.folder, name);
+  const state = (name: string) => readFile(place(name), 'utf8').catch(() => '');
   const stashes = async () => {
     const log = await readFile(join(common, 'logs/refs/stash'), 'utf8').catch(() => '');
     return log.split('\n').flatMap((line) => line.split(' ')[1] ?? []);
@@ -54,7 +55,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
     async remember() {
       await store.prepare();
       const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
-      const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
+      const [head, lines, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
       const settings = await keepSettings(folder, ignored);
       const lists = {
         inner,
@@ -64,7 +65,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
         settings: settings.kept,
         stashes: await stashes(),
       };
-      return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
+      return { tree: hash, head, log: place('logs/HEAD'), lastLog: lastLine(lines), merge, ...lists };
     },
     async changes(mark) {
       const { tree: before = '', stashes: stashed = [] } = mark;

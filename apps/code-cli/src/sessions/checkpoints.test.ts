@@ -29,7 +29,7 @@ function openSession(id: string): Session {
   );
 }
 const storeOf = ({ id }: Session) => join(cache, id);
-const runCommand = (session: Session, elsewhere?: string) =>
+const runCommand = (session: Session, ...elsewhere: string[]) =>
   createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
     elsewhere,
   );

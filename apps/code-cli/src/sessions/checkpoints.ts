@@ -29,10 +29,10 @@ export interface Checkpoints {
   /** Keeps a file's old and coming content. */
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
   /**
-   * Remembers the whole folder before a command, and the one where it runs if that is `elsewhere`. The answer
+   * Remembers the whole folder before a command, and those `elsewhere` that it may change too. The answer
    * keeps what the command changed, names it, and must be called. A subagent's is run `by` its own session.
    */
-  aroundCommand(elsewhere?: string, by?: Session): Promise<() => Promise<string[]>>;
+  aroundCommand(elsewhere?: readonly string[], by?: Session): Promise<() => Promise<string[]>>;
 }
 
 interface CheckpointOptions {
@@ -55,9 +55,9 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
   };
 
   /** Remembers the folders, and notes that the command runs in case the host is killed. */
-  const remember = async (id: string, elsewhere?: string) => {
-    const remembered = await rememberAll(cache, session.directory);
-    if (elsewhere) remembered.push(...(await rememberAll(cache, elsewhere)));
+  const remember = async (id: string, elsewhere: readonly string[]) => {
+    const folders = [session.directory, ...elsewhere];
+    const remembered = (await Promise.all(folders.map((folder) => rememberAll(cache, folder)))).flat();
     const compares = remembered.filter((compare) => compare !== undefined);
     if (compares.length < remembered.length) keepPartly(session, turn);
     const [first] = compares;
@@ -90,7 +90,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       };
     },
 
-    async aroundCommand(elsewhere, by = session) {
+    async aroundCommand(elsewhere = [], by = session) {
       if (!enabled()) {
         unguarded();
         return async () => [];

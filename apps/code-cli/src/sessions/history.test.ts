@@ -14,6 +14,8 @@ import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
 import { commandsEnded } from './unsettled';
 
+const COMMITTED = 'Commits stay in the history: undo takes back files only.';
+
 /** A session with one turn, `t`, whose files are kept in the store. */
 function sessionIn(folder: string, store: string) {
   const records = { id: 'ses_a', directory: folder, unguarded: [], stepsBack: [] as unknown, goal: null };
@@ -64,20 +66,29 @@ test.each([
 });
 
 test.each([
-  ['committed', 'commit -q -m next', 'Commits stay in the history: undo takes back files only.'],
-  ['staged', 'status', 'Still staged for the next commit: a.txt.'],
+  ['committed', 'add .; commit -q -m next', COMMITTED],
+  ['committed, once picked', 'cherry-pick other', COMMITTED],
+  ['committed, once reverted', 'revert --no-edit HEAD', COMMITTED],
+  ['committed, once mailed', 'format-patch -q -1 other -o .git; am -q .git/0001-more.patch', COMMITTED],
+  ['staged', 'add .', 'Still staged for the next commit: a.txt.'],
   [
     'away',
-    'clean -fdxq',
+    'add .; clean -fdxq',
     'Not brought back, since it wasn’t remembered: keys. Still staged for the next commit: a.txt.',
   ],
-])('undo of a turn says what stays %s', async (_, last, notice) => {
+])('undo of a turn says what stays %s', async (_, commands, notice) => {
   const [folder, store] = [await testFolder(), await testFolder()];
-  const git = (line: string) => {
-    const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')];
-    execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
+  const git = (lines: string) => {
+    for (const line of lines.split('; ')) {
+      const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')];
+      execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
+    }
   };
   git('init -q');
+  await writeFile(join(folder, 'b.txt'), 'old');
+  git('add .; commit -q -m first; checkout -q -b other');
+  await writeFile(join(folder, 'c.txt'), 'old');
+  git('add .; commit -q -m more; checkout -q -');
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
   await writeFile(join(folder, '.git/info/exclude'), 'keys');
@@ -85,8 +96,7 @@ test.each([
   await writeFile(join(folder, 'keys/a'), 'mine');
   const end = await checkpoints.aroundCommand();
   await writeFile(join(folder, 'a.txt'), 'new');
-  git('add .');
-  git(last);
+  git(commands);
   await end();
   expect((await undo(host, session)).notice).toBe(notice);
 });

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { isInside } from '@varnok/common/is-inside';
 import { behindLinks, shownPath } from '../files/paths';
 import { fileError, reachFile } from './file-access';
+import { namesFolder } from './named-folder';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
 
@@ -46,10 +47,11 @@ export const runCommand: Tool = {
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
+    const elsewhere = isInside(home, cwd) ? [] : [cwd];
     // From a worktree, commands that name the user's own checkout bring changes there.
     const { project } = session.records;
-    const named = project && command.includes(project) ? project : undefined;
-    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd, session);
+    if (project && !isInside(project, cwd) && (await namesFolder(project, command, cwd))) elsewhere.push(project);
+    const keepChanges = await call.checkpoints.aroundCommand(elsewhere, session);
     let shown = 0;
     try {
       // Right before the start: a stop that came earlier would not reach the command.
