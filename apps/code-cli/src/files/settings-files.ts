@@ -14,8 +14,8 @@ import { isText } from './paths';
 
 const MAX_BYTES = 1024 * 1024;
 /** More of them are a tool's, as object files beside their sources are. The small ones count. */
-const MAX_FILES = 200;
-const MAX_ALL_BYTES = 20 * 1024 * 1024;
+const MAX_FILES = 50;
+const MAX_ALL_BYTES = 10 * 1024 * 1024;
 
 type Kept = [path: string, inode: number | undefined, mode: number, content: string];
 
@@ -55,7 +55,9 @@ export async function changedSettings(
   const files: Kept[] = JSON.parse(await readFile(join(store, kept), 'utf8').catch(() => '[]'));
   await rm(join(store, kept), { force: true });
   const found = await inGroups(files, COPIES_AT_ONCE, async ([path, inode, mode, text]) => {
-    const [now, content] = [await readContent(path), Buffer.from(text, 'base64')];
+    const content = Buffer.from(text, 'base64');
+    // One that can't be read any more stays as it is.
+    const now = await readContent(path).catch(() => ({ content, mode }));
     // Programs of the user's go on writing their logs and databases.
     const isAtWork = () =>
       now && statsOf(path)?.ino === inode && (!isText(content) || startsWith(now.content, content));

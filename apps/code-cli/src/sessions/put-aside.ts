@@ -4,7 +4,7 @@ import { basename, dirname, join, parse, relative } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { LINK } from '../files/file-content';
-import type { FileState, StepBack } from './session';
+import type { FileChange, FileState, StepBack } from './session';
 import type { Return } from './snapshots';
 
 /*
@@ -18,16 +18,47 @@ interface Kept {
   state: FileState;
 }
 
-/** The contents that a step back leaves nowhere: those that it replaces, and those whose place is taken by now. */
-export function leftNowhere(ways: readonly Return[], moves: StepBack['files'], stay: readonly string[]): Kept[] {
-  const last = new Map(ways.map(({ path, to }) => [path, to?.hash]));
+interface Step {
+  changes: readonly FileChange[];
+  ways: readonly Return[];
+  moves: StepBack['files'];
+  stay: readonly string[];
+}
+
+/** What a step back takes away, and what it can't bring back since its place is taken. */
+export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
+  const goals = new Map(ways.map(({ path, to }) => [path, to?.hash]));
   const [moved, stays] = [new Set(moves.map(({ path }) => path)), new Set(stay)];
   // Of a file that somebody else took back, only steps in between are missing.
-  const missing = ways.filter(({ path, to }) => !moved.has(path) && (stays.has(path) || last.get(path) !== to?.hash));
+  const missing = ways.filter(({ path, to }) => !moved.has(path) && (stays.has(path) || goals.get(path) !== to?.hash));
+  const written = new Set(moves.map(({ to }) => to?.hash));
   return [
     ...moves.map(({ path, from }) => ({ path, state: from })),
     ...missing.map(({ path, to }) => ({ path, state: to })),
-  ];
+  ].filter(({ state }) => state && !written.has(state.hash));
+}
+
+/**
+ * What one command had made of a file, or the user meanwhile, and another one threw away again. No step back
+ * leads there.
+ */
+export function thrownAway({ changes, moves }: Step): Kept[] {
+  const known = new Set([...moves.map(({ to }) => to?.hash), undefined]);
+  const earlier = new Set<string>();
+  return changes.flatMap(({ command, path, before, after }) => {
+    const isBack = !after || earlier.has(`${after.hash} ${path}`);
+    if (before) earlier.add(`${before.hash} ${path}`);
+    return command && isBack && !known.has(before?.hash) ? [{ path, state: before }] : [];
+  });
+}
+
+/** Whether some of it may be the only one left: a command had to do with it, and it lies in no other place. */
+export function mayBeLast(kept: readonly Kept[], { changes, ways, stay }: Step): boolean {
+  const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
+  const there = new Map(changes.map(({ path, after }) => [path, after?.hash]));
+  for (const { path, to } of ways) if (!stay.includes(path)) there.set(path, to?.hash);
+  const hashes = new Set(there.values());
+  return kept.some(({ path, state }) => byCommands.has(path) && !hashes.has(state?.hash));
 }
 
 const KEPT_MS = 31 * 24 * 3600_000;
