@@ -21,7 +21,7 @@ const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
 
 function openSession(id: string): Session {
-  const records = { id, directory: folder, unguarded: [] as string[] } as SessionRecords;
+  const records = { id, directory: folder, unguarded: [], stepsBack: [] } as unknown as SessionRecords;
   return new Session(
     records,
     () => {},
@@ -222,6 +222,10 @@ test.each([
   await undo(session);
   expect((await readdir(folder)).filter((name) => name !== '.git').join(' ')).toBe(left);
   expect([await read('.env'), (await stat(file('.env'))).mode & 0o777]).toEqual(['one\n', 0o600]);
+  // Another message has ended redo.
+  session.changes.length = 0;
+  await (await runCommand(session))();
+  expect(await readdir(storeOf(session)).catch(() => [])).toEqual([]);
 });
 
 test('what the user saves in Varnok while a command runs is not the command’s, also behind a link', async () => {

@@ -14,6 +14,7 @@ import {
   without,
 } from './command-changes';
 import { giveSigns } from './interrupted-commands';
+import { forgetSecrets, noteSecrets } from './kept-secrets';
 import { noteCommand } from './known-files';
 import type { Session } from './session';
 import { keepState } from './snapshots';
@@ -108,11 +109,13 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       waitFor(session, new Promise((resolve) => (settled = resolve)));
 
       const changesMade = async () => {
+        await forgetSecrets(session, store).catch(notKnown);
         const folders = await Promise.all(compares.map((compare) => compare().catch(notKnown)));
         const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
         noteCommand(by, changes);
+        noteSecrets(session, changes);
         const shown = changes.filter(({ ignored }) => !ignored);
         return [...new Set(shown.map(({ path }) => shownPath(session.directory, path)))];
       };

@@ -38,18 +38,13 @@ export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
   ].filter(({ state }) => state && !written.has(state.hash));
 }
 
-/**
- * What one command had made of a file, or the user meanwhile, and another one threw away again. No step back
- * leads there.
- */
+/** What was there between two commands, perhaps the user's, and what the later one threw away: no step back leads there. */
 export function thrownAway({ changes, moves }: Step): Kept[] {
-  const known = new Set([...moves.map(({ to }) => to?.hash), undefined]);
-  const earlier = new Set<string>();
-  return changes.flatMap(({ command, path, before, after }) => {
-    const isBack = !after || earlier.has(`${after.hash} ${path}`);
-    if (before) earlier.add(`${before.hash} ${path}`);
-    return command && isBack && !known.has(before?.hash) ? [{ path, state: before }] : [];
-  });
+  const last = new Map(changes.map(({ path, after }) => [path, after?.hash]));
+  const known = new Set([...last.values(), ...moves.flatMap(({ from, to }) => [from?.hash, to?.hash])]);
+  return changes.flatMap(({ command, path, before }) =>
+    command && !known.has(before?.hash) ? [{ path, state: before }] : [],
+  );
 }
 
 /** Whether some of it may be the only one left: a command had to do with it, and it lies in no other place. */
@@ -101,7 +96,7 @@ export async function putAside(
   const folder = await mkdtemp(join(placeIn(data), `${basename(root).slice(0, 60)} ${time} `));
   try {
     for (const [at, layer] of layers.entries()) {
-      const top = layers.length > 1 ? join(folder, String(at + 1)) : folder;
+      const top = at > 0 ? join(folder, 'Earlier versions', String(at)) : folder;
       await inGroups([...layer], COPIES_AT_ONCE, async ([path, hash]) => {
         if (!hash) return;
         const target = join(top, relative(isInside(root, path) ? root : parse(path).root, path));

@@ -74,6 +74,8 @@ export interface SessionRecords {
   partly?: string[];
   /** What commands deleted or moved away that wasn't remembered, by turn. */
   lost?: { turn: string; path: string }[];
+  /** Hashes of what is kept of files that Git ignores. */
+  secrets?: string[];
   /** Turns with a command that committed something, which stays in the history. */
   committed?: string[];
 }
