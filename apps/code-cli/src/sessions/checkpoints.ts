@@ -14,7 +14,7 @@ import {
   without,
 } from './command-changes';
 import { giveSigns } from './interrupted-commands';
-import { forgetSecrets, noteSecrets } from './kept-secrets';
+import { forgetSecrets } from './kept-secrets';
 import { noteCommand } from './known-files';
 import type { Session } from './session';
 import { keepState } from './snapshots';
@@ -115,7 +115,6 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
         noteCommand(by, changes);
-        noteSecrets(session, changes);
         const shown = changes.filter(({ ignored }) => !ignored);
         return [...new Set(shown.map(({ path }) => shownPath(session.directory, path)))];
       };

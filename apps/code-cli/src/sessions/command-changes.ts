@@ -7,6 +7,7 @@ import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
+import { noteSecrets } from './kept-secrets';
 import type { FileChange, FileState, Session } from './session';
 import { currentState, keepFolders, keepState, same } from './snapshots';
 
@@ -108,6 +109,7 @@ export async function keepChanges(
   const paths = new Set(changed.map(({ path }) => path));
   const found = await inGroups(known, FILES_AT_ONCE, (file) => changesOf(command, file, paths));
   const changes = found.flat();
+  noteSecrets(session, changes);
   session.keep(...changes.map((file) => ({ file })), without(session, id));
   for (const change of changes) {
     const giveBack = () => {

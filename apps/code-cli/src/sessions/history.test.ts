@@ -153,10 +153,13 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
-  const undoCommand = async (command: string) => {
-    const end = await checkpoints.aroundCommand();
-    execFileSync('sh', ['-ec', command], { cwd: folder });
-    await end();
+  const undoCommand = async (command: string, ...later: string[]) => {
+    for (const line of [command, ...later]) {
+      const end = await checkpoints.aroundCommand();
+      execFileSync('sh', ['-ec', line], { cwd: folder });
+      await end();
+    }
+    if (later.length > 0) await writeFile(join(folder, 'a.txt'), 'mine');
     const { keptIn = '' } = await undo(host, session);
     session.keep({ set: { stepsBack: [] } });
     session.changes.length = 0;
@@ -169,6 +172,13 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   await utimes(kept[0] ?? '', old, old);
   await forgetPutAside(store);
   expect(await readdir(join(store, 'undone'))).toEqual([basename(kept[1] ?? '')]);
+  // Something of the user's lies in its old place, or a later command has deleted it.
+  const both = await undoCommand('rm a.txt; printf brought > b.txt', 'rm b.txt');
+  expect(await Promise.all(['a.txt', 'b.txt'].map((name) => readFile(join(both, name), 'utf8')))).toEqual([
+    'old',
+    'brought',
+  ]);
+  await writeFile(join(folder, 'a.txt'), 'old');
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
 });

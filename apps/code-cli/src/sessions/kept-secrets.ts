@@ -10,7 +10,7 @@ import type { FileChange, Session } from './session';
 const hashesOf = (changes: readonly Pick<FileChange, 'before' | 'after'>[]) =>
   changes.flatMap(({ before, after }) => [before?.hash, after?.hash].filter((hash) => hash !== undefined));
 
-/** Notes which contents are secrets. To be called with all changes of a command. */
+/** Notes which contents are secrets, of all that a command changed. */
 export function noteSecrets(session: Session, changes: readonly FileChange[]): void {
   const hashes = hashesOf(changes.filter(({ ignored }) => ignored));
   if (hashes.length === 0) return;
