@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { chmod, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ScriptedStep } from '@varnok/code-cli/agent/scripted-model';
 import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records';
@@ -214,6 +214,22 @@ test('what a stopped command has changed by then is taken back, also at once', a
   await expect.poll(() => existsSync(file('begun'))).toBe(true);
   void host.call('session.interrupt', { directory: folder, session });
   await host.call('session.undo', { directory: folder, session });
+  expect(await readFile(file('a.txt'), 'utf8')).toBe('old');
+});
+
+test('what a command in a worktree brought into the user’s checkout is taken back there', async () => {
+  git('init', '-q');
+  await writeFile(file('a.txt'), 'old');
+  git('add', '.');
+  git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'first');
+  const command = `TO=${dirname(folder)}; echo new > "$TO"/${basename(folder)}/a.txt`;
+  const host = await start([{ calls: [{ tool: 'shell', input: { command } }] }, { text: 'Done' }]);
+  const { directory } = await host.call<{ directory: string }>('project.worktree', { directory: folder });
+  await host.call('session.setPermissions', { directory, profile: YOLO });
+  const session = await host.send(directory, 'Run');
+  await host.rest(session);
+  expect(await readFile(file('a.txt'), 'utf8')).toBe('new\n');
+  await host.call('session.undo', { directory, session });
   expect(await readFile(file('a.txt'), 'utf8')).toBe('old');
 });
 

@@ -21,6 +21,12 @@ export function logSince(log: string, line: string | undefined): string | undefi
 /** A line in the log of a repository's head for commits that came from elsewhere. */
 const BRINGS = /\t(?:commit \(merge\)|pull|merge|rebase)/;
 
+/** A line for a commit that was made here. */
+const MAKES = /\t(?:commit|cherry-pick|revert|am)\b/;
+
+/** Whether somebody committed here, other than to end a merge. */
+export const hasCommits = (log: string) => log.split('\n').some((line) => MAKES.test(line) && !BRINGS.test(line));
+
 /**
  * Whether the log of a repository's head tells only of commits, of new branches at the same commit and
  * of what others brought. In the middle of a rebase the head is on no branch, and the user's own commits are away.
@@ -30,7 +36,7 @@ export const staysInPlace = (log: string, head: string) =>
   log
     .trimEnd()
     .split('\n')
-    .every((line) => /^(\S+) \1 |\tcommit/.test(line) || (head.startsWith('ref:') && BRINGS.test(line)));
+    .every((line) => /^(\S+) \1 /.test(line) || MAKES.test(line) || (head.startsWith('ref:') && BRINGS.test(line)));
 
 /** From which commit to which a repository's head was taken by commits from elsewhere. */
 export function stepsOfOthers(log: string): { from: string; to: string }[] {

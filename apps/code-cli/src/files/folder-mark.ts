@@ -11,6 +11,8 @@ export interface ChangedFile {
   written?: number;
   /** The folders that may have gone with it. */
   folders?: FolderMode[];
+  /** Git ignores it, so it may hold secrets. */
+  ignored?: true;
 }
 
 /** How a folder was, for `changesSince`. */
@@ -24,11 +26,13 @@ export interface FolderMark {
   large?: string;
   /** Who could use its files and folders: a list, by its hash. */
   modes?: string;
-  /** In a repository: its files as a tree of Git, its head and the last line of the head's log. */
+  /** In a repository: its files as a tree of Git, its head, the file with the head's log and the last line in it. */
   tree?: string;
-  /** What Git ignored: a list, by its hash. */
+  /** What Git ignored: a list, by its hash, and where the single files among it are kept. */
   ignored?: string;
+  settings?: string;
   head?: string;
+  log?: string;
   lastLog?: string;
   /** The commit that is being merged, and those in which the user's stashes lie. */
   merge?: string;
@@ -50,6 +54,8 @@ export const asUnknown = ({ inner, large }: Apart): ChangedFile[] =>
 export interface Memory {
   remember: () => Promise<Omit<FolderMark, 'from' | 'directory'> | undefined>;
   changes: (mark: FolderMark) => Promise<ChangedFile[] | undefined>;
+  /** What Git ignores now. */
+  ignored?: () => Promise<string[]>;
 }
 
 /** More changed files than this is an installation or another checkout, not an edit. */

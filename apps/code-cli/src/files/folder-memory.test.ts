@@ -136,7 +136,7 @@ test('what a command changes in a file that is committed, though ignored, is its
   await rememberFolder(cache, folder);
   git('add', '-f', 'a.log');
   const compare = await rememberFolder(cache, folder);
-  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'new');
+  for (const name of ['a.log', 'b.log']) await writeFile(join(folder, name), 'old, and new');
   const before = { content: Buffer.from('old'), mode: 0o600 };
   expect(await compare?.()).toMatchObject([{ path: join(folder, 'a.log'), before }]);
 });

@@ -6,7 +6,7 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { logSince } from './commits-of-others';
+import { hasCommits, logSince } from './commits-of-others';
 import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
 import { findRepository, isExit, isGitsOwn } from './git';
@@ -15,6 +15,7 @@ import { foldersAround, type Modes, modeIn, statsOf } from './modes';
 import { plainMemory } from './plain-memory';
 import { MADE_FOLDERS } from './project-files';
 import { repositoryMemory } from './repository-memory';
+import { changedSettings } from './settings-files';
 
 /*
  * What a command changed. Nobody can say beforehand which files that will be,
@@ -92,10 +93,9 @@ export async function changesSince(cache: string, mark: FolderMark): Promise<Cha
 }
 
 /** Whether a commit was made since, other than the one that ends a merge. */
-export async function hasCommitted({ directory, lastLog }: FolderMark): Promise<boolean> {
-  const repository = await findRepository(directory);
-  const log = repository && (await readFile(join(repository.folder, 'logs/HEAD'), 'utf8').catch(() => ''));
-  return /\tcommit(?! \(merge\))/.test(logSince(log ?? '', lastLog) ?? '');
+export async function hasCommitted({ log, lastLog }: FolderMark): Promise<boolean> {
+  const text = log ? await readFile(log, 'utf8').catch(() => '') : '';
+  return hasCommits(logSince(text, lastLog) ?? '');
 }
 
 async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {
@@ -115,34 +115,44 @@ interface FoundFile extends ChangedFile {
 
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
-  if (!changed) return undefined;
   const list = async (hash?: string) => (hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : []);
   const large: string[] = await list(mark.large);
   const modes: Modes = await list(mark.modes);
   const ignored = new Set<string>(await list(mark.ignored));
-  const apart = new Set([mark.directory, ...large]);
+  const settings = await changedSettings(store, mark.settings, async () =>
+    ((await memory.ignored?.()) ?? []).filter((path) => !isAmong(ignored, path)),
+  );
+  const apart = new Set([mark.directory, ...large, ...settings.map(({ path }) => path)]);
   const isApart = (path: string) => apart.has(path) || mark.inner.some((folder) => isInside(folder, path));
   // What Git no longer ignores seems new, but was there all along.
   const wasIgnored = ({ path, before }: ChangedFile) => before === null && isAmong(ignored, path);
   const all = [
-    ...changed
+    ...settings,
+    ...(changed ?? [])
       .filter(({ path }) => !isApart(path))
       .map((file) => (wasIgnored(file) ? { ...file, before: undefined } : file)),
-    ...[...large, ...goneOf(ignored)].map((path): ChangedFile => ({ path, before: undefined })),
+    ...[...large, ...goneOf(ignored).filter((path) => !apart.has(path))].map(
+      (path): ChangedFile => ({ path, before: undefined }),
+    ),
   ];
   const found = await inGroups(all, COPIES_AT_ONCE, async (file): Promise<FoundFile> => {
     return { ...file, stats: await lstat(file.path).catch(() => undefined) };
   });
   const kept = await inGroups(found, COPIES_AT_ONCE, async (file) => {
-    const { path, stats } = file;
+    const { path, stats, ignored: isIgnored } = file;
     const before = await contentBefore(file, mark.from, found);
     // What came with its folder from elsewhere has old times, but isn't as it was.
     const isUntouched = file.before === undefined ? stats && stats.ctimeMs < mark.from : before === null && !stats;
     if (isUntouched) return [];
     const folders = stats ? [] : foldersAround(modes, mark.directory, path);
-    return [{ path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders }];
+    const changedFile = { path, before: before && withMode(before, path, modes), written: stats?.ctimeMs, folders };
+    return [isIgnored ? { ...changedFile, ignored: isIgnored } : changedFile];
   });
-  return kept.flat();
+  if (changed) return kept.flat();
+  // Only of what Git ignores is it known; the folder stands for the rest.
+  return kept.flat().length > 0
+    ? [...kept.flat(), { path: mark.directory, before: undefined, written: Date.now() }]
+    : undefined;
 }
 
 /** What Git ignored and is gone, but for what tools make again. */

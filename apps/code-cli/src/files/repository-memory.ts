@@ -7,6 +7,7 @@ import { asUnknown, COPIES_AT_ONCE, type FolderMark, MAX_CHANGED, type Memory } 
 import type { Repository } from './git';
 import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
 import { modesOf } from './modes';
+import { keepSettings } from './settings-files';
 
 /*
  * Remembers the files of a repository by git itself. What Git brought while a command ran, by a pull
@@ -17,7 +18,8 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   const { top, common } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
   const store = gitStore(folder, repository, part);
-  const state = (name: string) => readFile(join(repository.folder, name), 'utf8').catch(() => '');
+  const place = (name: string) => join(repository.folder, name);
+  const state = (name: string) => readFile(place(name), 'utf8').catch(() => '');
   const stashes = async () => {
     const log = await readFile(join(common, 'logs/refs/stash'), 'utf8').catch(() => '');
     return log.split('\n').flatMap((line) => line.split(' ')[1] ?? []);
@@ -49,18 +51,21 @@ export function repositoryMemory(folder: string, repository: Repository, directo
   };
 
   return {
+    ignored: store.ignored,
     async remember() {
       await store.prepare();
       const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
-      const [head, log, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
+      const [head, lines, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
+      const settings = await keepSettings(folder, ignored);
       const lists = {
         inner,
         large: await keepList(folder, large),
-        modes: await keepList(folder, await modesOf(directory, files())),
+        modes: await keepList(folder, await modesOf(directory, [...files(), ...settings.paths])),
         ignored: await keepList(folder, ignored),
+        settings: settings.kept,
         stashes: await stashes(),
       };
-      return { tree: hash, head, lastLog: lastLine(log), merge, ...lists };
+      return { tree: hash, head, log: place('logs/HEAD'), lastLog: lastLine(lines), merge, ...lists };
     },
     async changes(mark) {
       const { tree: before = '', stashes: stashed = [] } = mark;

@@ -8,7 +8,7 @@ import { createCheckpoints } from './checkpoints';
 import { userSaves } from './command-changes';
 import { openInterrupted, settleCommands } from './interrupted-commands';
 import { Session, type SessionRecords } from './session';
-import { bringBack, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, waysBack } from './snapshots';
 import { commandsEnded } from './unsettled';
 
 let folder: string;
@@ -21,7 +21,7 @@ const file = (name: string) => join(folder, name);
 const read = (name: string) => readFile(file(name), 'utf8');
 
 function openSession(id: string): Session {
-  const records = { id, directory: folder, unguarded: [] as string[] } as SessionRecords;
+  const records = { id, directory: folder, unguarded: [], stepsBack: [] } as unknown as SessionRecords;
   return new Session(
     records,
     () => {},
@@ -29,7 +29,7 @@ function openSession(id: string): Session {
   );
 }
 const storeOf = ({ id }: Session) => join(cache, id);
-const runCommand = (session: Session, elsewhere?: string) =>
+const runCommand = (session: Session, ...elsewhere: string[]) =>
   createCheckpoints({ session, turn: 't', store: storeOf(session), cache, enabled: () => true }).aroundCommand(
     elsewhere,
   );
@@ -153,15 +153,18 @@ describe.each(['a repository', 'a plain folder'])('in %s, undo leaves alone what
 test.each([
   ['removes', 'rm .gitignore'],
   ['contradicts', "echo '!keys' > lib/.gitignore"],
-])('when a command %s what Git ignores by, undo leaves what was ignored and removes what is new', async (_, line) => {
-  const run = (commands: string) => execFileSync('sh', ['-ec', commands], { cwd: folder });
-  run('git init -q; echo keys > .gitignore; mkdir lib; echo mine > lib/keys');
-  const session = await afterAnother(() => run(`${line}; echo > lib/new; echo more > next; mv next lib/keys`));
-  await undo(session);
-  expect([await read('.gitignore'), await read('lib/keys')]).toEqual(['keys\n', 'more\n']);
-  expect(await readdir(file('lib'))).toEqual(['keys']);
-  expect(session.records.partly).toEqual(['t']);
-});
+])(
+  'when a command %s what Git ignores by, undo brings back what was ignored and removes what is new',
+  async (_, line) => {
+    const run = (commands: string) => execFileSync('sh', ['-ec', commands], { cwd: folder });
+    run('git init -q; echo keys > .gitignore; mkdir lib; echo mine > lib/keys');
+    const session = await afterAnother(() => run(`${line}; echo > lib/new; echo more > next; mv next lib/keys`));
+    await undo(session);
+    expect([await read('.gitignore'), await read('lib/keys')]).toEqual(['keys\n', 'mine\n']);
+    expect(await readdir(file('lib'))).toEqual(['keys']);
+    expect(session.records.partly).toBe(undefined);
+  },
+);
 
 test('what a command moved stays where it is when something of the user’s has taken its old place', async () => {
   for (const name of ['notes', 'plan', 'other']) await writeFile(file(name), name);
@@ -194,9 +197,35 @@ describe.each(['a repository', 'a plain folder'])('in %s, the user is told that 
 
 test('a command has deleted for good what Git ignored, but for what tools make again', async () => {
   const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
-  run('git init -q; printf "keys\nnode_modules" > .gitignore; mkdir node_modules; echo > keys; echo > node_modules/a');
+  run('git init -q; printf "keys\nnode_modules" > .gitignore; mkdir node_modules keys; touch keys/a node_modules/a');
   const session = await afterAnother(() => run('rm -r node_modules keys'));
   expect(session.records.lost).toEqual([{ turn: 't', path: file('keys') }]);
+});
+
+test.each([
+  ['git clean -fdxq', '.env .env.local'],
+  ['mv .env.local .env', '.env .env.local'],
+  ['rm .env; mv .env.local .env.old', '.env .env.local'],
+  ['sed -i s/one/ONE/ .env; chmod 644 .env', '.env .env.local'],
+  ['cp .env .env.new; echo more >> .env.local', '.env .env.local .env.new'],
+])('secrets that Git ignores are private again after “%s”, and shown and kept nowhere', async (command, left) => {
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder });
+  run('git init -q; echo ".env*" > .git/info/exclude; umask 077; echo one > .env; echo two > .env.local');
+  const session = openSession('ses_a');
+  const end = await runCommand(session);
+  run(command);
+  expect(await end()).toEqual([]);
+  expect(await changesAsDiffs(storeOf(session), folder, session.changes)).toEqual([]);
+  expect(await readdir(join(cache, 'checkpoints'), { recursive: true })).not.toContainEqual(
+    expect.stringMatching('settings-'),
+  );
+  await undo(session);
+  expect((await readdir(folder)).filter((name) => name !== '.git').join(' ')).toBe(left);
+  expect([await read('.env'), (await stat(file('.env'))).mode & 0o777]).toEqual(['one\n', 0o600]);
+  // Another message has ended redo.
+  session.changes.length = 0;
+  await (await runCommand(session))();
+  expect(await readdir(storeOf(session)).catch(() => [])).toEqual([]);
 });
 
 test('what the user saves in Varnok while a command runs is not the command’s, also behind a link', async () => {

@@ -14,6 +14,7 @@ import {
   without,
 } from './command-changes';
 import { giveSigns } from './interrupted-commands';
+import { forgetSecrets } from './kept-secrets';
 import type { Session } from './session';
 import { keepState } from './snapshots';
 import { waitFor } from './unsettled';
@@ -28,10 +29,10 @@ export interface Checkpoints {
   /** Keeps a file's old and coming content. */
   of(path: string, before: FileContent | null, after: FileContent | null): Promise<{ withdraw(): void }>;
   /**
-   * Remembers the whole folder before a command, and the one where it runs if that is `elsewhere`. The answer
+   * Remembers the whole folder before a command, and those `elsewhere` that it may change too. The answer
    * keeps what the command changed, names it, and must be called.
    */
-  aroundCommand(elsewhere?: string): Promise<() => Promise<string[]>>;
+  aroundCommand(elsewhere?: readonly string[]): Promise<() => Promise<string[]>>;
 }
 
 interface CheckpointOptions {
@@ -54,9 +55,9 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
   };
 
   /** Remembers the folders, and notes that the command runs in case the host is killed. */
-  const remember = async (id: string, elsewhere?: string) => {
-    const remembered = await rememberAll(cache, session.directory);
-    if (elsewhere) remembered.push(...(await rememberAll(cache, elsewhere)));
+  const remember = async (id: string, elsewhere: readonly string[]) => {
+    const folders = [session.directory, ...elsewhere];
+    const remembered = (await Promise.all(folders.map((folder) => rememberAll(cache, folder)))).flat();
     const compares = remembered.filter((compare) => compare !== undefined);
     if (compares.length < remembered.length) keepPartly(session, turn);
     const [first] = compares;
@@ -89,7 +90,7 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       };
     },
 
-    async aroundCommand(elsewhere) {
+    async aroundCommand(elsewhere = []) {
       if (!enabled()) {
         unguarded();
         return async () => [];
@@ -107,11 +108,13 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
       waitFor(session, new Promise((resolve) => (settled = resolve)));
 
       const changesMade = async () => {
+        await forgetSecrets(session, store).catch(notKnown);
         const folders = await Promise.all(compares.map((compare) => compare().catch(notKnown)));
         const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
-        return [...new Set(changes.map(({ path }) => shownPath(session.directory, path)))];
+        const shown = changes.filter(({ ignored }) => !ignored);
+        return [...new Set(shown.map(({ path }) => shownPath(session.directory, path)))];
       };
       return async () => {
         try {

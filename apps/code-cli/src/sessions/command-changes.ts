@@ -7,6 +7,7 @@ import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
+import { noteSecrets } from './kept-secrets';
 import { noteWriter } from './known-files';
 import type { FileChange, FileState, Session } from './session';
 import { currentState, keepFolders, keepState, same } from './snapshots';
@@ -100,7 +101,7 @@ export async function keepChanges(
   const changed = folders.flatMap((files) => files ?? []);
   const left = changed.flatMap((file) => file.folders ?? []);
   await keepFolders(store, left);
-  const known = changed.flatMap(({ path, before }) => (before === undefined ? [] : [{ path, before }]));
+  const known = changed.flatMap(({ before, ...file }) => (before === undefined ? [] : [{ ...file, before }]));
   const lost = changed.filter(({ before, written }) => before === undefined && written === undefined);
   if (folders.includes(undefined) || known.length + lost.length < changed.length) keepPartly(session, turn);
   if (lost.length > 0) {
@@ -108,8 +109,9 @@ export async function keepChanges(
     session.keepIfPossible({ set: { lost: [...(session.records.lost ?? []), ...paths] } });
   }
   const paths = new Set(changed.map(({ path }) => path));
-  const found = await inGroups(known, FILES_AT_ONCE, ({ path, before }) => changesOf(command, path, before, paths));
+  const found = await inGroups(known, FILES_AT_ONCE, (file) => changesOf(command, file, paths));
   const changes = found.flat();
+  noteSecrets(session, changes);
   session.keep(...changes.map((file) => ({ file })), without(session, id));
   for (const change of changes) {
     const giveBack = () => {
@@ -125,8 +127,7 @@ export async function keepChanges(
 /** What a command did to one file: all but what other sessions wrote there meanwhile. */
 async function changesOf(
   { store, turn, from, others }: EndedCommand,
-  path: string,
-  before: FileContent | null,
+  { path, before, ignored }: ChangedFile & { before: FileContent | null },
   paths: ReadonlySet<string>,
 ): Promise<FileChange[]> {
   const [first, last] = [await keepState(store, before), await currentState(store, path, paths)];
@@ -146,7 +147,7 @@ async function changesOf(
     await copyState(store, write.store, write.before);
     await copyState(store, write.store, write.after);
   }
-  return steps.map((step) => ({ turn, path, ...step, command: true }));
+  return steps.map((step) => ({ turn, path, ...step, command: true, ...(ignored ? { ignored } : {}) }));
 }
 
 /** How a file went from its first to its last state, without the steps that others made. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import type { Message } from '@varnok/desktop/shared/session-records';
@@ -12,6 +12,8 @@ import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
 import { commandsEnded } from './unsettled';
+
+const COMMITTED = 'Commits stay in the history: undo takes back files only.';
 
 /** A session with one turn, `t`, whose files are kept in the store. */
 function sessionIn(folder: string, store: string) {
@@ -63,28 +65,37 @@ test.each([
 });
 
 test.each([
-  ['committed', 'commit -q -m next', 'Commits stay in the history: undo takes back files only.'],
-  ['staged', 'status', 'Still staged for the next commit: a.txt.'],
+  ['committed', 'add .; commit -q -m next', COMMITTED],
+  ['committed, once picked', 'cherry-pick other', COMMITTED],
+  ['committed, once reverted', 'revert --no-edit HEAD', COMMITTED],
+  ['committed, once mailed', 'format-patch -q -1 other -o .git; am -q .git/0001-more.patch', COMMITTED],
+  ['staged', 'add .', 'Still staged for the next commit: a.txt.'],
   [
     'away',
-    'clean -fdxq',
+    'add .; clean -fdxq',
     'Not brought back, since it wasn’t remembered: keys. Still staged for the next commit: a.txt.',
   ],
-])('undo of a turn says what stays %s', async (_, last, notice) => {
+])('undo of a turn says what stays %s', async (_, commands, notice) => {
   const [folder, store] = [await testFolder(), await testFolder()];
-  const git = (line: string) => {
-    const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')];
-    execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
+  const git = (lines: string) => {
+    for (const line of lines.split('; ')) {
+      const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', ...line.split(' ')];
+      execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
+    }
   };
   git('init -q');
+  await writeFile(join(folder, 'b.txt'), 'old');
+  git('add .; commit -q -m first; checkout -q -b other');
+  await writeFile(join(folder, 'c.txt'), 'old');
+  git('add .; commit -q -m more; checkout -q -');
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
   await writeFile(join(folder, '.git/info/exclude'), 'keys');
-  await writeFile(join(folder, 'keys'), 'mine');
+  await mkdir(join(folder, 'keys'));
+  await writeFile(join(folder, 'keys/a'), 'mine');
   const end = await checkpoints.aroundCommand();
   await writeFile(join(folder, 'a.txt'), 'new');
-  git('add .');
-  git(last);
+  git(commands);
   await end();
   expect((await undo(host, session)).notice).toBe(notice);
 });
@@ -109,10 +120,13 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
-  const undoCommand = async (command: string) => {
-    const end = await checkpoints.aroundCommand();
-    execFileSync('sh', ['-ec', command], { cwd: folder });
-    await end();
+  const undoCommand = async (command: string, ...later: string[]) => {
+    for (const line of [command, ...later]) {
+      const end = await checkpoints.aroundCommand();
+      execFileSync('sh', ['-ec', line], { cwd: folder });
+      await end();
+    }
+    if (later.length > 0) await writeFile(join(folder, 'a.txt'), 'mine');
     const { keptIn = '' } = await undo(host, session);
     session.keep({ set: { stepsBack: [] } });
     session.changes.length = 0;
@@ -125,6 +139,13 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   await utimes(kept[0] ?? '', old, old);
   await forgetPutAside(store);
   expect(await readdir(join(store, 'undone'))).toEqual([basename(kept[1] ?? '')]);
+  // Something of the user's lies in its old place, or a later command has deleted it.
+  const both = await undoCommand('rm a.txt; printf brought > b.txt', 'rm b.txt');
+  expect(await Promise.all(['a.txt', 'b.txt'].map((name) => readFile(join(both, name), 'utf8')))).toEqual([
+    'old',
+    'brought',
+  ]);
+  await writeFile(join(folder, 'a.txt'), 'old');
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
 });

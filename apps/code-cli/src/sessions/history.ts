@@ -8,7 +8,7 @@ import { stagedContent, stagedFiles } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
-import { putAside } from './put-aside';
+import { leftNowhere, mayBeLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
@@ -67,7 +67,6 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const isAmong = (list: readonly string[] = []) => list.some((turn) => turns.has(turn));
   const isPartly = isAmong(session.records.partly);
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
-  const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
   let moved: StepBack['files'] = [];
   let left: string[] = [];
   let keptIn: string | undefined;
@@ -75,13 +74,13 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const keep = async (files: StepBack['files'], stay: string[]) => {
     moved = files;
     left = stay;
-    const folder = await putAside(host.paths.data, store, session.directory, files);
-    // Not worth a word: what lies in its old place again, and what the agent alone had written.
-    const returned = new Set(files.map(({ to }) => to?.hash));
-    const mayBeLast = files.some(({ path, from }) => from && byCommands.has(path) && !returned.has(from.hash));
-    if (isPartly || lost.length > 0 || mayBeLast) keptIn = folder;
-    const step = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
-    session.keep({ set: { stepsBack: [...stepsBack, step], goal: setsGoal ? goalBefore : goal } });
+    const step = { changes, ways, moves: files, stay };
+    const kept = leftNowhere(step);
+    const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
+    // Not worth a word otherwise: the agent alone had written it, or it was only moved.
+    if (isPartly || lost.length > 0 || mayBeLast(kept, step)) keptIn = folder;
+    const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
+    session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {
     await moveFiles(host, session, ways, keep);

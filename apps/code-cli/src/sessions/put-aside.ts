@@ -4,7 +4,8 @@ import { basename, dirname, join, parse, relative } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { LINK } from '../files/file-content';
-import type { StepBack } from './session';
+import type { FileChange, FileState, StepBack } from './session';
+import type { Return } from './snapshots';
 
 /*
  * What undo takes away after a command may be the only one: the command had packed a file and deleted it,
@@ -12,30 +13,97 @@ import type { StepBack } from './session';
  * here for a while, where people find it.
  */
 
+interface Kept {
+  path: string;
+  state: FileState;
+}
+
+interface Step {
+  changes: readonly FileChange[];
+  ways: readonly Return[];
+  moves: StepBack['files'];
+  stay: readonly string[];
+}
+
+/** What a step back takes away, and what it can't bring back since its place is taken. */
+export function leftNowhere({ ways, moves, stay }: Step): Kept[] {
+  const goals = new Map(ways.map(({ path, to }) => [path, to?.hash]));
+  const [moved, stays] = [new Set(moves.map(({ path }) => path)), new Set(stay)];
+  // Of a file that somebody else took back, only steps in between are missing.
+  const missing = ways.filter(({ path, to }) => !moved.has(path) && (stays.has(path) || goals.get(path) !== to?.hash));
+  const written = new Set(moves.map(({ to }) => to?.hash));
+  return [
+    ...moves.map(({ path, from }) => ({ path, state: from })),
+    ...missing.map(({ path, to }) => ({ path, state: to })),
+  ].filter(({ state }) => state && !written.has(state.hash));
+}
+
+/** What was there between two commands, perhaps the user's, and what the later one threw away: no step back leads there. */
+export function thrownAway({ changes, moves }: Step): Kept[] {
+  const last = new Map(changes.map(({ path, after }) => [path, after?.hash]));
+  const known = new Set([...last.values(), ...moves.flatMap(({ from, to }) => [from?.hash, to?.hash])]);
+  return changes.flatMap(({ command, path, before }) =>
+    command && !known.has(before?.hash) ? [{ path, state: before }] : [],
+  );
+}
+
+/** Whether some of it may be the only one left: a command had to do with it, and it lies in no other place. */
+export function mayBeLast(kept: readonly Kept[], { changes, ways, stay }: Step): boolean {
+  const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
+  const there = new Map(changes.map(({ path, after }) => [path, after?.hash]));
+  for (const { path, to } of ways) if (!stay.includes(path)) there.set(path, to?.hash);
+  const hashes = new Set(there.values());
+  return kept.some(({ path, state }) => byCommands.has(path) && !hashes.has(state?.hash));
+}
+
 const KEPT_MS = 31 * 24 * 3600_000;
 const COPIES_AT_ONCE = 32;
 const placeIn = (data: string) => join(data, 'undone');
 
-/** Copies the files as they are before a step back, and answers in which folder they lie. Fails when one can't be copied. */
+/** Contents that can lie in one folder, by path; null stands for a folder. */
+type Layer = Map<string, string | null>;
+
+/** A path may have been several files, or a file and a folder. */
+const fits = (layer: Layer, path: string, hash: string) =>
+  layer.get(path) === hash || (!layer.has(path) && foldersOf(path).every((folder) => !layer.get(folder)));
+
+function foldersOf(path: string): string[] {
+  const folder = dirname(path);
+  return folder === path ? [] : [folder, ...foldersOf(folder)];
+}
+
+/** Copies contents, and answers in which folder they lie. Fails when one can't be copied. */
 export async function putAside(
   data: string,
   store: string,
   directory: string,
-  files: StepBack['files'],
+  files: readonly Kept[],
 ): Promise<string | undefined> {
-  const kept = files.flatMap(({ path, from }) => (from && from.mode !== LINK ? [{ path, hash: from.hash }] : []));
-  if (kept.length === 0) return undefined;
+  const layers: Layer[] = [];
+  for (const { path, state } of files) {
+    if (!state || state.mode === LINK) continue;
+    const fitting = layers.find((layer) => fits(layer, path, state.hash));
+    const layer = fitting ?? new Map();
+    if (!fitting) layers.push(layer);
+    layer.set(path, state.hash);
+    for (const above of foldersOf(path)) layer.set(above, null);
+  }
+  if (layers.length === 0) return undefined;
   const root = await realpath(directory).catch(() => directory);
   const time = new Date().toLocaleString('sv').slice(0, 'YYYY-MM-DD HH:MM'.length).replace(':', '.');
   await mkdir(placeIn(data), { recursive: true, mode: 0o700 });
   // Two steps back within a minute must not overwrite each other's files. Names can't be of any length.
   const folder = await mkdtemp(join(placeIn(data), `${basename(root).slice(0, 60)} ${time} `));
   try {
-    await inGroups(kept, COPIES_AT_ONCE, async ({ path, hash }) => {
-      const target = join(folder, relative(isInside(root, path) ? root : parse(path).root, path));
-      await mkdir(dirname(target), { recursive: true });
-      await copyFile(join(store, hash), target, constants.COPYFILE_FICLONE);
-    });
+    for (const [at, layer] of layers.entries()) {
+      const top = at > 0 ? join(folder, 'Earlier versions', String(at)) : folder;
+      await inGroups([...layer], COPIES_AT_ONCE, async ([path, hash]) => {
+        if (!hash) return;
+        const target = join(top, relative(isInside(root, path) ? root : parse(path).root, path));
+        await mkdir(dirname(target), { recursive: true });
+        await copyFile(join(store, hash), target, constants.COPYFILE_FICLONE);
+      });
+    }
   } catch (error) {
     // On a full disk the half of it would only take room.
     await rm(folder, { recursive: true, force: true }).catch(() => {});

@@ -25,6 +25,8 @@ export interface FileChange {
   after: FileState;
   /** Made by a command, so it may be a mere by-product. */
   command?: true;
+  /** Git ignores the file. It may hold secrets, so its lines are shown nowhere. */
+  ignored?: true;
 }
 /** What an agent's call told it of a file: the hash of its content, null when there was none. */
 export interface SeenFile {
@@ -80,6 +82,8 @@ export interface SessionRecords {
   partly?: string[];
   /** What commands deleted or moved away that wasn't remembered, by turn. */
   lost?: { turn: string; path: string }[];
+  /** Hashes of what is kept of files that Git ignores. */
+  secrets?: string[];
   /** Turns with a command that committed something, which stays in the history. */
   committed?: string[];
 }

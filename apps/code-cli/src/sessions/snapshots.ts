@@ -57,8 +57,10 @@ export async function changesAsDiffs(
   directory: string,
   changes: readonly FileChange[],
 ): Promise<DiffFile[]> {
+  const hidden = new Set(changes.flatMap(({ ignored, path }) => (ignored ? [path] : [])));
+  const shown = combine(changes).filter(({ path }) => !hidden.has(path));
   // In groups, so that the host answers others in between.
-  const diffs = await inGroups(combine(changes), DIFFS_AT_ONCE, async ({ path, before, after }) => {
+  const diffs = await inGroups(shown, DIFFS_AT_ONCE, async ({ path, before, after }) => {
     const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
     return fileDiff(shownPath(directory, path), old, now);
   });
@@ -124,6 +126,7 @@ export async function bringBack(
   planned?: (moves: StepBack['files'], stay: string[]) => unknown,
 ): Promise<StepBack['files']> {
   const stay = new Set<string>();
+  const refused = new Set<string>();
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   const paths = new Set(goals.keys());
@@ -143,11 +146,9 @@ export async function bringBack(
       // Taken back by half, a text would have gaps.
       plans.delete(path);
       stay.add(path);
-    } else {
-      const name = shownPath(directory, path);
-      throw new Error(`“${name}” was changed in the same place since. Take that change back, then try again.`);
-    }
+    } else refused.add(`“${shownPath(directory, path)}”`);
   }
+  if (refused.size > 0) throw new Error(changedSince([...refused]));
   // What a command had moved is the only one as long as something else lies in its old place. It may
   // have been moved over another file, which then can't come back either: the loop reaches that, too.
   for (const left of stay) {
@@ -184,6 +185,13 @@ export async function bringBack(
   }
   for (const { path, to } of moves) if (!to) await removeEmptyAbove(path, root);
   return moves;
+}
+
+function changedSince(names: readonly string[]): string {
+  const [last = '', ...others] = names.toReversed();
+  return others.length > 0
+    ? `${others.reverse().join(', ')} and ${last} were changed in the same place since. Take those changes back, then try again.`
+    : `${last} was changed in the same place since. Take that change back, then try again.`;
 }
 
 /** The state to come back to, without the rights that someone has taken from the file since. */

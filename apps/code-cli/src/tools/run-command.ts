@@ -5,6 +5,7 @@ import { behindLinks, shownPath } from '../files/paths';
 import { listed } from '../sessions/history';
 import { asOwnWork, filesNamedIn } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
+import { namesFolder } from './named-folder';
 import { newMark, programEnvironment, rememberGroup, stopProgram } from './started-programs';
 import { type Tool, ToolError } from './tool';
 
@@ -48,10 +49,11 @@ export const runCommand: Tool = {
     await stat(cwd).catch((error) => {
       throw fileError(error, cwd);
     });
+    const elsewhere = isInside(home, cwd) ? [] : [cwd];
     // From a worktree, commands that name the user's own checkout bring changes there.
     const { project } = session.records;
-    const named = project && command.includes(project) ? project : undefined;
-    const keepChanges = await call.checkpoints.aroundCommand(isInside(home, cwd) ? named : cwd);
+    if (project && !isInside(project, cwd) && (await namesFolder(project, command, cwd))) elsewhere.push(project);
+    const keepChanges = await call.checkpoints.aroundCommand(elsewhere);
     let shown = 0;
     try {
       const run = () => {
