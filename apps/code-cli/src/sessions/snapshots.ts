@@ -154,7 +154,9 @@ export async function bringBack(
   for (const left of stay) {
     const missing = goals.get(left);
     for (const [path, { from }] of plans) {
-      if (!missing || from?.hash !== missing.hash) continue;
+      // Nor can a folder come back where a file stays.
+      const isBelow = found.get(left) && isInside(left, path);
+      if (!isBelow && (!missing || from?.hash !== missing.hash)) continue;
       plans.delete(path);
       stay.add(path);
     }

@@ -151,7 +151,7 @@ async function live(start: number, tasks: number): Promise<string[]> {
   return [];
 }
 
-test.each([3, 5])(
+test.each([5, 53])(
   'whatever ran and was undone, all that the user ever wrote can still be had (%i)',
   async (start) => {
     expect(await live(start, 2)).toEqual([]);
