@@ -229,6 +229,8 @@ test('the desktop’s own servers: the canvas of a folder and a Computer task', 
   expect(JSON.parse(deltas.map(({ delta }) => delta).join(''))).toEqual(sections);
   expect([...new Set(deltas.map(({ phase }) => phase))]).toEqual(['streaming', 'ended', 'settled']);
   expect(server.headers()).not.toHaveProperty('origin');
+  const undone = await host.call('session.undo', { directory: folder, session });
+  expect(undone).toMatchObject({ notice: expect.stringContaining('Canvases stay') });
 
   const offer = { directory: folder, url: server.url, token: 'c0mputer', automatic: false };
   const task = await host.call<{ session: string }>('computer.prepare', offer);

@@ -65,17 +65,19 @@ const isCanvasCall = ({ name }: { name: string }) => name.startsWith('canvas_');
 const READING = /^canvas_(list|context|get_tree|capture|references|sketches|suggest_improvements)$/;
 
 function canvasTool(client: McpClient, { name, description, inputSchema }: McpTool, untold: boolean): Tool {
+  const changes = !READING.test(name);
   return {
     name,
     description,
     parameters: inputSchema,
     untold,
-    changes: !READING.test(name),
+    changes,
     // The page draws along while the model writes.
     followed: name === 'canvas_write_sections',
     run: async (input, call) => {
       // A refusal is an answer too: the page reads its text, and the model what to do.
       const { content, failed } = await client.call(name, input, { signal: call.signal, meta: metaOf(call) });
+      if (changes && !failed) call.checkpoints.drawn();
       return { content, refused: failed };
     },
   };

@@ -33,6 +33,8 @@ export interface Checkpoints {
    * keeps what the command changed, names it, and must be called.
    */
   aroundCommand(elsewhere?: readonly string[]): Promise<() => Promise<string[]>>;
+  /** To be told of changes on a canvas, which undo leaves as they are. */
+  drawn(): void;
 }
 
 interface CheckpointOptions {
@@ -89,6 +91,8 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         },
       };
     },
+
+    drawn: () => noteTurn(session, 'drawn', turn),
 
     async aroundCommand(elsewhere = []) {
       if (!enabled()) {

@@ -175,7 +175,7 @@ export const without = (session: Session, command: string) => ({
 /** Some of what a command of the turn changed stays when the turn is undone. */
 export const keepPartly = (session: Session, turn: string) => noteTurn(session, 'partly', turn);
 
-export function noteTurn(session: Session, list: 'partly' | 'committed', turn: string): void {
+export function noteTurn(session: Session, list: 'partly' | 'committed' | 'drawn', turn: string): void {
   const turns = session.records[list] ?? [];
   if (!turns.includes(turn)) session.keepIfPossible({ set: { [list]: [...turns, turn] } });
 }

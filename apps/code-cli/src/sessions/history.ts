@@ -19,6 +19,8 @@ const STAYED = 'Some of what commands changed may have stayed: not all of it cou
 
 const COMMITTED = 'Commits stay in the history: undo takes back files only.';
 
+const DRAWN = 'Canvases stay as they are now. To take back what was drawn, undo it there.';
+
 const MAX_NAMED = 3;
 export function listed(session: Session, paths: readonly string[]): string {
   const names = paths.slice(0, MAX_NAMED).map((path) => shownPath(session.directory, path));
@@ -95,6 +97,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
     isAmong(session.records.committed) && COMMITTED,
+    isAmong(session.records.drawn) && DRAWN,
     staged.length > 0 && `Still staged for the next commit: ${listed(session, staged)}.`,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,

@@ -86,6 +86,8 @@ export interface SessionRecords {
   secrets?: string[];
   /** Turns with a command that committed something, which stays in the history. */
   committed?: string[];
+  /** Turns that changed a canvas. */
+  drawn?: string[];
 }
 
 export interface RunningCommand {

@@ -101,7 +101,11 @@ function selectorOf(element: Element): string {
     }
     const classes = Array.from(at.classList).filter((name) => !GENERATED.test(name));
     const named = classes.slice(0, MOST_CLASSES).map((name) => `.${CSS.escape(name)}`);
-    steps.unshift(at.localName + named.join(''));
+    const step = at.localName + named.join('');
+    const { children = [] } = at.parentElement ?? {};
+    // Of cards that are alike the agent has to know which one is meant.
+    const isOneOfSeveral = Array.from(children).some((child) => child !== at && child.matches(step));
+    steps.unshift(isOneOfSeveral ? `${step}:nth-child(${Array.from(children).indexOf(at) + 1})` : step);
   }
   return steps.join(' > ');
 }
