@@ -2,6 +2,7 @@ import { type Browser, chromium } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { chromiumPath } from '../scripts/chromium.js';
 import { type Application, startApplication } from './support/application';
+import { runningPrograms } from './support/running-programs';
 import { startService, type TestService } from './support/service';
 
 let browser: Browser;
@@ -46,9 +47,16 @@ test('the first e-mail and password make the account, the next start is signed i
 
   running = await startApplication({ env: service.env, folder: running.folder });
   const { page } = running;
+  const { pid } = running.process;
+  const hosts = () =>
+    runningPrograms().filter(({ parent, command }) => parent === pid && command.includes('desktop-host'));
+  await page.evaluate(() => window.varnokDesktop.code.call('conversations.list'));
+  expect(hosts()).toHaveLength(1);
   await page.getByRole('button', { name: 'ada account' }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: 'Sign in to Varnok' }).waitFor();
+  // No agent goes on where nobody could stop it.
+  await expect.poll(hosts).toEqual([]);
   await expect.poll(() => page.getByRole('status').textContent()).toBe('');
   await signIn(running);
 });

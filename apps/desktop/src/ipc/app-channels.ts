@@ -1,5 +1,6 @@
 import type { Account } from '../account/account';
 import type { Appshots } from '../appshots/appshots';
+import type { CodeHosts } from '../code/code-hosts';
 import { appRoute } from '../deep-links';
 import type { CodeBackgrounds } from '../files/code-backgrounds';
 import type { ApplicationHost } from '../host/application-host';
@@ -20,6 +21,7 @@ export interface AppChannelsOptions {
   windows: MainWindows;
   settings: Settings;
   account: Account;
+  code: Pick<CodeHosts, 'current'>;
   appshots: Appshots;
   backgrounds: CodeBackgrounds;
   /** Absent where updates are not looked for. */
@@ -46,7 +48,7 @@ type AppChannel = Extract<
 
 /** Window, theme, account, preferences and updates. */
 export function appChannels(options: AppChannelsOptions): Handlers<AppChannel> {
-  const { host, shell, windows, settings, account, backgrounds, schedule, updater } = options;
+  const { host, shell, windows, settings, account, code, backgrounds, schedule, updater } = options;
   // A development build is not what the system should start at login; the switch still shows its state.
   let developmentOpensAtLogin = false;
 
@@ -69,7 +71,12 @@ export function appChannels(options: AppChannelsOptions): Handlers<AppChannel> {
     'account:reopen': () => account.reopen(),
     'account:wait': () => account.wait(),
     'account:cancel': () => account.cancel(),
-    'account:logout': () => account.logout(),
+    async 'account:logout'() {
+      const result = await account.logout();
+      // Behind the sign-in page nobody could see or stop what agents do. Their tasks can be resumed.
+      void code.current?.close();
+      return result;
+    },
 
     'prefs:get': async () => ({
       preferences: settings.preferences(),
