@@ -111,6 +111,21 @@ test('pictures come as pictures and documents as text, what is too long by a too
   expect(found).toContain('The end is near');
 });
 
+test('a question about an open file is about that one, whatever was made since', async () => {
+  await start();
+  model.answers.push(call('write_file', { name: 'card.md', content: 'Thank you' }), say('Done'), say('Card'));
+  const chat = await create();
+  const { id } = await upload(pdf('The rent is 900'), named('lease.pdf'));
+  await send(chat, message('A card to this house', { attachments: [id] }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', files: [{ name: 'card.md' }] });
+  model.answers.push(say('900'));
+  await send(chat, message('In one sentence', { fileContext: { id, kind: 'attachment' } }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', text: '900' });
+  const sent = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(sent).toContain('You made “card.md”.');
+  expect(sent).toContain('The user has “lease.pdf” open');
+});
+
 test('a file that an answer wrote has its next version when it is changed', async () => {
   await start();
   const write = (content: string): Answer[] => [call('write_file', { name: 'prices.csv', content }), say('Done')];

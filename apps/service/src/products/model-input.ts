@@ -108,10 +108,13 @@ export async function modelInput(
     if (message.role === 'assistant') {
       const made = [...(message.generated ? [message.generated] : []), ...(message.files ?? [])];
       const shown: Exclude<ChatContent, string> = [];
-      for (const { id } of made) shown.push(...(await partOf(files.find(account, id))));
-      // A model takes files from the user only.
-      if (shown.length > 0)
-        messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...shown] });
+      for (const { id } of made) {
+        const file = files.find(account, id);
+        // A model takes files from the user only. What the user sends next may stand right below.
+        if (file) shown.push({ type: 'text', text: `You made “${file.name}”.` });
+        shown.push(...(await partOf(file)));
+      }
+      if (shown.length > 0) messages.push({ role: 'user', content: shown });
       messages.push({
         role: 'assistant',
         content: words || (made.length > 0 ? 'Here it is.' : '(No answer)'),
@@ -120,8 +123,8 @@ export async function modelInput(
     }
     const content: Exclude<ChatContent, string> = [];
     for (const { id } of filesOf(message)) content.push(...(await partOf(files.find(account, id))));
-    if (message.file_context)
-      content.push({ type: 'text', text: 'The user has the first of these files open and speaks about it.' });
+    const open = message.file_context && files.find(account, message.file_context.id);
+    if (open) content.push({ type: 'text', text: `The user has “${open.name}” open and speaks about it.` });
     const text = words || '(Without words)';
     const onlyWords = content.every((part) => part.type === 'text');
     if (onlyWords) messages.push({ role: 'user', content: [...content.map((part) => part.text), text].join('\n\n') });
