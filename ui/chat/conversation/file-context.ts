@@ -38,7 +38,7 @@ export function createFiles(chat: Chat): ChatFiles {
     const { id, composer, file } = store.getState();
     const wantsDock = file?.wantsDock ?? false;
     if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock }));
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock, isAsked: false }));
     store.setState({ file: { reference, wantsDock } });
   };
 
@@ -52,8 +52,9 @@ export function createFiles(chat: Chat): ChatFiles {
 
   const keepFileContext = (reference: FileReference) => {
     const { id } = store.getState();
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: true }));
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: true, isAsked: true }));
     drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
+    store.setState(({ file }) => ({ file: file && { ...file, isAsked: true } }));
   };
 
   const openChatFile = async (reference: FileReference, control?: HTMLElement): Promise<void> => {
