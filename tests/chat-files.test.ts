@@ -111,6 +111,47 @@ test('pictures come as pictures and documents as text, what is too long by a too
   expect(found).toContain('The end is near');
 });
 
+test('documents with one name, and earlier versions, are each read by a name of their own', async () => {
+  await start();
+  const long = async (end: string) => (await upload(word('Terms. '.repeat(5000) + end), named('terms.docx'))).id;
+  const write = (content: string): Answer[] => [call('write_file', { name: 'list.md', content }), say('Done')];
+  model.answers.push(...write('Ketchup: 3'), say('List'));
+  const chat = await create();
+  await send(chat, message('Compare, and list', { attachments: [await long('Hall'), await long('Garden')] }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed' });
+  model.answers.push(...write('Nothing'));
+  await send(chat, message('No ketchup'));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', files: [{ name: 'list.md' }] });
+
+  const names = ['terms.docx', 'terms.docx (2)', 'list.md (version 1)', 'list.md'];
+  const reads = names.map((name) => call('read_document', { name, from: 35_000 * Number(name.startsWith('terms')) }));
+  model.answers.push(...reads, call('write_file', { name: 'list.md (version 1)', content: 'Ketchup: 3' }), say('Back'));
+  await send(chat, message('Put it back'));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ text: 'Back', files: [{ name: 'list.md' }] });
+  expect(model.requests.at(-1)?.results.map((text: string) => text.split('\n')[0])).toMatchObject([
+    'Hall',
+    'Garden',
+    'Ketchup: 3',
+    'Nothing',
+    {},
+  ]);
+});
+
+test('a question about an open file is about that one, whatever was made since', async () => {
+  await start();
+  model.answers.push(call('write_file', { name: 'card.md', content: 'Thank you' }), say('Done'), say('Card'));
+  const chat = await create();
+  const { id } = await upload(pdf('The rent is 900'), named('lease.pdf'));
+  await send(chat, message('A card to this house', { attachments: [id] }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', files: [{ name: 'card.md' }] });
+  model.answers.push(say('900'));
+  await send(chat, message('In one sentence', { fileContext: { id, kind: 'attachment' } }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', text: '900' });
+  const sent = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(sent).toContain('You made “card.md”.');
+  expect(sent).toContain('The user has “lease.pdf” open');
+});
+
 test('a file that an answer wrote has its next version when it is changed', async () => {
   await start();
   const write = (content: string): Answer[] => [call('write_file', { name: 'prices.csv', content }), say('Done')];

@@ -34,6 +34,8 @@ export interface OpenFile {
   reference: FileReference;
   /** The user wants it beside the conversation; whether there is room is another question. */
   wantsDock: boolean;
+  /** A message was sent about it since the user chose it: what the answer makes of it takes its place. */
+  isAsked?: boolean | undefined;
   /** Once the viewer has read it. */
   record?: FileRecord;
 }

@@ -278,7 +278,10 @@ test('what was said goes into the chat it was said for, and only once', async ()
   expect(typed()).toBe('Dear Ms Falk,\nthank you.');
 });
 
-test('an open file shows its next version, also when its answer comes all at once', async () => {
+test.each([
+  ['an open file', { history: undefined }, false],
+  ['an older version that was asked about', { history: [version('old'), version('between')] }, true],
+])('%s gives way to what is made of it, also when the answer comes all at once', async (_, known, isAsked) => {
   const conversation = add('menu');
   const made = (id: string): ChatMessage => ({
     id,
@@ -293,7 +296,8 @@ test('an open file shows its next version, also when its answer comes all at onc
   service.chats.get('menu')?.messages.push(made('old'));
   await open('menu');
   const { kind, reference } = version('old');
-  chat.store.setState({ file: { reference, wantsDock: true, record: { id: 'old', name: 'menu.md', mime: '', kind } } });
+  const record = { id: 'old', name: 'menu.md', mime: '', kind, ...known };
+  chat.store.setState({ file: { reference, wantsDock: true, isAsked, record } });
   const stop = followNextVersion(chat);
   chat.conversations.showSnapshot({ conversation, messages: [made('old'), made('new')] });
   await vi.waitFor(() => expect(chat.store.getState().file?.reference.id).toBe('new'));

@@ -88,7 +88,7 @@ export function createConversations(chat: Chat) {
       error: '',
       sources: undefined,
       writtenAhead: record.writtenAhead,
-      file: context && { reference: context, wantsDock: record.isDocked === true },
+      file: context && { reference: context, wantsDock: record.isDocked === true, isAsked: record.isAsked },
     });
     drafts.loadDraftIntoComposer(draftOf(record, context), context);
     if (mode !== 'initial' || !snapshot) chat.following.current = true;

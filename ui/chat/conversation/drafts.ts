@@ -102,6 +102,7 @@ const draftRecord = v.object({
   fileDrafts: v.fallback(v.optional(v.record(v.string(), storedDraft), {}), {}),
   activeFile: v.fallback(v.optional(fileReference), undefined),
   isDocked: v.fallback(v.optional(v.boolean()), undefined),
+  isAsked: v.fallback(v.optional(v.boolean()), undefined),
   writtenAhead: v.fallback(v.optional(v.string(), ''), ''),
   /** Older records held a single draft, of this file. */
   fileContext: v.fallback(v.optional(fileReference), undefined),
@@ -117,6 +118,8 @@ export interface DraftRecord extends ChatDraft {
   activeFile?: FileReference | undefined;
   /** The user wants it beside the conversation. */
   isDocked?: boolean | undefined;
+  /** A message was sent about it since the user chose it. */
+  isAsked?: boolean | undefined;
   /** Typed while a message was on its way: it follows in the draft that is open afterwards. */
   writtenAhead: string;
 }
@@ -129,13 +132,13 @@ function withParts({ parts, ...draft }: StoredDraft): ChatDraft {
 export function readDraftRecord(stored: unknown): DraftRecord {
   const read = v.safeParse(draftRecord, stored);
   if (!read.success) return { ...emptyDraft, fileDrafts: {}, writtenAhead: '' };
-  const { fileDrafts, activeFile, isDocked, writtenAhead, fileContext, ...main } = read.output;
+  const { fileDrafts, activeFile, isDocked, isAsked, writtenAhead, fileContext, ...main } = read.output;
   if (fileContext) {
     const only = { [fileContextKey(fileContext)]: withParts(main) };
     return { ...emptyDraft, send: main.send, fileDrafts: only, activeFile: fileContext, writtenAhead };
   }
   const files = Object.entries(fileDrafts).map(([key, draft]) => [key, withParts(draft)] as const);
-  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile, isDocked, writtenAhead };
+  return { ...withParts(main), fileDrafts: Object.fromEntries(files), activeFile, isDocked, isAsked, writtenAhead };
 }
 
 export const draftOf = (record: DraftRecord, context: FileReference | undefined): ChatDraft =>

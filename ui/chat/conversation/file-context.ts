@@ -11,6 +11,8 @@ interface ChatFiles {
   openChatFile: (reference: FileReference, control?: HTMLElement) => Promise<void>;
   /** Another version of the open file. */
   selectFileContext: (reference: FileReference) => void;
+  /** What the answer on its way makes of the open version takes its place. */
+  expectNextVersion: () => void;
   /** After a message about the open file: the composer is empty, and the next one is about it too. */
   keepFileContext: (reference: FileReference) => void;
   /** Shows the open file beside the conversation or over it. */
@@ -38,7 +40,7 @@ export function createFiles(chat: Chat): ChatFiles {
     const { id, composer, file } = store.getState();
     const wantsDock = file?.wantsDock ?? false;
     if (fileContextKey(reference) !== fileContextKey(composer.context)) loadFileDraft(reference);
-    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock }));
+    drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: wantsDock, isAsked: false }));
     store.setState({ file: { reference, wantsDock } });
   };
 
@@ -50,10 +52,18 @@ export function createFiles(chat: Chat): ChatFiles {
     if (wantsDock) chat.focusComposer();
   };
 
+  const expectNextVersion = () => {
+    const { id, file } = store.getState();
+    if (!file) return;
+    drafts.changeRecord(id, (record) => ({ ...record, isAsked: true }));
+    store.setState({ file: { ...file, isAsked: true } });
+  };
+
   const keepFileContext = (reference: FileReference) => {
     const { id } = store.getState();
     drafts.changeRecord(id, (record) => ({ ...record, activeFile: reference, isDocked: true }));
     drafts.loadDraftIntoComposer(draftOf(drafts.readRecord(id), reference), reference);
+    expectNextVersion();
   };
 
   const openChatFile = async (reference: FileReference, control?: HTMLElement): Promise<void> => {
@@ -95,5 +105,13 @@ export function createFiles(chat: Chat): ChatFiles {
     });
   };
 
-  return { uploadChatFiles, openChatFile, selectFileContext, keepFileContext, dockFile, closeFileViewer };
+  return {
+    uploadChatFiles,
+    openChatFile,
+    selectFileContext,
+    expectNextVersion,
+    keepFileContext,
+    dockFile,
+    closeFileViewer,
+  };
 }

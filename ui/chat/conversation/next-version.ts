@@ -4,10 +4,17 @@ import type { Chat } from './chat';
 import type { ChatState } from './chat-state';
 import { withNextVersion } from './drafts';
 
-/** What the newest answer has made so far, unless somebody speaks about the file as it is. */
-function made({ snapshot, dictating }: ChatState) {
-  const { files, generated } = snapshot?.messages.at(-1) ?? {};
-  return dictating ? [] : [files?.at(-1)?.id, generated?.id];
+/** Ids of what the newest answer has made so far. */
+function made({ snapshot }: ChatState) {
+  const { files = [], generated } = snapshot?.messages.at(-1) ?? {};
+  return [...files, generated].flatMap((file) => file?.id ?? []);
+}
+
+/** With what may bring a next version, unless somebody speaks about the file as it is. */
+function occasion(state: ChatState) {
+  const { dictating, file } = state;
+  // Whoever comes back to a conversation finds the answer there before the file is read.
+  return dictating ? [] : [file?.isAsked && file.record?.id, ...made(state)];
 }
 
 /** When an answer writes the next version of the open file, that one shows. Answers the function that ends it. */
@@ -16,12 +23,13 @@ export function followNextVersion(chat: Chat): () => void {
   const look = async () => {
     const { id, file, dictating } = store.getState();
     if (!id || !file?.record || dictating) return;
-    const { reference, record } = file;
+    const { reference, record, isAsked } = file;
     const isNewest = (record.history?.at(-1)?.id ?? reference.id) === reference.id;
-    // Whoever went back to an older one wants to see that.
-    if (!isNewest) return;
-    const next = (await requestFileRecord(id, reference)).history?.at(-1)?.reference;
+    // Whoever went back to an older one wants to see that, until they ask for something about it.
+    if (!isNewest && !isAsked) return;
+    const { history = [] } = await requestFileRecord(id, reference);
     const now = store.getState();
+    const next = history.findLast((version) => isNewest || made(now).includes(version.id))?.reference;
     if (!next || next.id === reference.id || now.composer.pending || now.dictating) return;
     if (now.id !== id || now.file?.reference !== reference) return;
     drafts.storeDraft();
@@ -29,5 +37,5 @@ export function followNextVersion(chat: Chat): () => void {
     // The editor keeps its words, and the user goes on writing them.
     store.setState({ file: { ...now.file, reference: next }, composer: { ...now.composer, context: next } });
   };
-  return watch(store, made, () => void look().catch(() => undefined));
+  return watch(store, occasion, () => void look().catch(() => undefined));
 }

@@ -28,7 +28,10 @@ export function createSending(chat: Chat) {
   const settle = (conversation: string, request: ChatSendRequest) => {
     if (!isShown(request) && drafts.readRecord(conversation).send?.key !== request.key) return;
     chat.begun.remove(conversation);
-    if (request.retry !== undefined) return dropPending(conversation, request);
+    if (request.retry !== undefined) {
+      if (isShown(request)) chat.files.expectNextVersion();
+      return dropPending(conversation, request);
+    }
     drafts.changeRecord(conversation, (record) => withoutSent(record, request));
     if (!isShown(request)) return;
     const { file } = store.getState();

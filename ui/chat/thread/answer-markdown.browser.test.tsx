@@ -8,6 +8,12 @@ const sources = ['https://one.example/', 'https://two.example/'];
 test.each([
   ['a number for a source', 'Yes [1](#source-1) [2](https://two.example/) .', sources, 'Yes[1][2].'],
   [
+    'the words of a link to a source, and its number',
+    'In the [Seehof **Plön**](https://two.example/) , [2004](#source-1) [[1]](#source-1)',
+    sources,
+    'In the Seehof Plön[2], 2004[1][1]',
+  ],
+  [
     'words for what is no source',
     '[three](#source-3) [zero](#source-01) [else](https://x.example/)',
     sources,

@@ -1,7 +1,7 @@
 import { Markdown, type MarkdownComponents } from '@varnok/shell/kit/markdown';
 import { type ComponentProps, memo, useMemo, useRef, useState } from 'react';
 import type { ExtraProps } from 'react-markdown';
-import { citedSource, closeUpCitations, type TreeNode } from './citations';
+import { citedSource, closeUpCitations, isBareCitation, type TreeNode } from './citations';
 import { withoutHalfWritten } from './half-written';
 import { WebLink } from './web-link';
 import { nextReveal, splitWords } from './word-reveal';
@@ -53,13 +53,16 @@ function answerComponents(sources: readonly string[], onSource?: (source: number
       const source = citedSource(href, sources);
       if (source >= 0 && onSource) {
         return (
-          <button
-            type="button"
-            className="chat-citation"
-            data-source-number={source + 1}
-            aria-label={`View source ${source + 1}`}
-            onClick={() => onSource(source)}
-          />
+          <>
+            {node && !isBareCitation(node) && children}
+            <button
+              type="button"
+              className="chat-citation"
+              data-source-number={source + 1}
+              aria-label={`View source ${source + 1}`}
+              onClick={() => onSource(source)}
+            />
+          </>
         );
       }
       // An answer with sources links to nothing else.

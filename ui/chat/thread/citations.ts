@@ -1,3 +1,5 @@
+import { isSourceNumber } from '@varnok/shell/viewers/source-number';
+
 /** A node of the rendered tree, as far as it matters here. */
 export interface TreeNode {
   type: string;
@@ -16,6 +18,14 @@ export function citedSource(href: unknown, sources: readonly string[]): number {
   return Number(number) <= sources.length ? Number(number) - 1 : -1;
 }
 
+const wordsOf = (node: TreeNode): string => node.value ?? (node.children ?? []).map(wordsOf).join('');
+
+/** Whether a link to a source says nothing but its number, in place of which the mark stands. */
+export const isBareCitation = (link: TreeNode) => {
+  const words = wordsOf(link).trim();
+  return words === '' || isSourceNumber(words);
+};
+
 /** Numbers stand close to the words before them, and to the full stop behind. */
 export function closeUpCitations(parent: TreeNode, sources: readonly string[]) {
   const before = parent.children;
@@ -28,7 +38,8 @@ export function closeUpCitations(parent: TreeNode, sources: readonly string[]) {
       return true;
     }
     const follows = isCitation(before[at - 1]);
-    const leads = isCitation(before[at + 1]);
+    const next = before[at + 1];
+    const leads = next !== undefined && isCitation(next) && isBareCitation(next);
     let text = node.value ?? '';
     if (follows && leads && text.trim() === '') return false;
     if (leads) text = text.replace(/[ \t]+$/, '');

@@ -123,12 +123,16 @@ test('Markdown shows without what its author could misuse', async () => {
     { kind: 'md', mime: 'text/markdown' },
     {
       'GET content': [
-        () => new Response('# Today\n\n[a link](https://x.example) ![p](https://x.example/p.png) <b>raw</b>'),
+        () =>
+          new Response(
+            '# Today\n\n[a link](https://x.example) ![p](https://x.example/p.png) <b>raw</b>\n\n40 m [2](https://x.example)',
+          ),
       ],
     },
   );
   await expect.element(page.getByRole('heading', { name: 'Today' })).toBeVisible();
   await expect.element(page.getByText('[External image omitted]')).toBeVisible();
+  await expect.element(page.getByText('40 m [2]')).toBeVisible();
   expect(document.querySelector('.source-view :is(a, img)')).toBeNull();
   await button('Source').click();
   await expect.element(page.getByText('# Today')).toBeVisible();

@@ -3,6 +3,7 @@ import { failure } from '../bridge';
 import { DelayedStatus } from '../kit/loading';
 import { Markdown, type MarkdownComponents } from '../kit/markdown';
 import { PreviewFrame, previewOrigin } from './preview-frame';
+import { isSourceNumber } from './source-number';
 
 interface FileSourceViewProps {
   url: string;
@@ -78,7 +79,11 @@ export function FileSourceView({ url, kind = 'txt', close, leavePreview }: FileS
 
 /** Whoever wrote the file chose its links and pictures; none of them leads anywhere from here. */
 const PLAIN_LINKS: MarkdownComponents = {
-  a: ({ children }) => <span>{children}</span>,
+  a: ({ children }) => {
+    const words = String(children);
+    // "40 m 2" would read as another measure.
+    return <span>{isSourceNumber(words) && !words.includes('[') ? `[${words}]` : children}</span>;
+  },
   img: () => <span>[External image omitted]</span>,
 };
 

@@ -1,15 +1,16 @@
 import { readFile } from 'node:fs/promises';
 import type { ChatContent, ChatMessage as ModelMessage } from '@varnok/common/model-client';
 import { buildThread, withSourceAddresses } from '@varnok/desktop/shared/chat-thread';
-import type { ChatMessage, FileReference } from '@varnok/desktop/shared/service-records';
+import type { ChatMessage } from '@varnok/desktop/shared/service-records';
 import type { DocumentTexts } from '../files/document-text';
 import type { FileRecords, FileRow } from '../files/file-records';
 import { openPicture } from '../files/open-picture';
+import { type KnownFile, nameFiles } from './file-names';
 
 export interface ModelInput {
   messages: ModelMessage[];
-  /** Documents of the conversation, for reading on. */
-  documents: FileRow[];
+  /** Documents of the conversation, for reading on, by the names that the model knows. */
+  documents: ReadonlyMap<string, FileRow>;
 }
 export interface InputSource {
   account: string;
@@ -39,6 +40,12 @@ export const hasPictures = (thread: readonly ChatMessage[]) =>
       generated || context?.kind === 'generated' || attachments.some(({ kind = 'image' }) => kind === 'image'),
   );
 
+/** Those that a message is about, brought along or made; the open one comes before the others. */
+const filesOf = ({ file_context: context, attachments, generated, files = [] }: ChatMessage): string[] => {
+  const all = [context, ...attachments, generated, ...files];
+  return [...new Set(all.flatMap((file) => file?.id ?? []))];
+};
+
 /**
  * As much of the conversation's end as `room` holds, in bytes: pictures as pictures, documents as
  * text before the message they came with.
@@ -49,26 +56,28 @@ export async function modelInput(
   { account, files, texts }: InputSource,
 ): Promise<ModelInput> {
   const messages: ModelMessage[] = [];
-  const documents: FileRow[] = [];
+  const documents = new Map<string, FileRow>();
   let pictures = 0;
+  const spokenOf = thread.flatMap((message) => filesOf(message).flatMap((id) => files.find(account, id) ?? []));
+  const known = nameFiles(spokenOf, files.versions);
 
-  async function pictureOf(file: FileRow): Promise<Exclude<ChatContent, string>> {
-    if (++pictures > MOST_PICTURES) return [{ type: 'text', text: `(An earlier picture, “${file.name}”)` }];
+  async function pictureOf(file: FileRow, name: string): Promise<Exclude<ChatContent, string>> {
+    if (++pictures > MOST_PICTURES) return [{ type: 'text', text: `(An earlier picture, “${name}”)` }];
     const content = await readFile(files.stored.path(file.id));
     const isLarge = content.length > LARGE_PICTURE;
     const limit = { width: PICTURE_PIXELS, height: PICTURE_PIXELS, fit: 'inside', withoutEnlargement: true } as const;
     const shown = isLarge ? await openPicture(content).resize(limit).flatten().jpeg().toBuffer() : content;
     const url = `data:${isLarge ? 'image/jpeg' : file.mime};base64,${shown.toString('base64')}`;
     return [
-      { type: 'text', text: `Picture “${file.name}”:` },
+      { type: 'text', text: `Picture “${name}”:` },
       { type: 'image_url', image_url: { url } },
     ];
   }
 
-  async function documentOf(file: FileRow): Promise<string> {
-    documents.push(file);
+  async function documentOf(file: FileRow, name: string): Promise<string> {
+    documents.set(name, file);
     const { text, problem } = await texts.textOf(file);
-    const title = `Document “${file.name}”`;
+    const title = `Document “${name}”`;
     if (problem) return `${title}: ${problem} Tell the user so if it matters.`;
     const most = Math.max(0, Math.floor(room * DOCUMENT_SHARE));
     const shown =
@@ -79,22 +88,24 @@ export async function modelInput(
     return `${title}:\n<document>\n${shown}\n</document>${isWhole ? '' : `\n${rest}`}`;
   }
 
-  /** Of several versions the newest is enough, and the same file needn't be told twice. */
+  /** The same file needn't be told twice, and earlier versions only when the user has them open. */
   const told = new Set<string>();
-  const partOf = async (file: FileRow | undefined): Promise<Exclude<ChatContent, string>> => {
-    if (!file) return [{ type: 'text', text: '(A file that was deleted)' }];
-    if (told.has(file.series)) return [{ type: 'text', text: `(“${file.name}”, which comes again below)` }];
-    told.add(file.series);
-    if (file.kind === 'image') return pictureOf(file).catch(() => [{ type: 'text', text: '(A damaged picture)' }]);
-    if (file.reference === 'video') return [{ type: 'text', text: `(The clip “${file.name}”)` }];
-    return [{ type: 'text', text: await documentOf(file) }];
+  const open = thread.at(-1)?.file_context?.id;
+  const partOf = async (one: KnownFile | undefined): Promise<Exclude<ChatContent, string>> => {
+    if (!one) return [{ type: 'text', text: '(A file that was deleted)' }];
+    const { file, name, isNewest } = one;
+    if (!isNewest && file.id !== open) {
+      if (file.kind === 'image') return [{ type: 'text', text: `(“${name}”, an earlier version)` }];
+      documents.set(name, file);
+      return [{ type: 'text', text: `(“${name}”, an earlier version; read_document gives it)` }];
+    }
+    if (told.has(file.id)) return [{ type: 'text', text: `(“${name}”, which comes again below)` }];
+    told.add(file.id);
+    if (file.kind === 'image')
+      return pictureOf(file, name).catch(() => [{ type: 'text', text: '(A damaged picture)' }]);
+    if (file.reference === 'video') return [{ type: 'text', text: `(The clip “${name}”)` }];
+    return [{ type: 'text', text: await documentOf(file, name) }];
   };
-
-  /** The file a message is about comes before its own ones. */
-  const filesOf = ({ file_context: context, attachments }: ChatMessage): (FileReference | { id: string })[] => [
-    ...(context ? [context] : []),
-    ...attachments.filter(({ id }) => id !== context?.id),
-  ];
 
   // From the end: what is closest to the question matters most.
   for (const [place, message] of thread.toReversed().entries()) {
@@ -105,23 +116,22 @@ export async function modelInput(
       break;
     }
     room -= size;
-    if (message.role === 'assistant') {
-      const made = [...(message.generated ? [message.generated] : []), ...(message.files ?? [])];
-      const shown: Exclude<ChatContent, string> = [];
-      for (const { id } of made) shown.push(...(await partOf(files.find(account, id))));
+    const content: Exclude<ChatContent, string> = [];
+    const isAnswer = message.role === 'assistant';
+    for (const id of filesOf(message)) {
+      const one = known.get(id);
+      // What the user sends next may stand right below.
+      if (isAnswer && one) content.push({ type: 'text', text: `You made “${one.name}”.` });
+      content.push(...(await partOf(one)));
+    }
+    if (isAnswer) {
       // A model takes files from the user only.
-      if (shown.length > 0)
-        messages.push({ role: 'user', content: [{ type: 'text', text: 'You made this.' }, ...shown] });
-      messages.push({
-        role: 'assistant',
-        content: words || (made.length > 0 ? 'Here it is.' : '(No answer)'),
-      });
+      if (content.length > 0) messages.push({ role: 'user', content });
+      messages.push({ role: 'assistant', content: words || (content.length > 0 ? 'Here it is.' : '(No answer)') });
       continue;
     }
-    const content: Exclude<ChatContent, string> = [];
-    for (const { id } of filesOf(message)) content.push(...(await partOf(files.find(account, id))));
-    if (message.file_context)
-      content.push({ type: 'text', text: 'The user has the first of these files open and speaks about it.' });
+    const context = known.get(message.file_context?.id ?? '');
+    if (context) content.push({ type: 'text', text: `The user has “${context.name}” open and speaks about it.` });
     const text = words || '(Without words)';
     const onlyWords = content.every((part) => part.type === 'text');
     if (onlyWords) messages.push({ role: 'user', content: [...content.map((part) => part.text), text].join('\n\n') });

@@ -76,7 +76,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
 function toolsForFiles(
   work: AnswerWork,
   { files, texts, engines }: Workshop,
-  documents: FileRow[],
+  documents: ReadonlyMap<string, FileRow>,
   sources: ChatSource[],
 ): AnswerTool[] {
   const { account, conversation, thread, answer, signal, show } = work;

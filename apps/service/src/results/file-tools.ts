@@ -14,8 +14,8 @@ export interface FileToolOptions {
   conversation: string;
   files: FileRecords;
   texts: DocumentTexts;
-  /** Those that the model knows of. */
-  documents: readonly FileRow[];
+  /** Those that the model knows of, by the names that it knows. */
+  documents: ReadonlyMap<string, FileRow>;
   /** The file that the message is about. */
   open?: FileRow;
   store: (file: NewFile, content: string) => Promise<FileRow>;
@@ -42,7 +42,7 @@ const NO_TEXT =
 /** Lets a model read on in long documents, and hand over files of its own. */
 export function fileTools(options: FileToolOptions): AnswerTool[] {
   const { documents } = options;
-  return [...(documents.length > 0 ? [readDocument(options)] : []), writeFile(options)];
+  return [...(documents.size > 0 ? [readDocument(options)] : []), writeFile(options)];
 }
 
 function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
@@ -53,15 +53,16 @@ function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
       type: 'object',
       required: ['name'],
       properties: {
-        name: { type: 'string', enum: [...new Set(documents.map(({ name }) => name))] },
+        name: { type: 'string', enum: [...documents.keys()] },
         from: { type: 'integer', description: 'The character to begin with' },
         find: { type: 'string', description: 'Words to look for, in place of `from`' },
       },
     },
     activity: { file_activity: 'read_file' },
     async run({ name, from, find }) {
-      const file = documents.find((each) => each.name === name) ?? documents[0];
-      if (!file) throw new Error('There is no document.');
+      const [only] = documents.size === 1 ? documents.values() : [];
+      const file = documents.get(String(name)) ?? only;
+      if (!file) throw new Error(`There is no document “${String(name)}”.`);
       const { text, problem } = await texts.textOf(file);
       if (problem) return problem;
       if (typeof find === 'string' && find.trim()) return places(text, find.trim());
@@ -85,7 +86,8 @@ function places(text: string, words: string): string {
   return found.join('\n\n') || 'The document doesn’t hold these words.';
 }
 
-function writeFile({ account, conversation, files, open, store, written }: FileToolOptions): AnswerTool {
+function writeFile(options: FileToolOptions): AnswerTool {
+  const { account, conversation, files, documents, open, store, written } = options;
   return {
     name: 'write_file',
     description:
@@ -100,7 +102,8 @@ function writeFile({ account, conversation, files, open, store, written }: FileT
     async run({ name: given, content }) {
       if (typeof given !== 'string' || typeof content !== 'string') throw new Error('Give `name` and `content`.');
       if (content.length > LONGEST_FILE) throw new Error('This file is too long. Write it in parts.');
-      const plain = given.replace(/[\p{Cc}/\\]+/gu, ' ').trim();
+      // A number that only the model knows is no part of the name.
+      const plain = (documents.get(given)?.name ?? given).replace(/[\p{Cc}/\\]+/gu, ' ').trim();
       // Its end tells the kind.
       const name = [...plain].slice(-LONGEST_NAME).join('') || 'file.txt';
       const kind = (/\.([a-z0-9]{1,12})$/i.exec(name)?.[1] ?? 'txt')
