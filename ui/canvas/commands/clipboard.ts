@@ -7,18 +7,25 @@ import {
   LAYER_OFFSET,
   type LayerLocation,
   type LayerNode,
+  type LayerPatch,
 } from '@varnok/canvas-core/interface';
-import { buildReparentPatch } from '../gestures/reparent';
+import { buildReparentPatch, keepStyles } from '../gestures/reparent';
 import { isInSight, wayIntoSight } from '../stage/in-sight';
-import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
+import { type MeasuredLayer, measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { CanvasParts } from '../state/canvas-state';
+import { documentOrder, isPositioned } from '../state/tree-queries';
+import { placeInFlow } from './flow-place';
 
 /** What was copied. It may be gone from the page by the time it is pasted. */
 export interface Copied {
   readonly item: CopyItem;
+  /** As it was pasted last into another frame than its own: further ones go there, too, whatever is selected by then. */
+  readonly last?: CopyItem;
   /** A layer as it would be in another frame; nothing for one that wasn't drawn. */
   readonly free?: FreeLayer;
+  /** For one that stood in a flow. */
+  readonly inFlow?: { readonly measured: MeasuredLayer; readonly order: number };
 }
 
 interface FreeLayer {
@@ -31,27 +38,37 @@ interface FreeLayer {
 export function copiedItems(canvas: CanvasParts, ids: readonly string[]): Copied[] {
   const { doc } = canvas.store.getState();
   if (!doc) return [];
+  const order = documentOrder(doc);
   // Records never change, so they are copies as they are.
   return copyItems(doc, ids).map((item) => {
     const location = item.kind === 'layer' ? findLayerInDoc(doc, item.layer.id) : null;
-    return { item, free: location ? freeLayer(canvas, location) : undefined };
+    const measured = location && measureLayer(canvas, location);
+    if (!location || !measured) return { item };
+    const { id } = location.layer;
+    return {
+      item,
+      free: freeLayer(canvas, location, measured),
+      ...(!isPositioned(location) && { inFlow: { measured: keepStyles(measured), order: order.get(id) ?? 0 } }),
+    };
   });
 }
 
-function freeLayer(canvas: CanvasParts, location: LayerLocation): FreeLayer | undefined {
-  const { layer, frame } = location;
-  const measured = measureLayer(canvas, location);
+function freeLayer(canvas: CanvasParts, { layer, frame }: LayerLocation, measured: MeasuredLayer) {
   const box = canvas.elements.boxOf(layer.id);
-  if (!measured || !box) return undefined;
+  if (!box) return undefined;
   const place = placeInside(canvas, measured, undefined, middleOf(box));
-  const { setStyle, setTypography, setIcon } = buildReparentPatch(measured, undefined, undefined, place);
-  const free = {
+  const patch = buildReparentPatch(measured, undefined, undefined, place);
+  const free = patched(layer, { ...patch, setStyle: { ...patch.setStyle, position: 'absolute' } });
+  return movedBy({ layer: free, box }, { x: -(frame?.x ?? 0), y: -(frame?.y ?? 0) });
+}
+
+function patched(layer: LayerNode, { setStyle, setTypography, setIcon }: LayerPatch): LayerNode {
+  return {
     ...layer,
     ...setIcon,
-    style: merged(layer.style, { ...setStyle, position: 'absolute' }),
+    style: merged(layer.style, { ...setStyle }),
     ...(setTypography && { typography: merged(layer.typography, setTypography) }),
   } as LayerNode;
-  return movedBy({ layer: free, box }, { x: -(frame?.x ?? 0), y: -(frame?.y ?? 0) });
 }
 
 /** A map with new values; null removes one. */
@@ -64,26 +81,51 @@ function movedBy({ layer, box }: FreeLayer, way: Point): FreeLayer {
   return { layer: { ...layer, style }, box: { ...box, x: box.x + way.x, y: box.y + way.y } };
 }
 
-/** What was copied as it lies in another frame from now on: where it lay in its own, or else where one sees it. */
-export function copiedInto(frame: CanvasFrame, copied: readonly Copied[]): Copied[] {
-  const boxes = copied.flatMap(({ free }) => free?.box ?? []);
+/** What the shell is to paste, and what is in the clipboard from then on. */
+interface Pasted {
+  readonly sent: CopyItem;
+  readonly copied: Copied;
+}
+
+/**
+ * What was copied as it goes into the frame that one has turned to. In its own it gets its place there. In another it
+ * joins the flow, if it stood in one, or lies where it lay in its own, or else where one sees it.
+ */
+export function pastedInto(
+  canvas: CanvasParts,
+  frame: CanvasFrame,
+  chosenId: string,
+  copied: readonly Copied[],
+): Pasted[] {
+  const isElsewhere = ({ item }: Copied) => item.kind === 'layer' && item.frameId !== frame.id;
+  const boxes = copied.filter(isElsewhere).flatMap(({ free }) => free?.box ?? []);
   const all = boxes.every((box) => isInSight(box, frame)) ? undefined : unionBounds(boxes);
   const together = all ? wayIntoSight(all, frame) : NO_WAY;
-  return copied.map((one): Copied => {
-    if (one.item.kind === 'frame' || one.item.frameId === frame.id) return one;
-    const item = { ...one.item, frameId: frame.id, parentId: null };
-    if (!one.free) return { item };
-    const moved = movedBy(one.free, together);
+  const joining = copied.flatMap((one) => (one.inFlow && isElsewhere(one) ? (one.free ?? []) : []));
+  const place = joining.length > 0 ? placeInFlow(canvas, frame, chosenId, joining) : undefined;
+  // Each is put right after the same neighbour, so the last one comes first.
+  const sorted = place ? copied.toSorted((a, b) => (b.inFlow?.order ?? -1) - (a.inFlow?.order ?? -1)) : copied;
+  return sorted.map((one): Pasted => {
+    const { item, free, inFlow, last } = one;
+    if (item.kind === 'frame' || !isElsewhere(one)) return { sent: item, copied: { ...one, last: undefined } };
+    const into = (layer: LayerNode, parentId: string | null = null) => {
+      return { ...item, frameId: frame.id, parentId, layer };
+    };
+    if (place && inFlow) {
+      const layer = patched(item.layer, buildReparentPatch(inFlow.measured, place.container));
+      const sent = into({ ...layer, id: place.afterId }, place.parentId);
+      return { sent, copied: { ...one, last: sent } };
+    }
+    const liesHere = last?.kind === 'layer' && last.frameId === frame.id && last.layer.style?.position === 'absolute';
+    if (liesHere) return { sent: last, copied: one };
+    if (!free) return { sent: into(item.layer), copied: { ...one, last: into(item.layer) } };
+    const moved = movedBy(free, together);
     // What lay far from the others may still be outside.
-    const free = isInSight(moved.box, frame) ? moved : movedBy(moved, wayIntoSight(moved.box, frame));
-    return { item: { ...item, layer: free.layer }, free };
+    const lying = isInSight(moved.box, frame) ? moved : movedBy(moved, wayIntoSight(moved.box, frame));
+    // The shell puts what is pasted beside its original. Here there is none.
+    const { layer } = movedBy(lying, { x: -LAYER_OFFSET, y: -LAYER_OFFSET });
+    return { sent: into(layer), copied: { ...one, last: into(lying.layer) } };
   });
 }
 
 const NO_WAY: Point = { x: 0, y: 0 };
-
-/** The shell puts what is pasted beside its original. In another frame there is none. */
-export function withoutOffset({ item, free }: Copied): CopyItem {
-  if (item.kind === 'frame' || !free) return item;
-  return { ...item, layer: movedBy(free, { x: -LAYER_OFFSET, y: -LAYER_OFFSET }).layer };
-}

@@ -14,7 +14,7 @@ import { lineOf, measureLayer, seenInContainer } from '../stage/measured-box';
 import type { CanvasCommands, CanvasParts, CanvasState } from '../state/canvas-state';
 import { createDocumentSync, type DocumentSync } from '../state/document-sync';
 import { isLayerLocked, isParentLocked, nameOf } from '../state/tree-queries';
-import { copiedInto, copiedItems, withoutOffset } from './clipboard';
+import { copiedItems, pastedInto } from './clipboard';
 import { createFitView } from './fit-view';
 import { iconPath } from './icon-path';
 import { createTextCommands } from './text-commands';
@@ -215,16 +215,16 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
       // Into the screen that one has turned to, by its name or by something in it.
       const chosen = selection.length === 1 && doc ? findItemInDoc(doc, id) : null;
       const frame = chosen?.frame && doc && !isLayerLocked(doc, chosen.frame.id) ? chosen.frame : undefined;
-      const isElsewhere = frame && clipboard.some(({ item }) => item.kind === 'layer' && item.frameId !== frame.id);
-      const copied = isElsewhere ? copiedInto(frame, clipboard) : clipboard;
-      const items = copied.map((one) => (isElsewhere ? withoutOffset(one) : one.item));
+      const pasted = frame
+        ? pastedInto(parts, frame, id, clipboard)
+        : clipboard.map((copied) => ({ sent: copied.last ?? copied.item, copied }));
+      const items = pasted.map(({ sent }) => sent);
+      // Before the shell answers: by then something else may have been copied.
+      store.setState({ clipboard: pasted.map(({ copied }) => copied) });
       const answer = await ask((folder, canvasId, revision) =>
         desktop.canvas.pasteLayers(folder, canvasId, items, revision),
       );
-      if (!answer) return;
-      // Whatever is selected by then, the next ones go there too.
-      store.setState({ clipboard: copied });
-      select(answer.createdIds);
+      if (answer) select(answer.createdIds);
     }),
     convertIconLayer: async (id) => {
       const answer = await ask((folder, canvasId, revision) => {

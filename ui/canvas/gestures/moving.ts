@@ -18,7 +18,7 @@ import {
 } from '../stage/measured-box';
 import { type Point, unionBounds } from '../stage/viewport';
 import type { Canvas } from '../state/canvas-state';
-import { isPositioned, movableItems } from '../state/tree-queries';
+import { documentOrder, isPositioned, movableItems } from '../state/tree-queries';
 import { liesIn } from './dragged-layers';
 import { blockedFrames } from './drawing';
 import { DropFinder, type DropTarget } from './drop-target';
@@ -150,14 +150,7 @@ function itemsToMove(canvas: Canvas, doc: CanvasDocument, ids: readonly string[]
 /** As they lie in the document: this is how they follow each other in a new row. */
 function inOrder(doc: CanvasDocument, items: readonly Moved[]): Moved[] {
   if (items.length < 2) return [...items];
-  const places = new Map<string, number>();
-  const walk = (list: readonly { id: string; children?: readonly { id: string }[] }[]) => {
-    for (const { id, children = [] } of list) {
-      places.set(id, places.size);
-      walk(children);
-    }
-  };
-  for (const { frames, layers = [] } of doc.pages) walk([...frames, ...layers]);
+  const places = documentOrder(doc);
   return items.toSorted((a, b) => (places.get(a.id) ?? 0) - (places.get(b.id) ?? 0));
 }
 

@@ -1,5 +1,5 @@
 import type { LayerNode, LayerPatch, Reorder } from '@varnok/canvas-core/interface';
-import { hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
+import { type ComputedStyles, hasGround, isOnlyMoved, lineOf, type MeasuredLayer } from '../stage/measured-box';
 import type { Point } from '../stage/viewport';
 import { isInFlow } from './dragged-layers';
 
@@ -86,13 +86,39 @@ export function buildReparentPatch(
   };
 }
 
+/** The layer with its look as it is now, for `buildReparentPatch` to take along when the layer looks different or is gone. */
+export function keepStyles(measured: MeasuredLayer): MeasuredLayer {
+  const { own, around } = stylesOf(measured);
+  const keep = (now: CSSStyleDeclaration) => {
+    const { style } = document.createElement('div');
+    for (const name of [...Object.keys(INHERITED), ...READ]) Reflect.set(style, name, Reflect.get(now, name));
+    return style;
+  };
+  const kept = keep(own);
+  for (const [name, value] of Object.entries(inheritedVariables(measured.layer, own, undefined))) {
+    kept.setProperty(name, value);
+  }
+  return { ...measured, styles: { own: kept, around: around && keep(around) } };
+}
+
+/** All else that is read of a layer's styles when it joins a flow. To keep every style would take milliseconds for each layer. */
+const READ = (
+  'position display direction textDecorationLine backgroundColor backgroundImage borderWidth outlineStyle boxShadow ' +
+  'flexDirection alignItems justifyItems alignSelf justifySelf flexGrow flexBasis'
+).split(' ');
+
+function stylesOf({ element, styles }: MeasuredLayer): ComputedStyles {
+  const around = element.parentElement;
+  return styles ?? { own: getComputedStyle(element), around: around && getComputedStyle(around) };
+}
+
 /** A button that was as wide as its words stays so in a column that would make a bar of it. */
-function keptWidth({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
+function keptWidth(measured: MeasuredLayer, container: Element | undefined): Values {
+  const { layer } = measured;
   if (!container || layer.kind === 'icon' || layer.style?.width !== undefined) return {};
-  const own = getComputedStyle(element);
+  const { own, around } = stylesOf(measured);
   // On the page itself there is nothing to fill.
-  const around = own.position === 'absolute' ? null : element.parentElement;
-  const wasWide = around !== null && isWidened(getComputedStyle(around), own);
+  const wasWide = own.position !== 'absolute' && around !== null && isWidened(around, own);
   const target = getComputedStyle(container);
   if (!hasGround(own) || wasWide || !isWidened(target)) return {};
   return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
@@ -157,8 +183,8 @@ function captureInheritedStyle(
   container: Element | undefined,
   isFree: boolean,
 ): CapturedStyle {
-  const { layer, element } = measured;
-  const style = getComputedStyle(element);
+  const { layer } = measured;
+  const { own: style } = stylesOf(measured);
   const around = container && getComputedStyle(container);
   const setTypography = layer.kind === 'text' || layer.kind === 'frame' ? inheritedText(layer, style, around) : {};
   const extraCss = inheritedVariables(layer, style, around);

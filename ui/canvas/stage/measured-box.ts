@@ -21,6 +21,14 @@ export interface MeasuredLayer {
   readonly inside: DOMMatrix;
   /** What is added to its coordinates before it is drawn. */
   readonly margin: Point;
+  /** Instead of the browser's, once they are kept. */
+  readonly styles?: ComputedStyles;
+}
+
+export interface ComputedStyles {
+  readonly own: CSSStyleDeclaration;
+  /** Of what the layer stands in. Null on the page itself. */
+  readonly around: CSSStyleDeclaration | null;
 }
 
 const NO_MARGIN: Point = { x: 0, y: 0 };

@@ -46,6 +46,19 @@ export function isPositioned({ frame, parent, layer }: LayerLocation): boolean {
   return (!frame && !parent) || layer.style?.position === 'absolute';
 }
 
+/** How far down the document each item stands. */
+export function documentOrder({ pages }: CanvasDocument): ReadonlyMap<string, number> {
+  const places = new Map<string, number>();
+  const walk = (list: readonly { id: string; children?: readonly { id: string }[] }[]) => {
+    for (const { id, children = [] } of list) {
+      places.set(id, places.size);
+      walk(children);
+    }
+  };
+  for (const { frames, layers = [] } of pages) walk([...frames, ...layers]);
+  return places;
+}
+
 /** What of a selection moves with it: nothing locked, and nothing in something selected, which takes it along. */
 export function movableItems(doc: CanvasDocument, ids: readonly string[]): (FrameLocation | LayerLocation)[] {
   const selected = new Set(ids);

@@ -124,6 +124,15 @@ test('a paste falls back from a lost container to its frame, and from a lost fra
   expect(paste()).toMatchObject({ frame: null, layer: { style: { position: 'relative', x: 16, y: 16 } } });
 });
 
+test('a paste stands after the layer that has the id of the item, and first if the container has it', () => {
+  const engine = start();
+  const paste = (id: string) => {
+    const item = { kind: 'layer', frameId: 'frm_a', parentId: 'a1', layer: text(id) } as const;
+    return layerOf(engine, engine.pasteLayers({ items: [item] }, user).data.createdIds[0])?.index;
+  };
+  expect([paste('a2'), paste('a1'), paste('gone')]).toEqual([1, 0, 4]);
+});
+
 test('copies dropped freely into a container are placed by their patches, in one step of undo', () => {
   const engine = start();
   const patch = { reorder: { frameId: 'frm_a', parentId: 'a1', index: 0 }, move: { x: 7, y: 8 } };

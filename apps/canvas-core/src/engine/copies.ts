@@ -35,6 +35,7 @@ export type CopyItem =
       readonly kind: 'layer';
       readonly frameId: string | null;
       readonly parentId: string | null;
+      /** The copy stands right after the layer that has its id; before all others, if the container has it. */
       readonly layer: LayerNode;
     };
 
@@ -176,8 +177,9 @@ function addLayerCopy(
   }
   layer = frozenCopy(layer);
   const beside = source ? target.list.indexOf(source.layer) : -1;
+  const isFirst = item.layer.id === (parentIdOf(target) ?? target.frame?.id);
   const order = onPage && beside >= 0 ? pageOrder(target.page).indexOf(item.layer.id) + 1 : undefined;
-  draft.addLayer(target, layer, beside >= 0 ? beside + 1 : target.list.length, order);
+  draft.addLayer(target, layer, beside >= 0 ? beside + 1 : isFirst ? 0 : target.list.length, order);
   return layer;
 }
 
