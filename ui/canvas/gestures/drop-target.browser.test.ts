@@ -172,6 +172,17 @@ test.each<[string, LayerNode, LayerNode]>([
   expect(now.width).toBeGreaterThan(40);
 });
 
+test('a card that goes into another row gets as much room there as the others', async () => {
+  const equal = (id: string) =>
+    box(id, [word(`text-${id}`)], { style: { flex: '1', height: '60px', fill: '#f3d9b8' } });
+  const rowOf = (id: string, ...ids: string[]) => row(id, ids.map(equal), {}, { width: '300px' });
+  await showCanvas([rowOf('one', 'a', 'b'), rowOf('two', 'c', 'd')], [], ['a']);
+  drag('a', 'd', 0.2, {});
+  await vi.waitFor(() => expect(drawnLayer('a').parentElement).toBe(drawnLayer('two')));
+  const [a, d] = ['a', 'd'].map((id) => boxOnStage(drawnLayer(id)).width);
+  expect(a).toBeCloseTo(d ?? 0, 0);
+});
+
 test('a section from the page gets a place between those of an artboard', async () => {
   const loose = box('loose', [], { style: { ...sized(300, 80), x: 400, y: 0 } });
   const { shell } = await showCanvas(stack, [loose], ['loose']);

@@ -78,7 +78,9 @@ export function buildReparentPatch(
       position: position && container ? 'absolute' : null,
       x: position?.x ?? null,
       y: position?.y ?? null,
-      ...(position ? NO_MARGINS : { ...keptWidth(measured, container), ...sizeOfEmpty(measured, container) }),
+      ...(position
+        ? NO_MARGINS
+        : { ...keptWidth(measured, container), ...sizeOfEmpty(measured, container), ...shareIn(measured, container) }),
       ...extraStyle,
     },
     ...(setTypography && { setTypography }),
@@ -122,6 +124,23 @@ function keptWidth(measured: MeasuredLayer, container: Element | undefined): Val
   const target = getComputedStyle(container);
   if (!hasGround(own) || wasWide || !isWidened(target)) return {};
   return target.display.includes('grid') ? { justifySelf: 'start' } : { alignSelf: 'flex-start' };
+}
+
+/** Cards that share the room of their row make place for one more like them. */
+function shareIn({ layer, element }: MeasuredLayer, container: Element | undefined): Values {
+  const target = container && getComputedStyle(container);
+  if (!target?.display.includes('flex') || !target.flexDirection.startsWith('row')) return {};
+  if (layer.kind !== 'frame' || layer.style?.width !== undefined) return {};
+  const others = Array.from(container?.children ?? [])
+    .filter((child) => child !== element)
+    .map((child) => getComputedStyle(child))
+    .filter(({ position }) => position !== 'absolute');
+  const [first] = others;
+  const isShared = others.every(({ flexGrow, flexBasis }) => {
+    return flexGrow === first?.flexGrow && flexBasis === first.flexBasis && /^0/.test(flexBasis);
+  });
+  if (!first || first.flexGrow === '0' || !isShared) return {};
+  return { flexGrow: first.flexGrow, flexShrink: first.flexShrink, flexBasis: first.flexBasis };
 }
 
 /** A picture that is only a ground has no size but what its container gives it: in another it would be nothing. */
