@@ -30,6 +30,7 @@ export interface ContractPlan {
   generating: ReadonlySet<string>;
 }
 
+/** What flows into an attached picture counts only where another one is made of it: elsewhere it goes on as it is. */
 export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphWalk {
   const table = new Map(nodes.map((node) => [node.id, asMaker(node)]));
   const finished = new Map<string, CreateNode>();
@@ -41,7 +42,7 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
     if (!node?.kind) throw new Error('Choose an action for every connected bubble first.');
     const onPath = new Set([...path, id]);
     for (const edge of edges) {
-      if (edge.to !== id) continue;
+      if (edge.to !== id || (node.attachment && id !== target)) continue;
       visit(edge.from, onPath);
       walked.set(edgeKey(edge), edge);
     }
@@ -57,10 +58,6 @@ const asMaker = (node: CreateNode): CreateNode => (node.kind === 'attachment' ? 
 export const edgesInto = ({ edges }: Pick<GraphWalk, 'edges'>, { id }: CreateNode) =>
   edges.filter(({ to }) => to === id);
 
-/** Something may be made there: content flows in, and no attached picture stands in its place. */
-const isGenerationCandidate = (walk: GraphWalk, node: CreateNode) =>
-  node.kind !== 'instruction' && (!node.attachment || node.id === walk.target) && edgesInto(walk, node).length > 0;
-
 /** Who makes something out of what. Throws what has to be changed before anything can move. */
 export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult): ContractPlan {
   const contracts = new Map<string, InputContract>();
@@ -74,10 +71,11 @@ export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult)
       if (!hasPayload(output)) throw new Error('Connect an instruction with text before sending.');
       return output;
     }
-    if (!isGenerationCandidate(walk, node)) {
+    // Something is made only where something flows in.
+    if (edgesInto(walk, node).length === 0) {
       const own = asset(node);
       if (!own) throw new Error('Attach an image or connect an instruction before generating.');
-      return mergePayloads([input, payloadOf(own)]);
+      return payloadOf(own);
     }
     const contract = inputContractFor(node, input);
     contracts.set(node.id, contract);
