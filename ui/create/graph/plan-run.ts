@@ -31,6 +31,9 @@ export interface ContractPlan {
 }
 
 /** What flows into an attached picture counts only where another one is made of it: elsewhere it goes on as it is. */
+const feeds = (edge: CreateEdge, node: CreateNode | undefined, target: string) =>
+  edge.to === node?.id && (!node.attachment || node.id === target);
+
 export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphWalk {
   const table = new Map(nodes.map((node) => [node.id, asMaker(node)]));
   const finished = new Map<string, CreateNode>();
@@ -42,7 +45,7 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
     if (!node?.kind) throw new Error('Choose an action for every connected bubble first.');
     const onPath = new Set([...path, id]);
     for (const edge of edges) {
-      if (edge.to !== id || (node.attachment && id !== target)) continue;
+      if (!feeds(edge, node, target)) continue;
       visit(edge.from, onPath);
       walked.set(edgeKey(edge), edge);
     }
@@ -50,6 +53,17 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
   };
   visit(target, new Set());
   return { target, nodes: [...finished.values()], edges: [...walked.values()] };
+}
+
+/** A node and all that it is made of, whether or not that could be made again. */
+export function sourcesOf({ nodes, edges }: CreateGraph, target: string): ReadonlySet<string> {
+  const found = new Set([target]);
+  // This also comes to those that are added meanwhile.
+  for (const id of found) {
+    const node = nodes.find((each) => each.id === id);
+    for (const edge of edges) if (feeds(edge, node, target)) found.add(edge.from);
+  }
+  return found;
 }
 
 /** Older sessions have a kind of their own for attached pictures. */
