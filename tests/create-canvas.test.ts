@@ -237,6 +237,35 @@ test('what still waited for its turn when Create was left is told of', async () 
   await expect.poll(states).toEqual(['instruction', 'photo', 'draft']);
 });
 
+test('while a picture is made its words can be changed and the rest can’t, also after a look at another product', async () => {
+  await write('A harbour', 420, 200);
+  await connect(0, { x: 700, y: 300 });
+  await choose('Image');
+  await choose('Generate');
+  await expect.poll(() => asked.length).toBe(1);
+  const { x, y } = await middleOf(0);
+  await page.mouse.click(x, y);
+  await page.keyboard.type(' at dawn');
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await sessionOf()).graph.nodes[0].prompt).toBe('A harbour at dawn');
+
+  const canDelete = async () => {
+    await page.mouse.click(x, y, { button: 'right' });
+    const isOffered = await page.getByRole('button', { name: 'Delete bubble' }).isEnabled();
+    await page.keyboard.press('Escape');
+    return isOffered;
+  };
+  expect(await canDelete()).toBe(false);
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await expect.poll(states).toEqual(['instruction', 'running']);
+  expect(await canDelete()).toBe(false);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+  expect(await canDelete()).toBe(true);
+});
+
 test('the old picture gives way to the mist, and that to the new picture, with nothing in between', async () => {
   await write('A harbour', 420, 200);
   await connect(0, { x: 700, y: 300 });

@@ -51,6 +51,10 @@ const resultOf = async (session: string, key: string): Promise<CreateReference> 
   await expect.poll(() => stateOf(session, key)).toMatchObject({ status: 'completed' });
   return (await stateOf(session, key))?.result as CreateReference;
 };
+const uploadPhoto = async () => {
+  const photo = sharp({ create: { width: 40, height: 30, channels: 3, background: 'red' } }).png();
+  return await upload(await photo.toBuffer());
+};
 
 test('a graph is kept as the page made it, also when answers get lost, and no other device writes over it', async () => {
   await start();
@@ -76,11 +80,7 @@ test('a graph is kept as the page made it, also when answers get lost, and no ot
 test('a picture leads to a clip, and that to the next one', async () => {
   await start();
   const { id } = await begin();
-  const photo = await upload(
-    await sharp({ create: { width: 40, height: 30, channels: 3, background: 'red' } })
-      .png()
-      .toBuffer(),
-  );
+  const photo = await uploadPhoto();
   const picture = await resultOf(id, await run(id, { references: [{ kind: 'attachment', id: photo.id }] }));
   expect(picture.kind).toBe('generated');
   const settings = { duration: 2, resolution: '480p', aspect_ratio: '1:1', mode: 'first_frame' } as const;
@@ -90,6 +90,20 @@ test('a picture leads to a clip, and that to the next one', async () => {
   expect(await sharp(await frame.arrayBuffer()).metadata()).toMatchObject({ width: 480, height: 480 });
   const next = await run(id, { kind: 'video', settings: { ...settings, frameOffset: 0.25 }, references: [clip] });
   expect(await resultOf(id, next)).toMatchObject({ kind: 'video' });
+});
+
+test('what a bubble showed is an earlier version of the picture that is attached in its place', async () => {
+  await start();
+  const { id } = await begin();
+  const key = randomUUID();
+  await read(`PATCH /api/chat/create/${id}`, { title: 'Harbour', revision: 1, graph: graph(0, { key }) });
+  await run(id, { key });
+  const made = await resultOf(id, key);
+  const own = await uploadPhoto();
+  const attachment = { kind: 'attachment', id: own.id };
+  await read(`PATCH /api/chat/create/${id}`, { title: 'Harbour', revision: 2, graph: graph(0, { attachment }) });
+  const { history } = await read(`GET /api/chat/files/${own.id}?kind=attachment&conversation=${id}`);
+  expect(history).toMatchObject([{ reference: made }, { reference: attachment }]);
 });
 
 test('the same key makes nothing twice, runs wait for each other, and stopping ends them all', async () => {

@@ -3,7 +3,7 @@ import { sweepUnchosen } from './actions/node-actions';
 import { PacketFlow } from './packets/packet-flow';
 import { Painting } from './scene/painting';
 import { Scene } from './scene/scene';
-import { followRuns, followUsage, followView } from './session/follow-session';
+import { followRuns, followUnfinished, followUsage, followView } from './session/follow-session';
 import { loadSession } from './session/open-session';
 import { EMPTY_STUDIO, type Studio, type StudioState } from './studio';
 
@@ -23,6 +23,7 @@ export function startStudio(userId: string): { studio: Studio; end: () => void }
   const ends = [
     studio.painting.begin(),
     followRuns(studio),
+    followUnfinished(studio),
     followUsage(studio),
     followView(studio),
     sweepUnchosen(studio),

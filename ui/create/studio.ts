@@ -32,8 +32,9 @@ export interface StudioState {
   capabilities: { image: boolean; video: boolean };
   isLoading: boolean;
   saving: 'canvas' | 'settings' | undefined;
+  /** Something is being made. */
   isRunning: boolean;
-  /** Nodes of the sequence that runs. */
+  /** Nodes that are part of it. */
   locked: ReadonlySet<string>;
   error: string;
   usage: WeeklyUsage | undefined;

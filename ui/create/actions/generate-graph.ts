@@ -7,6 +7,7 @@ import { type AssetOf, type GraphWalk, type KeptResult, planContracts, walkGraph
 import { runSequence } from '../graph/run-sequence';
 import { forgetAsked, noteAsked } from '../session/cut-off';
 import { flushInstructionDrafts, withTexts } from '../session/flush-texts';
+import { restingNow } from '../session/follow-session';
 import { isIdle, NOTHING_OPEN, type Studio, showFailure } from '../studio';
 import { generateNode, wantedOf } from './generate-node';
 
@@ -50,7 +51,7 @@ export async function generateFromNode(studio: Studio, target: CreateNode): Prom
     if (!studio.gone.aborted) forgetAsked(studio, session);
     packets.clear();
     work.sequence = undefined;
-    store.setState({ isRunning: false, locked: new Set() });
+    store.setState(restingNow);
   }
 }
 

@@ -22,16 +22,13 @@ import { withTexts } from '../session/flush-texts';
 import { saveGraph, saveSession } from '../session/save-session';
 import type { Loss, Studio, StudioState } from '../studio';
 
-type Locks = Pick<StudioState, 'session' | 'locked'>;
+type Locks = Pick<StudioState, 'locked'>;
 
 export const nodeOf = ({ session }: Pick<StudioState, 'session'>, id: string | undefined) =>
   session?.graph.nodes.find((node) => node.id === id);
 
 /** A node rests while something is made of it or in it. */
-export function isLocked({ session, locked }: Locks, id: string): boolean {
-  const node = nodeOf({ session }, id);
-  return locked.has(id) || Boolean(session && node && isPendingState(runOf(session, node)?.status ?? ''));
-}
+export const isLocked = ({ locked }: Locks, id: string) => locked.has(id);
 export const isEdgeLocked = (state: Locks, { from, to }: CreateEdge) => isLocked(state, from) || isLocked(state, to);
 
 /** Something is being made in a node, or has just been asked for: then the service has no run with its key yet. */
@@ -40,10 +37,10 @@ export function isBeingMade({ session, isRunning, locked }: StudioState, node: C
   return run ? isPendingState(run.status) : isRunning && node.key !== undefined && locked.has(node.id);
 }
 
-/** Saves a node with other fields. A locked one may only be moved. */
+/** Saves a node with other fields. A locked one may only be moved, and written in: what is being made has its words. */
 export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
-  const isMove = Object.keys(fields).every((key) => key === 'x' || key === 'y');
-  if (!isMove && isLocked(studio.store.getState(), id)) return false;
+  const isFree = Object.keys(fields).every((key) => ['x', 'y', 'prompt'].includes(key));
+  if (!isFree && isLocked(studio.store.getState(), id)) return false;
   return await saveGraph(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, ...fields })));
 }
 

@@ -1,7 +1,7 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { isLocked, updateNode } from '../actions/node-actions';
+import { updateNode } from '../actions/node-actions';
 import { showPlace } from '../scene/show-place';
 import { setText } from '../session/unsaved-texts';
 import { useStudio, useStudioState } from '../studio';
@@ -35,8 +35,7 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
   const { id, prompt: saved = '' } = node;
   const text = useStudioState(({ texts }) => texts[id]) ?? saved;
   const isEdited = useStudioState(({ edited }) => edited === id);
-  const isReadOnly = useStudioState((state) => isLocked(state, id));
-  const isBlocked = useStudioState(({ attaching }) => attaching !== undefined) || isReadOnly;
+  const isBlocked = useStudioState(({ attaching }) => attaching !== undefined);
   const field = useRef<HTMLTextAreaElement>(null);
   const holder = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLCanvasElement>(null);
@@ -117,7 +116,6 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
           placeholder={EMPTY_INSTRUCTION}
           dir="auto"
           maxLength={LONGEST}
-          readOnly={isReadOnly}
           value={text}
           data-editing={(isEdited && hasFont) || undefined}
           onChange={(event) => setText(studio, id, event.target.value)}

@@ -1,9 +1,9 @@
 import type { CreateNode, CreateReference } from '@varnok/desktop/shared/service-records';
 import { Icon } from '@varnok/shell/kit/icon';
 import { chatFileUrl } from '@varnok/shell/viewers/file-urls';
-import { connectResult } from '../actions/node-actions';
+import { connectResult, isLocked } from '../actions/node-actions';
 import { frameUrl } from '../session/create-requests';
-import { useStudio } from '../studio';
+import { useStudio, useStudioState } from '../studio';
 import type { BubbleBody } from './bubble-body';
 import { useControl } from './use-control';
 import { useFade } from './use-fade';
@@ -26,6 +26,7 @@ interface VideoCardProps {
 /** A clip keeps its shape and its name; its result is drawn out at the right. */
 export function VideoCard({ body, node, session, reference, openActions, visible, entered }: VideoCardProps) {
   const studio = useStudio();
+  const isResting = useStudioState((state) => isLocked(state, node.id));
   const preview = useControl(body);
   const card = useFade(body, { visible, entered });
   return (
@@ -55,6 +56,7 @@ export function VideoCard({ body, node, session, reference, openActions, visible
         className="create-port"
         aria-label="Connect result"
         data-tooltip="Connect result"
+        disabled={isResting}
         onClick={() => void connectResult(studio, node)}
       >
         <Icon name="plus" size={14} />

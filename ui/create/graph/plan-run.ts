@@ -30,6 +30,10 @@ export interface ContractPlan {
   generating: ReadonlySet<string>;
 }
 
+/** What flows into an attached picture counts only where another one is made of it: elsewhere it goes on as it is. */
+const feeds = (edge: CreateEdge, node: CreateNode | undefined, target: string) =>
+  edge.to === node?.id && (!node.attachment || node.id === target);
+
 export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphWalk {
   const table = new Map(nodes.map((node) => [node.id, asMaker(node)]));
   const finished = new Map<string, CreateNode>();
@@ -41,7 +45,7 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
     if (!node?.kind) throw new Error('Choose an action for every connected bubble first.');
     const onPath = new Set([...path, id]);
     for (const edge of edges) {
-      if (edge.to !== id) continue;
+      if (!feeds(edge, node, target)) continue;
       visit(edge.from, onPath);
       walked.set(edgeKey(edge), edge);
     }
@@ -51,15 +55,22 @@ export function walkGraph({ nodes, edges }: CreateGraph, target: string): GraphW
   return { target, nodes: [...finished.values()], edges: [...walked.values()] };
 }
 
+/** A node and all that it is made of, whether or not that could be made again. */
+export function sourcesOf({ nodes, edges }: CreateGraph, target: string): ReadonlySet<string> {
+  const found = new Set([target]);
+  // This also comes to those that are added meanwhile.
+  for (const id of found) {
+    const node = nodes.find((each) => each.id === id);
+    for (const edge of edges) if (feeds(edge, node, target)) found.add(edge.from);
+  }
+  return found;
+}
+
 /** Older sessions have a kind of their own for attached pictures. */
 const asMaker = (node: CreateNode): CreateNode => (node.kind === 'attachment' ? { ...node, kind: 'image' } : node);
 
 export const edgesInto = ({ edges }: Pick<GraphWalk, 'edges'>, { id }: CreateNode) =>
   edges.filter(({ to }) => to === id);
-
-/** Something may be made there: content flows in, and no attached picture stands in its place. */
-const isGenerationCandidate = (walk: GraphWalk, node: CreateNode) =>
-  node.kind !== 'instruction' && (!node.attachment || node.id === walk.target) && edgesInto(walk, node).length > 0;
 
 /** Who makes something out of what. Throws what has to be changed before anything can move. */
 export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult): ContractPlan {
@@ -74,10 +85,11 @@ export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult)
       if (!hasPayload(output)) throw new Error('Connect an instruction with text before sending.');
       return output;
     }
-    if (!isGenerationCandidate(walk, node)) {
+    // Something is made only where something flows in.
+    if (edgesInto(walk, node).length === 0) {
       const own = asset(node);
       if (!own) throw new Error('Attach an image or connect an instruction before generating.');
-      return mergePayloads([input, payloadOf(own)]);
+      return payloadOf(own);
     }
     const contract = inputContractFor(node, input);
     contracts.set(node.id, contract);

@@ -44,6 +44,13 @@ test.each<[string, string, string, string, string[]]>([
   ['a text through a text', 'a:Sea, b:Calm, i', 'a>b b>i', 'i', ['i(Sea / Calm)']],
   ['one picture out of another', 'a:Sea, i, b:Night, j', 'a>i i>j b>j', 'j', ['i(Sea)', 'j(Night | made-i)']],
   ['a picture that is there already', 'i!, a:Night, j', 'i>j a>j', 'j', ['j(Night | photo-i)']],
+  [
+    'an attached picture, whatever flows into it',
+    'a:Sea, i, j!, b:Night, k',
+    'a>i i>j a>j j>b b>k',
+    'k',
+    ['k(Night | photo-j)'],
+  ],
   ['a change of the attached picture itself', 'i!, a:Night', 'a>i', 'i', ['i(Night | photo-i)']],
   ['the same text on two ways', 'a:Sea, b:Calm, i', 'a>b a>i b>i', 'i', ['i(Sea / Calm)']],
   ['references as they were connected', 'i!, j!, k!, a:All', 'i>k j>k a>k', 'k', ['k(All | photo-i+photo-j)']],

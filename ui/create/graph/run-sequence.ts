@@ -83,7 +83,7 @@ export async function runSequence(walk: GraphWalk, options: SequenceOptions): Pr
 
     const input = inPlannedOrder(mergePayloads(accepted.flat()), plan.orders.get(node.id) ?? payloadOf(), planned);
     if (node.kind === 'instruction') stream.push(withNodePrompt(node, input));
-    else if (!contract) stream.push(mergePayloads([input, payloadOf(requireAsset(node))]), incoming.length > 0);
+    else if (!contract) stream.push(payloadOf(requireAsset(node)));
     else if (isKept) stream.push(payloadOf(asset(node)));
     else stream.push(payloadOf(await make(node, input, contract)));
 

@@ -2,8 +2,9 @@ import type { CreateRun } from '@varnok/desktop/shared/service-records';
 import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { watch } from '@varnok/shell/lib/watch';
 import { requestWeeklyUsage } from '@varnok/shell/lib/weekly-usage';
-import { isAnyRunPending } from '../graph/graph-records';
-import type { OpenSession, Studio } from '../studio';
+import { isAnyRunPending, isRunPending } from '../graph/graph-records';
+import { sourcesOf } from '../graph/plan-run';
+import type { OpenSession, Studio, StudioState } from '../studio';
 import { getSession, isGone } from './create-requests';
 import { rememberView } from './view-memory';
 
@@ -56,6 +57,24 @@ export function takeRuns({ store }: Studio, id: string, runs: CreateRun[]): void
   const shared = shareEqual(session.runs, runs) as CreateRun[];
   if (shared !== session.runs) store.setState({ session: { ...session, runs: shared } });
 }
+
+/** What rests while no sequence runs here: all that is part of what the service still makes. */
+export function restingNow({ session }: StudioState): Pick<StudioState, 'isRunning' | 'locked'> {
+  if (!session) return { isRunning: false, locked: new Set() };
+  const made = session.graph.nodes.filter((node) => isRunPending(session, node));
+  const sources = made.flatMap(({ id }) => [...sourcesOf(session.graph, id)]);
+  return { isRunning: made.length > 0, locked: new Set(sources) };
+}
+
+/** Whoever comes back to Create finds at rest what was so before, as long as it is being made. */
+export const followUnfinished = ({ store, work }: Studio): (() => void) =>
+  watch(
+    store,
+    ({ session }) => session?.runs,
+    () => {
+      if (!work.sequence) store.setState(restingNow);
+    },
+  );
 
 /** How much may still be made; it changes with what is being made. */
 export function followUsage({ store }: Studio): () => void {

@@ -1,8 +1,9 @@
 import type { CreateNode } from '@varnok/desktop/shared/service-records';
+import { isLocked } from '../actions/node-actions';
 import { centreOf, isPicture, isVideo, NODE_WIDTH, type Point, resultOf, VIDEO_HEIGHT } from '../graph/graph-records';
 import { BUBBLE_RADIUS, bodyDistance, roundBody } from '../scene/bubble-shape';
 import type { NearPull, Scene } from '../scene/scene';
-import type { OpenSession } from '../studio';
+import type { OpenSession, StudioState } from '../studio';
 
 /** Stage pixels in which a bubble feels the pointer, and a clip its port. */
 const FEELS = 240;
@@ -57,8 +58,10 @@ function distanceToCard(centre: Point, { x, y }: Point): number {
   );
 }
 
-/** The bubble that leans toward a pointer, and how much. */
-export function pullToward(scene: Scene, session: OpenSession, point: Point): NearPull | undefined {
+/** The bubble that leans toward a pointer, and how much: a connection can be drawn out of it. */
+export function pullToward(scene: Scene, state: StudioState, point: Point): NearPull | undefined {
+  const { session } = state;
+  if (!session) return undefined;
   const { scale } = scene.view;
   let pull: NearPull | undefined;
   for (const node of session.graph.nodes) {
@@ -71,7 +74,7 @@ export function pullToward(scene: Scene, session: OpenSession, point: Point): Ne
     } else {
       strength = 1 - (Math.abs(distance(point, centre) - 72) * scale) / FEELS;
     }
-    if (strength > (pull?.strength ?? 0)) pull = pullAt(node.id, centre, point, strength);
+    if (strength > (pull?.strength ?? 0) && !isLocked(state, node.id)) pull = pullAt(node.id, centre, point, strength);
   }
   return pull;
 }

@@ -54,8 +54,9 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
     target instanceof Element && target.closest(selector) !== null;
   /** A press here draws a connection out of this bubble. */
   const isDrawnOut = (event: MouseEvent, node: CreateNode) => {
-    const { session } = store.getState();
-    if (!session) return false;
+    const state = store.getState();
+    const { session } = state;
+    if (!session || isLocked(state, node.id)) return false;
     if (isWithin(event.target, '.create-port')) return true;
     return hasRim(session, node) && rimHit(scene, session, node, toWorld(scene.view, pointOf(event)));
   };
@@ -98,8 +99,7 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
 
   const begin = (event: PointerEvent, kind: Gesture['kind'], node?: CreateNode) => {
-    const isRefused = work.busy || (kind === 'connect' && node && isLocked(store.getState(), node.id));
-    if (kind !== 'pan' && isRefused) return;
+    if (kind !== 'pan' && work.busy) return;
     const start = pointOf(event);
     gesture = { kind, pointer: event.pointerId, node, start, last: start, hasMoved: false, isTap: false };
     if (kind === 'move') scene.setNear(undefined);
@@ -147,10 +147,8 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
 
   const hover = ({ pointerType, target }: PointerEvent, point: Point) => {
-    const { session } = store.getState();
-    if (!session || pointerType === 'touch' || prefersReducedMotion() || isWithin(target, OWN))
-      scene.setNear(undefined);
-    else scene.setNear(pullToward(scene, session, toWorld(scene.view, point)));
+    if (pointerType === 'touch' || prefersReducedMotion() || isWithin(target, OWN)) scene.setNear(undefined);
+    else scene.setNear(pullToward(scene, store.getState(), toWorld(scene.view, point)));
   };
 
   const draggedPlace = (node: CreateNode, start: Point, point: Point): Point => {
@@ -160,13 +158,14 @@ export function followPointer(studio: Studio, stage: HTMLElement): () => void {
   };
 
   const drawOut = (point: Point) => {
-    const { session } = store.getState();
+    const state = store.getState();
+    const { session } = state;
     const source = gesture?.node;
     if (!session || !source) return;
     const tip = toWorld(scene.view, point);
     scene.setTip({ ...tip, source: source.id });
     const felt = nearestNode(scene, session, tip, source.id, FEELS);
-    const centre = felt && scene.centres.get(felt.node.id);
+    const centre = felt && !isLocked(state, felt.node.id) && scene.centres.get(felt.node.id);
     const strength = felt ? 1 - (felt.distance * scene.view.scale) / FEELS : 0;
     scene.setNear(felt && centre ? pullAt(felt.node.id, centre, tip, strength) : undefined);
   };

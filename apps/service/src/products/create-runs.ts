@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import {
   type CreateGraph,
+  type CreateNode,
   type CreateReference,
   type CreateRun,
   createReferenceKinds,
@@ -25,6 +26,8 @@ export interface CreateRuns {
   of(session: string): CreateRun[];
   /** Writes a run down and begins it after those before it; one that is known already stays as it is. */
   start(session: SessionRow, request: Record<string, unknown>): void;
+  /** Of what a bubble shows. Whatever takes its place is the next version of it. */
+  seriesOf(session: SessionRow, isBubble: (node: CreateNode) => boolean): string | undefined;
   /** Ends all that still wait or are under way. */
   stop(session: string): void;
   /** Ends the work; the next start tells that it was interrupted. */
@@ -57,15 +60,17 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
   });
   const placeOf = (session: string, { key }: CreateRun) => `${session} ${key}`;
   const save = (session: string, run: CreateRun) => unsaved.save(placeOf(session, run), [session, run]);
-  const of = (session: string) => {
-    // The page looks every few seconds, and the disk may have room again.
-    unsaved.saveRest();
-    return database
+  const read = (session: string) =>
+    database
       .all<{ record: string }>('select record from runs where session = ? order by place', session)
       .map(({ record }): CreateRun => {
         const run: CreateRun = JSON.parse(record);
         return unsaved.get(placeOf(session, run))?.[1] ?? run;
       });
+  const of = (session: string) => {
+    // The page looks every few seconds, and the disk may have room again.
+    unsaved.saveRest();
+    return read(session);
   };
 
   // Nothing works on these any more: the service ended in the middle. A damaged one keeps no other session from opening.
@@ -77,14 +82,15 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
     save(session, { ...run, status: 'failed', error: INTERRUPTED });
   }
 
-  /** What the same bubble showed before: the new one is the next version of it. */
-  function seriesOf({ id: session, account, graph }: SessionRow, key: string): string | undefined {
+  const seriesOf: CreateRuns['seriesOf'] = ({ id: session, account, graph }, isBubble) => {
     const { nodes = [] }: Partial<CreateGraph> = JSON.parse(graph);
-    const node = nodes.find((each) => isRecord(each) && each.key === key);
-    const earlier = of(session).find((run) => run.key === node?.before?.key);
-    const shown = earlier?.result ?? node?.attachment;
+    const node = nodes.find((each) => isRecord(each) && isBubble(each));
+    const all = read(session);
+    const resultOf = (key: string | undefined) => all.find((run) => run.key === key)?.result;
+    // A run without a result has replaced nothing.
+    const shown = resultOf(node?.key) ?? resultOf(node?.before?.key) ?? node?.attachment;
     return shown && files.find(account, shown.id)?.series;
-  }
+  };
 
   async function make(
     row: SessionRow,
@@ -106,7 +112,7 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
       }),
     );
     signal.throwIfAborted();
-    const series = seriesOf(row, key);
+    const series = seriesOf(row, (node) => node.key === key);
     const owner = { account, owner: session, ...(series ? { series } : {}) };
     const { prompt } = request;
     if (request.kind === 'image') {
@@ -121,6 +127,7 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
 
   return {
     of,
+    seriesOf,
     start(session, body) {
       const { key } = body;
       if (!v.is(id, key)) throw new Refusal(400, 'This request could not be read.', 'BAD_REQUEST');

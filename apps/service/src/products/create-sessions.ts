@@ -144,7 +144,7 @@ export function createSessions({ database, files, runs, endings, lifeMs, now }: 
             expires_at: expiry(row.temporary === 1),
             ...(row.writer === asked.session ? {} : { writer: asked.session, writer_since: row.revision }),
           });
-          takeFiles(row.account, row.id, graph.nodes);
+          takeFiles(row.account, row.id, graph.nodes, row);
         });
         return json({ revision: next, updated_at: new Date(now()).toISOString() });
       },
@@ -195,17 +195,16 @@ export function createSessions({ database, files, runs, endings, lifeMs, now }: 
     },
   };
 
-  /** Pictures that the graph shows are part of the session, whatever conversation they were first meant for. */
-  function takeFiles(account: string, session: string, nodes: readonly unknown[]): void {
+  /**
+   * Pictures that the graph shows are part of the session, whatever conversation they were first meant for. What their
+   * bubbles showed before can still be looked at, as an earlier version.
+   */
+  function takeFiles(account: string, session: string, nodes: readonly unknown[], before?: SessionRow): void {
     for (const node of nodes) {
       const attachment = isRecord(node) && isRecord(node.attachment) ? node.attachment.id : undefined;
-      if (typeof attachment !== 'string') continue;
-      database.run(
-        'update files set owner = ?, used = 1 where id = ? and account = ? and used = 0',
-        session,
-        attachment,
-        account,
-      );
+      if (typeof attachment !== 'string' || files.find(account, attachment)?.used !== 0) continue;
+      const series = before && runs.seriesOf(before, ({ id }) => isRecord(node) && id === node.id);
+      database.update('files', attachment, { owner: session, used: 1, ...(series ? { series } : {}) });
     }
   }
 }
