@@ -60,6 +60,20 @@ test('a turn: the plan, a permission, an edit, a command, and the changes of it 
   expect(changes[1]?.patch).toBe('@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n');
 });
 
+test('a command counts as begun only once it may run and all before it are done', async () => {
+  const calls = ['sleep 60', 'touch late.txt'].map((command) => ({ tool: 'shell', input: { command } }));
+  const host = await start([{ calls }]);
+  const session = await host.send(folder, 'Go');
+  const states = (now: CodeViewEvent) => tools(now).map(({ state }) => state.status);
+  const asked = await host.until(session, ({ view }) => view.permissions.length > 0);
+  expect(states(asked)).toEqual(['queued', 'queued']);
+  const [permission] = asked.view.permissions;
+  await host.call('session.reply', { directory: folder, session, id: permission?.id, decision: 'once' });
+  await host.until(session, (now) => states(now).join() === 'running,queued');
+  await host.call('session.interrupt', { directory: folder, session });
+  expect(states(await host.rest(session))).toEqual(['error', 'queued']);
+});
+
 test('a command that took too long tells when it was stopped, and what it had written', async () => {
   const input = { command: 'echo begun; sleep 60', seconds: 3 };
   const host = await start([{ calls: [{ tool: 'shell', input }] }, { text: 'Too slow.' }]);
