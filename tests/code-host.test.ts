@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -534,6 +534,19 @@ test('without any model the guide looks around and says what it found', async ()
   expect(answer).toMatch(
     /\*\*teashop\*\* is a JavaScript project with 2 files\..*`cart\.js`, which has `cartTotal`.*VARNOK_MODEL_URL/,
   );
+});
+
+test('a session can be read when its folder is gone, but not gone on with', async () => {
+  const directory = file('worktree');
+  await mkdir(directory);
+  const host = await start([{ text: 'Merged.' }]);
+  const session = await host.send(directory, 'Merge');
+  await host.rest(session);
+  await rm(directory, { recursive: true });
+  expect(await host.call('project.open', { directory, session })).toMatchObject({ current: session });
+  await expect(host.send(directory, 'More', { session })).rejects.toThrow('no longer exists');
+  await expect(host.call('session.retry', { directory, session })).rejects.toThrow('no longer exists');
+  expect(existsSync(directory)).toBe(false);
 });
 
 test('a folder without permission and a missing one', async () => {
