@@ -61,9 +61,10 @@ async function asked(host: CodeHost, { directory, session, child }: v.InferOutpu
   return child ? openSubagent(host, id, child) : host.sessions.open(id);
 }
 
-/** A task goes on only where it can work. */
-async function mustBeFree(_host: CodeHost, { directory }: Session): Promise<void> {
+/** A task goes on only where it can work, and where no other task does. */
+async function mustBeFree(host: CodeHost, { id, directory }: Session): Promise<void> {
   await mustBeFolder(directory);
+  if (host.folders.isBusy(directory, id)) throw new Error('Another task is using the folder.');
 }
 
 /** A session and its subagents at work: what the user sets counts for all of them. */
