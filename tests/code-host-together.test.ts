@@ -298,8 +298,11 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   ]);
   host.process.kill('SIGKILL');
 
-  const script = { turns: [[{ text: 'Second.' }], [{ text: 'Third.' }]].map((steps) => fast({ steps })) };
+  const script = { turns: [[{ wait: 1500, text: 'Second.' }], [{ text: 'Third.' }]].map((steps) => fast({ steps })) };
   host = await startHost({ home: host.home, script });
+  await host.until(second, ({ working }) => working);
+  const resumed = host.call('session.retry', { directory: folder, session });
+  await expect(resumed).rejects.toThrow('Another task is using the folder.');
   await host.rest(third);
   expect(JSON.stringify(host.view(second))).toContain('Second.');
   await expect.poll(() => listEvents<QueuedSend[]>('conversationQueue').at(-1)).toEqual([]);

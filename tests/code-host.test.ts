@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -58,6 +58,20 @@ test('a turn: the plan, a permission, an edit, a command, and the changes of it 
     ['notes.txt', undefined],
   ]);
   expect(changes[1]?.patch).toBe('@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n');
+});
+
+test('a command counts as begun only once it may run and all before it are done', async () => {
+  const calls = ['sleep 60', 'touch late.txt'].map((command) => ({ tool: 'shell', input: { command } }));
+  const host = await start([{ calls }]);
+  const session = await host.send(folder, 'Go');
+  const states = (now: CodeViewEvent) => tools(now).map(({ state }) => state.status);
+  const asked = await host.until(session, ({ view }) => view.permissions.length > 0);
+  expect(states(asked)).toEqual(['queued', 'queued']);
+  const [permission] = asked.view.permissions;
+  await host.call('session.reply', { directory: folder, session, id: permission?.id, decision: 'once' });
+  await host.until(session, (now) => states(now).join() === 'running,queued');
+  await host.call('session.interrupt', { directory: folder, session });
+  expect(states(await host.rest(session))).toEqual(['error', 'queued']);
 });
 
 test('a command that took too long tells when it was stopped, and what it had written', async () => {
@@ -520,6 +534,19 @@ test('without any model the guide looks around and says what it found', async ()
   expect(answer).toMatch(
     /\*\*teashop\*\* is a JavaScript project with 2 files\..*`cart\.js`, which has `cartTotal`.*VARNOK_MODEL_URL/,
   );
+});
+
+test('a session can be read when its folder is gone, but not gone on with', async () => {
+  const directory = file('worktree');
+  await mkdir(directory);
+  const host = await start([{ text: 'Merged.' }]);
+  const session = await host.send(directory, 'Merge');
+  await host.rest(session);
+  await rm(directory, { recursive: true });
+  expect(await host.call('project.open', { directory, session })).toMatchObject({ current: session });
+  await expect(host.send(directory, 'More', { session })).rejects.toThrow('no longer exists');
+  await expect(host.call('session.retry', { directory, session })).rejects.toThrow('no longer exists');
+  expect(existsSync(directory)).toBe(false);
 });
 
 test('a folder without permission and a missing one', async () => {

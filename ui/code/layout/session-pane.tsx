@@ -43,7 +43,7 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
   const scene = opening || showsThread ? 'conversation' : 'welcome';
   const loading = opening || starting;
 
-  const { subagents, animals, changes } = activity;
+  const { subagents, animals, changes, lastMessage } = activity;
   const branch = useMemo(
     (): Branch => ({
       directory: folder ?? '',
@@ -54,7 +54,10 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
     }),
     [folder, viewSession, subagents, animals, store],
   );
-  const review = useCallback((turn?: string) => panels.openTab({ kind: 'changes', turn }), [panels]);
+  const review = useCallback(
+    (turn?: string) => panels.openTab({ kind: 'changes', turn, follows: turn === lastMessage }),
+    [panels, lastMessage],
+  );
   const openSource = useCallback((source: SessionSource) => panels.openTab({ kind: 'source', source }), [panels]);
 
   return (

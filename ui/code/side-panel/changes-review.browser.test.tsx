@@ -32,3 +32,29 @@ test('what a session has changed is compared anew once it is looked at again, no
   expect(host.asked('session.diff')).toHaveLength(2);
   await settled(() => root.unmount());
 });
+
+test('a review goes on to the next turn or offers no undo, which would take back another one than it shows', async () => {
+  stubHost();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const changes = {
+    session: 'a',
+    first: 'msg_1',
+    latest: 'msg_2',
+    hasTurn: () => true,
+    revision: '',
+    result: { value: [] },
+    undo: () => undefined,
+    redo: undefined,
+  };
+  const showFirst = (follows: boolean) => {
+    const tab = { id: 'tab_2', folder: '/shop', turn: 'msg_1', follows, active: true };
+    return settled(() => root.render(<ChangesReview {...tab} changes={changes} />));
+  };
+  const undo = page.getByRole('button', { name: 'Undo last task' });
+  await showFirst(false);
+  await expect.element(undo).toBeDisabled();
+  await showFirst(true);
+  await expect.element(page.getByText('No changes in this turn yet.')).toBeVisible();
+  await expect.element(undo).toBeEnabled();
+  await settled(() => root.unmount());
+});

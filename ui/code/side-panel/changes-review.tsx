@@ -34,6 +34,8 @@ interface ChangesReviewProps {
   changes: ReviewedSession;
   /** The latest turn unless one is named. */
   turn?: string;
+  /** The turn was the latest one when it was asked for, and newer ones take its place. */
+  follows?: boolean;
   /** Shown unfolded, the others folded. */
   file?: string;
   active: boolean;
@@ -52,7 +54,7 @@ interface ReviewView {
 const lastViews = new Map<string, ReviewView>();
 
 /** The changes of a turn or of the whole session, file by file. */
-export function ChangesReview({ id, folder, changes, turn, file, active }: ChangesReviewProps) {
+export function ChangesReview({ id, folder, changes, turn, follows, file, active }: ChangesReviewProps) {
   const { session, first, latest, hasTurn, revision, result, undo, redo } = changes;
   const [view, setView] = useState<ReviewView>(() => {
     const asked = JSON.stringify([session, turn, file]);
@@ -63,7 +65,7 @@ export function ChangesReview({ id, folder, changes, turn, file, active }: Chang
   useEffect(() => void lastViews.set(id, view), [id, view]);
   const { mode, chosen } = view;
   const setMode = (next: ReviewView['mode']) => setView({ ...view, mode: next });
-  const reviewed = turn !== undefined && hasTurn(turn) ? turn : latest;
+  const reviewed = turn !== undefined && !follows && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
   // Out of sight it doesn't ask after every step: comparing a whole session is much work.
   const seen = useRef(revision);
@@ -111,7 +113,8 @@ export function ChangesReview({ id, folder, changes, turn, file, active }: Chang
           className="chip"
           aria-label="Undo last task"
           data-tooltip="Undo last task"
-          disabled={latest === undefined}
+          // It takes back the latest turn, which must be the one that stands below.
+          disabled={latest === undefined || (mode === 'turn' && reviewed !== latest)}
           onClick={undo}
         >
           <Icon name="undo-2" size={14} />

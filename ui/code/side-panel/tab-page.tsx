@@ -92,6 +92,7 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
           folder={folder}
           changes={changes}
           turn={tab.turn}
+          follows={tab.follows}
           file={tab.file}
           active={active}
         />

@@ -144,7 +144,7 @@ test('says of a command that it runs only once it may', async () => {
   const state = { status: 'running', input: { command: 'npm test' } };
   const content = [
     { type: 'tool', id: 'call', name: 'shell', state },
-    { type: 'tool', id: 'next', name: 'shell', state: { ...state, input: { command: 'npm publish' } } },
+    { type: 'tool', id: 'next', name: 'shell', state: { status: 'queued', input: { command: 'npm publish' } } },
   ];
   const work = [asked('1', 'Check it'), { type: 'assistant', id: 'a', content, time: { created: 60_000 } }];
   const permission = { id: 'p', action: 'shell', source: { type: 'tool', messageID: 'a', id: 'call' } };
@@ -152,9 +152,9 @@ test('says of a command that it runs only once it may', async () => {
   update(work, true, { permissions: [permission] });
   await expect.element(page.getByRole('status', { name: 'Waiting for approval…' })).toBeVisible();
   await expect.element(page.getByText('npm test')).not.toBeInTheDocument();
-  await expect.element(page.getByText('Waiting for approval npm publish')).toBeVisible();
   update(work, true);
   await expect.element(page.getByText('npm test').first()).toBeVisible();
+  await expect.element(page.getByText('npm publish')).not.toBeInTheDocument();
 });
 
 test('leaves open what the user reads when the answer comes', async () => {

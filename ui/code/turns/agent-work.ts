@@ -29,7 +29,7 @@ export interface WorkContext {
   /** By part key. */
   liveText: Readonly<Record<string, unknown>>;
   progress: Readonly<Record<string, unknown>>;
-  /** Keys of the steps that ask the user for leave; one is empty when a subagent asks. */
+  /** Keys of the steps that ask the user for leave. */
   asks: ReadonlySet<string>;
   /** By the id of a subagent's session. */
   endings: ReadonlyMap<string, string>;
@@ -51,7 +51,7 @@ export function messageWork(message: KeyedMessage, isLive: boolean, context: Wor
     app?.id,
     names,
     ...scanTools(message.raw).subagents.map((child) => endings.get(child)),
-    ...(isLive ? [context.asks.size > 0, ...liveInputs(message, context)] : []),
+    ...(isLive ? liveInputs(message, context) : []),
   ];
   const last = known.get(message.raw);
   if (last && sameItems(last.inputs, inputs)) return last.work;
@@ -87,7 +87,6 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
   const complete = raw.finish === undefined || raw.finish === null || raw.finish === 'stop';
   const pieces: WorkPiece[] = [];
   let final: string | undefined;
-  let isHeldUp = false;
   partsOf(raw).forEach((value, at) => {
     const part = readMessagePart(value);
     if (!isPlainObject(value) || (part?.type !== 'text' && part?.type !== 'tool')) return;
@@ -96,10 +95,9 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
     const id = partKey(message, part, at);
     final = undefined;
     if (part.type === 'tool') {
-      const waits = context.asks.has(id) || (isHeldUp && ONE_BY_ONE.has(part.name));
-      const step = toolStep(value, part, id, context, waits);
-      pieces.push(step);
-      isHeldUp ||= step.running && context.asks.size > 0;
+      // What has not begun may never do so, and shows only while the user is asked about it.
+      const waits = context.asks.has(id);
+      if (waits || part.state?.status !== 'queued') pieces.push(toolStep(value, part, id, context, waits));
       return;
     }
     const text = grownText(part.text ?? '', context.liveText[id]);
@@ -114,9 +112,6 @@ function readWork(message: KeyedMessage, context: WorkContext): MessageWork {
 function grownText(stored: string, live: unknown): string {
   return typeof live === 'string' && live.length > stored.length && live.startsWith(stored) ? live : stored;
 }
-
-/** Calls that begin only when all before them are done. */
-const ONE_BY_ONE: ReadonlySet<unknown> = new Set(['shell', 'bash', 'edit', 'write', 'patch']);
 
 /** By the part as it came: the step it reads as, and the same with what became of its subagent. */
 const knownSteps = new WeakMap<object, { inputs: readonly unknown[]; read: ToolStep; step: ToolStep }>();

@@ -250,16 +250,18 @@ describe('from one view to the next', () => {
     expect(second[1]).not.toBe(first[1]);
   });
 
-  it('a command behind a subagent that asks waits as well, and only as long', () => {
-    const running = { status: 'running' };
-    const message = agent([called('subagent', {}, running), called('shell', { command: 'make' }, running)]);
-    const asked = user('Go');
-    const key = `${message.id}:${(message.content as { id: string }[])[0]?.id}`;
-    const verbs = (permissions: unknown[]) =>
-      shape(last(turnsOf([asked, message], { permissions, toolProgress: { [key]: { sessionID: 's2' } } })));
-    expect(verbs([])).toEqual(['Starting subagent,Running']);
-    expect(verbs([{ id: 'p', action: 'shell' }])).toEqual(['Starting subagent,Waiting for approval']);
-    expect(verbs([])).toEqual(['Starting subagent,Running']);
+  it('a command that has not begun shows only while the user is asked about it', () => {
+    const [first, second] = ['make', 'git push'].map((command, at) =>
+      called('shell', { command }, { status: at === 0 ? 'running' : 'queued' }),
+    );
+    const message = agent([first, second]);
+    const request = user('Go');
+    const source = { type: 'tool', messageID: message.id, id: second?.id };
+    const verbs = (permissions: unknown[]) => shape(last(turnsOf([request, message], { permissions })));
+    expect(verbs([])).toEqual(['Running']);
+    expect(verbs([{ id: 'p', action: 'shell', source }])).toEqual(['Running,Waiting for approval']);
+    expect(verbs([])).toEqual(['Running']);
+    expect(shape(last(turnsOf([request, message, idle('interrupted')])))).toEqual(['Running']);
   });
 
   it('a session read piece by piece comes out as one read at once', () => {

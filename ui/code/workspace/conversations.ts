@@ -168,7 +168,7 @@ export function createConversations({ store, projects, models, showViews, uncove
     remove: (folder: string, id: string) => change(folder, id, (session) => code.call('session.delete', session)),
     duplicate: (folder: string, id: string) =>
       run(async () => {
-        await projects.ensureOpen(folder);
+        await projects.ensureOpen(folder, id);
         const isLatest = begin();
         const copy = await code.call('session.duplicate', { directory: folder, id });
         if (typeof copy === 'string') models.copy(id, copy);

@@ -11,8 +11,11 @@ export type TabContent =
   | { kind: 'new' }
   /** `pty` is the Code host's name of the terminal once it has started. */
   | { kind: 'terminal'; pty?: string; exited?: boolean }
-  /** The latest turn unless one is named; `file` is shown unfolded. */
-  | { kind: 'changes'; turn?: string; file?: string }
+  /**
+   * The latest turn unless one is named; `file` is shown unfolded. One that was the latest when it was
+   * asked for `follows`: the tab goes on to the next.
+   */
+  | { kind: 'changes'; turn?: string; follows?: boolean; file?: string }
   | { kind: 'agent'; child: string }
   | { kind: 'side' }
   | { kind: 'files' }

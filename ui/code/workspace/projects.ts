@@ -57,8 +57,8 @@ export function createProjects(store: WorkspaceStore) {
       store.setState({ notice: undefined });
       void showCurrent();
     },
-    async ensureOpen(folder: string) {
-      if (!store.getState().projects.has(folder)) await openProject(folder);
+    async ensureOpen(folder: string, session?: string) {
+      if (!store.getState().projects.has(folder)) await openProject(folder, session);
     },
   };
 }

@@ -94,6 +94,8 @@ function pathOf({ directory }: Session, uri: string | undefined): string | undef
   }
 }
 
+const WITHOUT_ANSWER: Record<string, string> = { completed: '(Done, without output.)', queued: '(Not begun)' };
+
 function assistantMessages(
   message: AssistantMessage,
   isCurrent: boolean,
@@ -115,7 +117,7 @@ function assistantMessages(
     const { said, images } = splitContent(state.content);
     if (!hidden.has(part)) seen.push(...images);
     const pictured = images.length > 0 ? noteOn(images.length, hidden.has(part)) : '';
-    const nothing = state.status === 'completed' ? '(Done, without output.)' : '(No answer yet)';
+    const nothing = WITHOUT_ANSWER[state.status] ?? '(No answer yet)';
     const content = [state.error?.message, said, pictured].filter(Boolean).join('\n') || nothing;
     return { role: 'tool', tool_call_id: id, content: cutMiddle(content, longest, HOW_TO_GET_IT) };
   });

@@ -117,6 +117,7 @@ export async function askPermission(
   rules: SavedRules,
   request: Omit<SessionPermission, 'id'>,
   signal: AbortSignal,
+  enter: (status: 'queued' | 'running') => void = () => {},
 ): Promise<void> {
   const decision = decideNow(session, rules, request);
   if (decision === 'allow') return;
@@ -125,6 +126,7 @@ export async function askPermission(
     throw new ToolError(`The user’s settings don’t allow ${what}. Go on without it, and say what that leaves undone.`);
   }
   const permission: SessionPermission = { ...request, id: `per_${randomUUID()}` };
+  enter('queued');
   const answer = await waitForUser(session, permission.id, signal, {
     show: (asked, subagent) =>
       asked.show({
@@ -132,6 +134,7 @@ export async function askPermission(
       }),
     hide: (asked) => asked.show({ permissions: asked.live.permissions.filter(({ id }) => id !== permission.id) }),
   });
+  enter('running');
   if (answer === 'always') {
     await rules.add(session.records.project ?? session.directory, request.action, request.resources);
   }

@@ -124,7 +124,7 @@ export async function streamReply(
   for (const call of calls.values()) {
     follow(call, 'ended');
     const { part, json } = call;
-    part.state.status = 'running';
+    part.state.status = 'queued';
     try {
       part.state.input = readArguments(json, tools.get(part.name)?.parameters, isCutOff);
     } catch (error) {

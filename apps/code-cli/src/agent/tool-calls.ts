@@ -45,9 +45,11 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
   const keep = (change: SessionChange) => {
     if (!signal.aborted) session.keep(change);
   };
+  const enter = (status: 'queued' | 'running') => keep({ tool: { message, part: part.id, state: { status } } });
   const key = partKey(message, part.id);
   let succeeded = false;
   if (part.state.status !== 'error') {
+    enter('running');
     const call: ToolCall = {
       host,
       session,
@@ -55,9 +57,9 @@ async function runCall(turn: Turn, message: string, part: ToolPart, tools: Map<s
       part: part.id,
       checkpoints: turn.checkpoints,
       signal,
-      allow(request) {
+      allow(request, hasBegun) {
         const source = { type: 'tool', messageID: message, id: part.id };
-        return askPermission(session, host.rules, { ...request, source }, signal);
+        return askPermission(session, host.rules, { ...request, source }, signal, hasBegun ? undefined : enter);
       },
       progress({ metadata, content }) {
         // What a command left in the background may go on talking after its result is kept.

@@ -274,7 +274,13 @@ function closeReply(session: Session): void {
   let changed = reply.time.completed === undefined;
   if (changed) settleText(session, reply);
   for (const part of reply.content) {
-    if (part.type !== 'tool' || ['completed', 'error', 'failed'].includes(part.state.status)) continue;
+    if (part.type !== 'tool' || ['queued', 'completed', 'error', 'failed'].includes(part.state.status)) continue;
+    changed = true;
+    // Of a call that was still being written, nothing has begun.
+    if (part.state.status === 'streaming') {
+      part.state.status = 'queued';
+      continue;
+    }
     // Its subagent can still be looked at.
     const { sessionID } = session.live.progress[partKey(reply.id, part.id)] ?? part.state.metadata ?? {};
     const metadata = { sessionID, status: 'cancelled' };
@@ -284,7 +290,6 @@ function closeReply(session: Session): void {
       metadata,
       error: { message: `Stopped before it was done.${sessionID ? ` (sessionID: ${sessionID})` : ''}` },
     };
-    changed = true;
   }
   if (!changed) return;
   reply.time.completed ??= Date.now();

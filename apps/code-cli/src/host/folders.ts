@@ -55,10 +55,11 @@ export function createFolders(host: CodeHost): Folders {
 
   const folders: Folders = {
     async open(directory, id) {
-      await mustBeFolder(directory);
       const wanted = id ?? current.get(folderKey(directory));
       const row = wanted === undefined ? undefined : host.sessions.summary(wanted);
       const isHere = row && !row.archived && !row.parent && folderKey(row.directory) === folderKey(directory);
+      // What was said in a folder can be read when that is gone, too.
+      if (id === undefined || !isHere) await mustBeFolder(directory);
       const session = isHere ? await host.sessions.open(row.id) : undefined;
       if (session) folders.show(session);
       else tellDraft(directory);

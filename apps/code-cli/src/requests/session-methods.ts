@@ -61,6 +61,12 @@ async function asked(host: CodeHost, { directory, session, child }: v.InferOutpu
   return child ? openSubagent(host, id, child) : host.sessions.open(id);
 }
 
+/** A task goes on only where it can work, and where no other task does. */
+async function mustBeFree(host: CodeHost, { id, directory }: Session): Promise<void> {
+  await mustBeFolder(directory);
+  if (host.folders.isBusy(directory, id)) throw new Error('Another task is using the folder.');
+}
+
 /** A session and its subagents at work: what the user sets counts for all of them. */
 async function withSubagents(host: CodeHost, id: string): Promise<Session[]> {
   const subagents = host.work.running().filter(({ records }) => records.parent === id);
@@ -131,9 +137,11 @@ export const sessionMethods = {
     const working = host.sessions.loaded(session);
     if (working) host.work.interrupt(working);
   }),
-  'session.retry': method(folderSession, async ({ session }, host) =>
-    host.work.resume(await host.sessions.open(session)),
-  ),
+  'session.retry': method(folderSession, async ({ session: id }, host) => {
+    const session = await host.sessions.open(id);
+    await mustBeFree(host, session);
+    host.work.resume(session);
+  }),
   'session.compact': method(folderSession, async ({ session }, host) =>
     host.work.compact(await host.sessions.open(session)),
   ),
@@ -172,8 +180,10 @@ export const sessionMethods = {
       else if (action === 'pause') {
         session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'You paused it.' } } });
       } else {
+        const rests = () => !host.work.running().includes(session);
+        if (rests()) await mustBeFree(host, session);
         session.keep({ set: { goal: { objective: goal.objective, status: 'active', since: Date.now() } } });
-        if (!host.work.running().includes(session)) host.work.resume(session);
+        if (rests()) host.work.resume(session);
       }
       return undefined;
     },

@@ -351,7 +351,8 @@ async function allowOnce(
   const own = allowed.get(session) ?? new Set();
   allowed.set(session, own);
   if (own.has(key)) return;
-  await call.allow(request);
+  // Other actions of the call may be done.
+  await call.allow(request, true);
   // Whoever turns the questions on again wants to be asked.
   if (call.session.records.permissions.mode !== 'yolo') own.add(key);
 }

@@ -24,8 +24,9 @@ export interface ToolCall extends ToolScope {
   /**
    * Completes once the user's rules or the user allow it; throws a `ToolError` otherwise.
    * The action is one the page has words for, or the tool's own name; the user reads all `resources`.
+   * A call that is stopped while it asks has done nothing, unless it `hasBegun`.
    */
-  allow(request: PermissionRequest): Promise<void>;
+  allow(request: PermissionRequest, hasBegun?: boolean): Promise<void>;
   /** Shows what a running call has so far. */
   progress(state: { metadata?: Record<string, unknown>; content?: string }): void;
 }

@@ -31,7 +31,8 @@ export const fetchPage: Tool = {
           const target = new URL(next, address);
           if (!isWeb(target)) throw new ToolError(`The page leads to ${target.protocol} addresses.`);
           // What the user allowed is this site, not wherever it leads.
-          if (target.origin !== address.origin) await call.allow({ action: 'webfetch', resources: [target.href] });
+          if (target.origin !== address.origin)
+            await call.allow({ action: 'webfetch', resources: [target.href] }, true);
           address = target;
           continue;
         }

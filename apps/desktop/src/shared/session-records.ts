@@ -133,7 +133,7 @@ export interface ToolPart {
   state: ToolState;
 }
 export interface ToolState {
-  /** "streaming" (input arriving), "completed", "error" or "failed"; any other: running. */
+  /** "streaming" (input arriving), "queued" (not begun), "completed", "error" or "failed"; any other: running. */
   status: string;
   input: Record<string, unknown>;
   metadata?: Record<string, unknown>;
