@@ -137,7 +137,7 @@ function shareIn({ layer, element }: MeasuredLayer, container: Element | undefin
     .filter(({ position }) => position !== 'absolute');
   const [first] = others;
   const isShared = others.every(({ flexGrow, flexBasis }) => {
-    return flexGrow === first?.flexGrow && flexBasis === first.flexBasis && /^0/.test(flexBasis);
+    return flexGrow === first?.flexGrow && flexBasis === first.flexBasis && flexBasis.startsWith('0');
   });
   if (!first || first.flexGrow === '0' || !isShared) return {};
   return { flexGrow: first.flexGrow, flexShrink: first.flexShrink, flexBasis: first.flexBasis };
