@@ -100,6 +100,33 @@ test.each([
   expect((await undo(host, session)).notice).toBe(notice);
 });
 
+test.each([
+  ['git mv "ä b.md" text', 'the deletion of ä b.md, and text/ä b.md'],
+  ['git mv "ä b.md" c.md', 'the deletion of ä b.md, and c.md'],
+  ['git rm -q "ä b.md"', 'the deletion of ä b.md'],
+  // These change no file, but what the next commit does to it.
+  ['git rm -q --cached "ä b.md"', 'the deletion of ä b.md'],
+  ['git add own.md', 'own.md'],
+  ['echo new > text/new.md; git add text', 'text/new.md'],
+  ['cd ../checkout; git rm -q --cached "ä b.md"', 'the deletion of CHECKOUT/ä b.md'],
+  ['git add own.md; git reset -q own.md', undefined],
+])('after undo of %s the user hears what the next commit takes', async (command, staged) => {
+  const [top, store] = [await testFolder(), await testFolder()];
+  const [folder, checkout] = [join(top, 'folder'), join(top, 'checkout')];
+  await mkdir(folder);
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, stdio: 'ignore' });
+  run('git init -q; echo old > "ä b.md"; echo old > users.md; git add .');
+  run('git -c user.name=A -c user.email=a@b commit -q -m first; git worktree add -q ../checkout');
+  run('echo mine > own.md; git rm -q --cached users.md');
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const end = await checkpoints.aroundCommand([checkout]);
+  run(`mkdir -p text; ${command}`);
+  await end();
+  const { notice } = await undo(host, session);
+  expect(notice).toBe(staged && `Still staged for the next commit: ${staged.replace('CHECKOUT', checkout)}.`);
+});
+
 test('redo right after a kill in the middle of an undo brings everything back', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
