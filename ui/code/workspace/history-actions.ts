@@ -107,7 +107,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
         if (draft?.notice) notify(draft.notice);
-        if (draft?.keptIn) store.setState({ keptIn: { key, folder: draft.keptIn } });
+        if (draft?.keptIn) store.setState({ keptIn: { key, ...draft.keptIn } });
         if (!draft || (draft.text === '' && !draft.images?.length && !draft.attached?.length)) return;
         restoreDraft(draftKey, draft);
         takenBack.set(key, { draftKey, draft });
@@ -129,7 +129,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         if (restored.notice) notify(restored.notice);
-        store.setState({ keptIn: restored.keptIn ? { key, folder: restored.keptIn } : undefined });
+        store.setState({ keptIn: restored.keptIn && { key, ...restored.keptIn } });
         restoreDraft(draftKey, restored);
         takenBack.set(key, { draftKey, draft: restored });
         store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });

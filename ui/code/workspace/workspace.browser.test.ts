@@ -244,7 +244,7 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   await history.undo();
   expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
   history.draftChanged(true);
-  host.answers['session.undo'] = { text: 'Fix the cart', keptIn: '/undone/shop' };
+  host.answers['session.undo'] = { text: 'Fix the cart', keptIn: { folder: '/undone/shop', files: 'a.txt' } };
   await history.undo();
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
   expect(store.getState().keptIn?.folder).toBe('/undone/shop');

@@ -147,6 +147,7 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const named: unknown[] = [];
   const undoCommand = async (command: string, ...later: string[]) => {
     for (const line of [command, ...later]) {
       const end = await checkpoints.aroundCommand();
@@ -154,10 +155,11 @@ test('what undo takes away after a command, which may be the only copy, is kept 
       await end();
     }
     if (later.length > 0) await writeFile(join(folder, 'a.txt'), 'mine');
-    const { keptIn = '' } = await undo(host, session);
+    const { keptIn } = await undo(host, session);
     session.keep({ set: { stepsBack: [] } });
     session.changes.length = 0;
-    return keptIn;
+    named.push(keptIn?.files);
+    return keptIn?.folder ?? '';
   };
   await writeFile(join(folder, 'a.txt'), 'old');
   const kept = [await undoCommand('printf one > a.txt'), await undoCommand('printf two > a.txt')];
@@ -175,4 +177,6 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   await writeFile(join(folder, 'a.txt'), 'old');
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
+  await undoCommand('echo new | tee 1 2 3 > 4; echo mine > a.txt');
+  expect(named).toEqual(['a.txt', 'a.txt', 'a.txt', undefined, 'a.txt, 1, 2 and 2 more']);
 });

@@ -7,7 +7,7 @@ import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
-import { leftNowhere, mayBeLast, putAside, thrownAway } from './put-aside';
+import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
@@ -71,7 +71,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
   let moved: StepBack['files'] = [];
   let left: string[] = [];
-  let keptIn: string | undefined;
+  let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
   const keep = async (files: StepBack['files'], stay: string[]) => {
     moved = files;
@@ -80,7 +80,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const kept = leftNowhere(step);
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
     // Not worth a word otherwise: the agent alone had written it, or it was only moved.
-    if (isPartly || lost.length > 0 || mayBeLast(kept, step)) keptIn = folder;
+    const last = perhapsLast(kept, step);
+    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, last) };
     const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
