@@ -74,7 +74,6 @@ beforeEach(() => {
     review: vi.fn(),
     undo: vi.fn(),
     redo: vi.fn(),
-    onDraft: vi.fn(),
     onCanvasRefs: vi.fn(),
     onOpenCanvas: undefined,
   };
@@ -213,6 +212,14 @@ test('commands run instead of being sent, chosen or typed', async () => {
   await write('/review the cart{Enter}');
   await expect.poll(() => notify.mock.calls.length).toBe(1);
   await expect.element(field).toHaveTextContent('/review the cart');
+});
+
+test('a chosen undo finds the draft as the user wrote it, without the command', async () => {
+  const found: string[] = [];
+  await show({ undo: () => found.push(draftOf(props.draftDirectory).read().text) });
+  await write('/und{Enter}');
+  await write('my words{Home}/und{Enter}');
+  await expect.poll(() => found).toEqual(['', 'my words']);
 });
 
 test('a new conversation without a project tells when it has commands, and takes a path as words', async () => {

@@ -97,10 +97,8 @@ export interface ComposerDockProps {
   ask: (question?: string) => void;
   /** Opens the changes. */
   review: () => void;
-  /** With whether the draft counts as empty. */
-  undo: (empty?: boolean) => void;
+  undo: () => void;
   redo: () => void;
-  onDraft: (empty: boolean) => void;
   onCanvasRefs?: (canvases: { canvasId: string; layerIds: string[] }[]) => void;
   /** Absent when the draft has no project. */
   onOpenCanvas: OpenCanvas | undefined;
@@ -147,7 +145,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const { openCanvas, isOpeningCanvas } = useCanvasOpening({ open: props.onOpenCanvas, draft, notify });
   const canSetGoal = !!project?.goal && !working && !facts.hasGoal;
   const setGoal = canSetGoal ? () => editor()?.insertBlock({ kind: 'goal' }) : undefined;
-  const commands = useSlashCommands({ ...props, hasAttachments, setGoal });
+  const commands = useSlashCommands({ ...props, setGoal });
 
   const goalSession = project?.goal ? live?.view.session?.id : undefined;
   const { readAgain: goalChanged, ...goal } = useGoalDisplay(folder, goalSession, working, props.lastTurn?.id ?? '');
@@ -195,8 +193,7 @@ export function ComposerDock(props: ComposerDockProps) {
     submit: () => void submit(),
   });
 
-  const isEmpty = facts.isBlank && !hasAttachments;
-  useDraftEvents({ ...props, draft, mode, isInFlight, isEmpty });
+  useDraftEvents({ ...props, draft, mode, isInFlight });
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
 
@@ -267,7 +264,7 @@ export function ComposerDock(props: ComposerDockProps) {
           props.taskSlot,
         )}
       <div className="composer-area" hidden={isCoveredByQuestion} {...keys}>
-        {busyFolder?.place === place && !isEmpty && (
+        {busyFolder?.place === place && !draft.isEmpty() && (
           <BusyFolderCard
             busyFolder={busyFolder}
             canWait={!facts.hasComputer && !facts.hasGoal}

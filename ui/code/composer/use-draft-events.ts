@@ -1,23 +1,22 @@
 import { useNewest } from '@varnok/shell/lib/newest';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { useEffect } from 'react';
-import { holdsRestored, restoredValue } from '../drafts/restored-draft';
+import { restoredValue } from '../drafts/restored-draft';
 import type { ShownDraft } from '../drafts/use-draft';
 import { canvasSelectionBlocks } from '../message/canvas-blocks';
 import { withoutBlocks } from '../message/composer-value';
 import type { ComposerDockProps } from './composer-dock';
 
-type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onDraft' | 'onCanvasRefs'> & {
+type DraftEvents = Pick<ComposerDockProps, 'session' | 'restore' | 'onCanvasRefs'> & {
   draft: ShownDraft;
   mode: string;
   /** A message is being prepared or sent. */
   isInFlight: () => boolean;
-  isEmpty: boolean;
 };
 
 /** What happens to a draft from outside, and what others learn of it. */
 export function useDraftEvents(events: DraftEvents) {
-  const { session, restore, draft, mode, isInFlight, isEmpty } = events;
+  const { session, restore, draft, mode, isInFlight } = events;
   const { read, set, editor, attachRead, blocks } = draft;
   const newest = useNewest(events);
 
@@ -47,17 +46,13 @@ export function useDraftEvents(events: DraftEvents) {
     const { restore: draftToRestore, draft: shown } = newest();
     if (stamp === undefined || !draftToRestore) return;
     const { instead, isAdded, onRestore } = draftToRestore;
-    if (!instead || holdsRestored(instead, shown.read(), shown)) {
+    if (!instead || shown.holds(instead)) {
       if (isAdded) shown.prepend(restoredValue(draftToRestore));
       else shown.restore(draftToRestore);
       shown.editor()?.focus();
     }
     onRestore();
   }, [stamp, newest]);
-
-  useEffect(() => {
-    newest().onDraft(isEmpty);
-  }, [isEmpty, newest]);
 
   const canvases = JSON.stringify(
     blocks.flatMap((block) =>

@@ -6,7 +6,6 @@ import { type SlashCommand, slashCommands } from './slash-commands';
 const NONE: readonly SlashCommand[] = [];
 
 interface CommandsOptions extends ComposerDockProps {
-  hasAttachments: boolean;
   /** Absent while no goal can be set. */
   setGoal: (() => void) | undefined;
 }
@@ -25,7 +24,8 @@ export function useSlashCommands(options: CommandsOptions): readonly SlashComman
             session,
             choice,
             run: (action) => newest().run(action),
-            undo: () => newest().undo(!newest().hasAttachments),
+            // The draft has to be without the command first, which the editor takes out behind this key.
+            undo: () => queueMicrotask(() => newest().undo()),
             redo: () => newest().redo(),
             ask: (question) => newest().ask(question),
             review: () => newest().review(),

@@ -24,7 +24,7 @@ import {
   release,
 } from './draft-state';
 import type { DraftImage } from './image-drafts';
-import { restoredValue } from './restored-draft';
+import { holdsRestored, restoredValue } from './restored-draft';
 
 /** A draft keeps the newest of each. */
 const MOST_SHOTS = 4;
@@ -38,6 +38,8 @@ export function createDraft(key: string) {
   const state = createDraftState(key);
   const { hold, write, load, rest, outline } = state;
   const attaching = createAttaching(state);
+  /** The id that the next message got when an earlier one was put here. */
+  let restoredId: string | undefined;
 
   /** Takes out what is there, but for pictures whose token is gone. */
   const takeAll = () => {
@@ -86,6 +88,13 @@ export function createDraft(key: string) {
     },
     /** Records tell drafts apart: the same words typed anew are another record. */
     read: () => state.held.value,
+    isEmpty() {
+      const { facts, images, documents, shots, comments } = outline.getState();
+      return facts.isBlank && images.length + documents.length + shots.length + comments.length === 0;
+    },
+    /** Whether a message that was restored still stands here, with nothing written, attached or sent since. */
+    holds: (message: RestoreDraft) =>
+      state.held.id === restoredId && holdsRestored(message, state.held.value, outline.getState()),
     /** From the editor, which also repeats what was set. */
     change(value: ComposerValue) {
       if (!sameValue(value, state.held.value)) hold({ value });
@@ -174,8 +183,9 @@ export function createDraft(key: string) {
       const isKept = ({ id, inline }: DraftImage) => inline && !back.some((image) => image.id === id);
       state.held.images.filter((image) => !isKept(image)).forEach(release);
       state.isRestored = true;
+      restoredId = newMessageId();
       write(restoredValue(message), {
-        id: newMessageId(),
+        id: restoredId,
         images: [...back, ...state.held.images.filter(isKept)],
         documents: (message.attached ?? []).flatMap(({ path, name, size, mention }) =>
           mention ? [] : [{ path, name, size }],

@@ -1,5 +1,5 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
-import { type ComposerValue, type DraftDocument, sameValue } from '../message/composer-value';
+import { type ComposerValue, sameValue } from '../message/composer-value';
 import {
   documentBlocks,
   imageBlocks,
@@ -7,6 +7,9 @@ import {
   messageBlocks,
   valueFromMentions,
 } from '../message/sent-blocks';
+import { restoredImage } from './attached-files';
+import type { Attachments } from './draft-state';
+import type { DraftImage } from './image-drafts';
 
 /** The text of a message that was taken back, with its tokens. */
 export function restoredValue({ text, goal, offset, skills, files, images, attached }: RestoreDraft): ComposerValue {
@@ -25,11 +28,17 @@ export function restoredValue({ text, goal, offset, skills, files, images, attac
 export function holdsRestored(
   restored: RestoreDraft,
   value: ComposerValue,
-  { images, documents }: { images: readonly unknown[]; documents: readonly DraftDocument[] },
+  { images, documents, shots, comments }: Attachments,
 ): boolean {
+  const { images: sent = [], attached = [] } = restored;
   return (
     sameValue(value, restoredValue(restored)) &&
-    images.length === (restored.images?.length ?? 0) &&
-    documents.length === (restored.attached?.length ?? 0)
+    picturesOf(images) === picturesOf(sent.flatMap(restoredImage)) &&
+    documents.length === attached.length &&
+    documents.every(({ path }) => attached.some((file) => file.path === path)) &&
+    shots.length + comments.length === 0
   );
 }
+
+/** Drawn on, a picture is another one. */
+const picturesOf = (images: readonly DraftImage[]) => JSON.stringify(images.map(({ data, marks }) => [data, marks]));

@@ -50,7 +50,10 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
       {keptIn && (
         <div className="alert" role="status">
           <Icon name="folder" />
-          <p>What this took away is kept for a month</p>
+          <p>
+            What this took away is kept for a month
+            {keptIn.files && <small>{keptIn.files}</small>}
+          </p>
           <button
             type="button"
             className="button low"

@@ -129,9 +129,8 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
         if (question) void history.ask(question);
       }}
       review={() => panels.openTab({ kind: 'changes' })}
-      undo={(isEmpty) => void history.undo(isEmpty)}
+      undo={() => void history.undo()}
       redo={() => void history.redo()}
-      onDraft={history.draftChanged}
       onCanvasRefs={(canvasRefs) => store.setState({ canvasRefs })}
       onOpenCanvas={isLoose ? undefined : panels.openCanvas}
     />

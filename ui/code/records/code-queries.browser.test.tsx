@@ -21,7 +21,7 @@ test('asks for files once the typing pauses and shows twelve', async () => {
   for (const query of ['o', 'or', 'ord', 'order']) await settled(() => type(query));
   await expect.poll(() => place.textContent?.trim().split(' ').length).toBe(12);
   expect(call).toHaveBeenCalledOnce();
-  expect(call).toHaveBeenCalledWith('files.find', { directory: '/work', query: 'order' });
+  expect(call).toHaveBeenCalledWith('files.find', { directory: '/work', query: 'order', fresh: true });
 });
 
 function Diff({ from, revision }: { from?: string; revision?: string }) {

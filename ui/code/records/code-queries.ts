@@ -2,7 +2,7 @@ import type { DiffFile, SessionGoal } from '@varnok/desktop/shared/code-records'
 import type { SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code } from '@varnok/shell/bridge';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { type PollAnswer, useCodePoll } from './code-poll';
 import { isSummaryBusy } from './subagents';
 
@@ -24,11 +24,27 @@ interface FileAnswer {
 
 const NO_FILES: FileAnswer = { matches: [] };
 
+/** When a list of files that stays in sight is read again. */
+export interface ListNews {
+  /** The list is in front; out of sight it keeps its last answer. */
+  active?: boolean;
+  /** A new text asks again. */
+  revision?: string;
+}
+
 /** Files whose path fits a typed text; without a query nothing is asked. */
-export function useFileAnswer(directory: string | undefined, query: string | undefined): FileAnswer {
+export function useFileAnswer(
+  directory: string | undefined,
+  query: string | undefined,
+  { active = true, revision = '' }: ListNews = {},
+): FileAnswer {
   const [answer, setAnswer] = useState(NO_FILES);
+  const asked = useRef<string>(undefined);
+  // oxlint-disable-next-line react/exhaustive-deps -- a new revision alone asks anew
   useEffect(() => {
+    if (!active) return;
     if (query === undefined || !directory) {
+      asked.current = undefined;
       setAnswer(query === undefined ? NO_FILES : { query, matches: [] });
       return;
     }
@@ -36,14 +52,17 @@ export function useFileAnswer(directory: string | undefined, query: string | und
     // Where nothing is typed there is no pause to wait for.
     const pause = query === '' ? 0 : TYPING_PAUSE;
     const timer = setTimeout(async () => {
-      const found = await code.call('files.find', { directory, query }).catch(() => []);
+      // While somebody types, the files may be those of the letter before.
+      const fresh = asked.current === undefined || asked.current === query;
+      asked.current = query;
+      const found = await code.call('files.find', { directory, query, fresh }).catch(() => []);
       if (live) setAnswer({ query, matches: readFileMatches(found).slice(0, MATCHES) });
     }, pause);
     return () => {
       live = false;
       clearTimeout(timer);
     };
-  }, [directory, query]);
+  }, [directory, query, active, revision]);
   return answer;
 }
 

@@ -9,7 +9,7 @@ import { useUnsentText } from '../drafts/unsent';
 import { FilePathLabel } from '../files/file-path-label';
 import { PageKeyboard } from '../files/page-keyboard';
 import { unsavedFiles } from '../files/unsaved-texts';
-import { type FileMatch, useFileAnswer } from '../records/code-queries';
+import { type FileMatch, type ListNews, useFileAnswer } from '../records/code-queries';
 
 interface FileResultsProps {
   results: readonly FileMatch[];
@@ -51,8 +51,13 @@ export function FileResults({ results, openFile, openURL, isEntered = false }: F
 export const isWebPage = (path: string) => /\.x?html?$/i.test(path);
 
 /** Files that fit what is typed, and what Enter does: it waits for them. Without words nothing is searched. */
-export function useFileEntry(folder: string, words: string | undefined, enter: (files: readonly FileMatch[]) => void) {
-  const { query, matches: found } = useFileAnswer(folder, words);
+export function useFileEntry(
+  folder: string,
+  words: string | undefined,
+  enter: (files: readonly FileMatch[]) => void,
+  news: ListNews,
+) {
+  const { query, matches: found } = useFileAnswer(folder, words, news);
   const matches = useMemo(() => [...deletedTexts(folder, query, found), ...found], [folder, query, found]);
   const isWaiting = words !== undefined && query !== words;
   const newest = useNewest(enter);
@@ -122,13 +127,16 @@ interface FilesTabProps {
   openFile: (uri: string) => void;
   openURL: (url: string) => void;
   active: boolean;
+  /** Changes whenever the agent may have changed files. */
+  revision: string;
 }
 
 /** Finds files of the project by their path. */
-export function FilesTab({ id, folder, openFile, openURL, active }: FilesTabProps) {
+export function FilesTab({ id, folder, openFile, openURL, active, revision }: FilesTabProps) {
   const [query, setQuery] = useUnsentText(id);
   const words = query.trim();
-  const { files: results, hasNone, submit } = useFileEntry(folder, words, ([first]) => first && openFile(first.uri));
+  const enter = ([first]: readonly FileMatch[]) => first && openFile(first.uri);
+  const { files: results, hasNone, submit } = useFileEntry(folder, words, enter, { active, revision });
   return (
     <>
       <PanelSearch

@@ -29,6 +29,8 @@ test.each([
       openURL={open}
       openFile={open}
       background={[]}
+      active
+      revision=""
     />,
   );
   const field = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
@@ -46,7 +48,7 @@ test.each([
 test('a web page of the project can be looked at, and none of the same name elsewhere is offered', async () => {
   stubHost().answers['files.find'] = files('site/index.html', 'index.css');
   const [openFile, openURL] = [vi.fn(), vi.fn()];
-  const places = { id: 'tab_2', folder: '/shop', canvasFolder: '/shop', background: [] };
+  const places = { id: 'tab_2', folder: '/shop', canvasFolder: '/shop', background: [], active: true, revision: '' };
   await show(<LaunchPage {...places} open={vi.fn()} openURL={openURL} openFile={openFile} />);
   await page.getByRole('searchbox').fill('index.html');
   const pages = page.getByRole('option', { name: 'Open index.html' });

@@ -33,6 +33,9 @@ interface LaunchPageProps {
   openURL: (url: string) => void;
   openFile: (uri: string) => void;
   background: readonly BackgroundItem[];
+  active: boolean;
+  /** Changes whenever the agent may have changed files. */
+  revision: string;
 }
 
 const TILES: readonly {
@@ -49,7 +52,8 @@ const TILES: readonly {
 const RECENT = 4;
 
 /** What a new tab can become. */
-export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, background }: LaunchPageProps) {
+export function LaunchPage(props: LaunchPageProps) {
+  const { id, folder, canvasFolder, open, openURL, openFile, background, active, revision } = props;
   const [query, setQuery] = useUnsentText(id);
   const canvases = useCanvases(canvasFolder);
   const words = query.trim();
@@ -58,11 +62,13 @@ export function LaunchPage({ id, folder, canvasFolder, open, openURL, openFile, 
   /** A file is meant rather than a web site of the same name. */
   const meant = (found: readonly FileMatch[]) =>
     found.find(({ path }) => !isUrl || baseName(path).toLowerCase() === words.toLowerCase());
-  const { files, hasNone, submit } = useFileEntry(folder, namesFiles ? words : undefined, (found) => {
+  const enter = (found: readonly FileMatch[]) => {
     const file = meant(found);
     if (file) openFile(file.uri);
     else if (isUrl) openURL(words);
-  });
+  };
+  const sought = namesFiles ? words : undefined;
+  const { files, hasNone, submit } = useFileEntry(folder, sought, enter, { active, revision });
   const recent = useMemo(
     () =>
       recentBrowserPages()

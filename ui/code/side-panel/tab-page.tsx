@@ -68,6 +68,8 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
           openURL={openPage}
           openFile={openFile}
           background={background}
+          active={active}
+          revision={changes.revision}
         />
       );
     case 'terminal':
@@ -134,7 +136,16 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
         </Suspense>
       );
     case 'files':
-      return <FilesTab id={tab.id} folder={folder} openFile={openFile} openURL={openPage} active={active} />;
+      return (
+        <FilesTab
+          id={tab.id}
+          folder={folder}
+          openFile={openFile}
+          openURL={openPage}
+          active={active}
+          revision={changes.revision}
+        />
+      );
     case 'file':
       return (
         <FileTab

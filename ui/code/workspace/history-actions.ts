@@ -3,6 +3,7 @@ import { isPlainObject } from '@varnok/desktop/shared/values';
 import { code, failure } from '@varnok/shell/bridge';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import type { PendingRestore } from '../composer/composer-dock';
+import { draftOf } from '../drafts/drafts';
 import type { Conversations } from './conversations';
 import { conversationKey, currentPlace } from './current-session';
 import { readRestoreDraft } from './host-records';
@@ -17,15 +18,23 @@ interface HistoryOptions {
   models: Pick<ModelChoices, 'copy'>;
 }
 
+type DraftPlace = Pick<ReturnType<typeof currentPlace>, 'key' | 'draftKey'>;
+
+/** A message that was taken back, as it went into the composer. */
+interface TakenBack {
+  draftKey: string;
+  draft: RestoreDraft;
+  /** The one whose place it took there. */
+  before: TakenBack | undefined;
+}
+
 const NO_TASK = 'There is no task here yet.';
 
 /** Stepping back through a session, and what was said goes back into the composer. */
 export function createHistoryActions({ store, views, conversations, models }: HistoryOptions) {
   const { run, notify } = store;
-  /** As the composer last reported. */
-  let isDraftEmpty = true;
-  /** By conversation key: the message that was taken back last, as it went into the composer. */
-  const takenBack = new Map<string, { draftKey: string; draft: RestoreDraft }>();
+  /** The last one of each conversation, by its key. */
+  const takenBack = new Map<string, TakenBack>();
   let stamp = 0;
 
   const current = () => {
@@ -58,10 +67,23 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
     }));
   };
 
-  /** What is being written must not be replaced. */
-  const mayReplaceDraft = (isEmpty = isDraftEmpty) => {
-    if (!isEmpty) notify('Send or clear your draft first.');
-    return isEmpty;
+  /** The last message that was taken back, while it stands in the composer as it was. */
+  const standing = ({ key, draftKey }: DraftPlace) => {
+    const last = takenBack.get(key);
+    return last?.draftKey === draftKey && draftOf(draftKey).holds(last.draft) ? last : undefined;
+  };
+
+  /** What is being written must not be replaced. A message that was taken back may: redo brings it back. */
+  const mayReplaceDraft = (place: DraftPlace) => {
+    const mayReplace = draftOf(place.draftKey).isEmpty() || standing(place) !== undefined;
+    if (!mayReplace) notify('Send or clear your draft first.');
+    return mayReplace;
+  };
+
+  const giveBack = (place: DraftPlace, draft: RestoreDraft) => {
+    const { key, draftKey } = place;
+    takenBack.set(key, { draftKey, draft, before: standing(place) });
+    restoreDraft(draftKey, draft);
   };
 
   /** One undo, redo or rewind at a time for each conversation; nothing when another one runs. */
@@ -85,53 +107,53 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       const task = taskAt(place);
       if (!task) return;
       store.setState({ rewound: undefined, keptIn: undefined });
-      await exclusive(key, 'Redoing last task', () => code.call('session.redo', task));
-      // Its message is in the thread again. What was typed since is the user's and stays.
+      const isDone = await exclusive(key, 'Redoing last task', async () => {
+        await code.call('session.redo', task);
+        return true;
+      });
       const back = takenBack.get(key);
-      takenBack.delete(key);
-      if (back) restoreDraft(back.draftKey, { text: '' }, { instead: back.draft });
+      if (!isDone || !back) return;
+      const { before } = back;
+      if (before) takenBack.set(key, before);
+      else takenBack.delete(key);
+      // Its message is in the thread again. What was typed since is the user's and stays.
+      restoreDraft(back.draftKey, before?.draft ?? { text: '' }, { instead: back.draft });
     });
 
   return {
     restoreDraft,
-    draftChanged: (isEmpty: boolean) => {
-      isDraftEmpty = isEmpty;
-    },
-    undo: (isEmpty?: boolean) =>
+    undo: () =>
       run(async () => {
         const place = current();
-        const { key, draftKey } = place;
+        const { key } = place;
         const task = taskAt(place);
-        if (!task || !mayReplaceDraft(isEmpty)) return;
+        if (!task || !mayReplaceDraft(place)) return;
         store.setState({ rewound: undefined, keptIn: undefined });
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
         if (draft?.notice) notify(draft.notice);
-        if (draft?.keptIn) store.setState({ keptIn: { key, folder: draft.keptIn } });
-        if (!draft || (draft.text === '' && !draft.images?.length && !draft.attached?.length)) return;
-        restoreDraft(draftKey, draft);
-        takenBack.set(key, { draftKey, draft });
+        if (draft?.keptIn) store.setState({ keptIn: { key, ...draft.keptIn } });
+        if (draft) giveBack(place, draft);
       }),
     redo,
     rewind: (message: string) =>
       run(async () => {
         const place = current();
-        const { key, draftKey } = place;
+        const { key } = place;
         const task = taskAt(place);
-        if (!task || !mayReplaceDraft()) return;
+        if (!task || !mayReplaceDraft(place)) return;
         const prepared: unknown = await code.call('session.prepareRevert', { ...task, id: message });
         if (!isPlainObject(prepared)) return;
-        // Until here the user could go on writing, or go to another conversation, which must stay as it is.
-        if (current().key === key && !mayReplaceDraft()) return;
+        // Until here the user could go on writing.
+        if (!mayReplaceDraft(place)) return;
         const answer = await exclusive(key, 'Reverting to this message', () =>
           code.call('session.revert', { ...task, id: String(prepared.id) }),
         );
         const restored = readRestoreDraft(answer);
         if (!restored) return;
         if (restored.notice) notify(restored.notice);
-        store.setState({ keptIn: restored.keptIn ? { key, folder: restored.keptIn } : undefined });
-        restoreDraft(draftKey, restored);
-        takenBack.set(key, { draftKey, draft: restored });
+        store.setState({ keptIn: restored.keptIn && { key, ...restored.keptIn } });
+        giveBack(place, restored);
         store.setState({ rewound: { key, files: Array.isArray(prepared.files) ? prepared.files.length : 0 } });
       }),
     fork: (message: string) =>
@@ -139,7 +161,7 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const place = current();
         const { draftKey } = place;
         const task = taskAt(place);
-        if (!task || !mayReplaceDraft()) return;
+        if (!task || !mayReplaceDraft(place)) return;
         const { active } = store.getState();
         const answer: unknown = await code.call('session.fork', { ...task, id: message });
         const forked = isPlainObject(answer) && typeof answer.session === 'string' ? answer.session : undefined;

@@ -1,4 +1,10 @@
-import type { AppIssue, ModelChoice, ProjectState, QueuedSend } from '@varnok/desktop/shared/code-records';
+import type {
+  AppIssue,
+  ModelChoice,
+  ProjectState,
+  QueuedSend,
+  RestoreDraft,
+} from '@varnok/desktop/shared/code-records';
 import type { WeeklyUsage } from '@varnok/desktop/shared/service-records';
 import { failure } from '@varnok/shell/bridge';
 import { storedModelChoice } from '@varnok/shell/models/model-choice';
@@ -75,7 +81,7 @@ export interface WorkspaceState extends PlaceFacts {
   busyFolder: BusyFolderQuestion | undefined;
   rewound: { key: string; files: number } | undefined;
   /** Where lies what an undo or a rewind of a conversation took away. */
-  keptIn: { key: string; folder: string } | undefined;
+  keptIn: (NonNullable<RestoreDraft['keptIn']> & { key: string }) | undefined;
   sideQuestions: readonly SideQuestion[];
   /** By folder. */
   panels: ReadonlyMap<string, SidePanelState>;

@@ -3,7 +3,9 @@ import type { Message } from '@varnok/desktop/shared/session-records';
 import { persistent } from '@varnok/shell/lib/storage';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { expect, test } from 'vitest';
+import { draftOf } from '../drafts/drafts';
 import { readDraftImages, writeDraftImages } from '../drafts/image-drafts';
+import { EMPTY_COMPOSER_VALUE } from '../message/composer-value';
 import { endVisit, startWorkspace } from '../testing/start-workspace';
 import { heldAnswer, stubHost, userMessage } from '../testing/stub-host';
 import { conversationKey } from './current-session';
@@ -240,11 +242,11 @@ test('what goes away while it is open leaves the user in its project', async () 
 test('undo asks for an empty draft and gives the words back; redo takes them away again', async () => {
   const host = stubHost({ rows });
   const { store, history } = await startWorkspace({ folder: '/shop', session: 'a' });
-  history.draftChanged(false);
+  draftOf('a').set({ text: 'And', blocks: [] });
   await history.undo();
   expect([store.getState().notice, host.asked('session.undo')]).toEqual(['Send or clear your draft first.', []]);
-  history.draftChanged(true);
-  host.answers['session.undo'] = { text: 'Fix the cart', keptIn: '/undone/shop' };
+  draftOf('a').set(EMPTY_COMPOSER_VALUE);
+  host.answers['session.undo'] = { text: 'Fix the cart', keptIn: { folder: '/undone/shop', files: 'a.txt' } };
   await history.undo();
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
   expect(store.getState().keptIn?.folder).toBe('/undone/shop');
@@ -289,11 +291,41 @@ test('a rewind concerns the session it was asked for, and no words written meanw
 
   host.answers['session.prepareRevert'] = second.answer;
   const another = history.rewind('msg_1');
-  history.draftChanged(false);
+  draftOf('b').set({ text: 'And', blocks: [] });
   second.give({ id: 'msg_1', files: [] });
   await another;
   expect(host.asked('session.revert')).toHaveLength(1);
   expect(store.getState().notice).toBe('Send or clear your draft first.');
+});
+
+test('one task after another is undone and redone, until the user writes or attaches something', async () => {
+  const host = stubHost({ rows: [{ id: 'steps', directory: '/shop' }] });
+  const { store, history } = await startWorkspace({ folder: '/shop', session: 'steps' });
+  const draft = draftOf('steps');
+  const picture = { mime: 'image/png', data: 'AA==', name: 'a.png' };
+  /** Like the composer, which takes what waits for it. */
+  const shownAfter = async (step: () => Promise<unknown>) => {
+    await step();
+    const waiting = store.getState().restores.get('steps');
+    if (waiting && (!waiting.instead || draft.holds(waiting.instead))) draft.restore(waiting);
+    waiting?.onRestore();
+    return draft.read().text;
+  };
+  const undo = (text: string) => {
+    host.answers['session.undo'] = { text, images: text === 'Third' ? [picture] : [] };
+    return shownAfter(history.undo);
+  };
+  expect([await undo('Third'), await undo('Second'), await undo('First')]).toEqual(['Third', 'Second', 'First']);
+  expect([await shownAfter(history.redo), await shownAfter(history.redo)]).toEqual(['Second', 'Third']);
+  const [{ id } = { id: '' }] = draft.outline.getState().images;
+  draft.mark(id, { id, width: 1, height: 1, items: [{ kind: 'box', points: [] }] });
+  expect([await undo('Second'), store.getState().notice]).toEqual(['Third', 'Send or clear your draft first.']);
+  draft.mark(id, undefined);
+  const again = await undo('Second');
+  draft.send();
+  draft.arrived();
+  draft.set({ text: again, blocks: [] });
+  expect([again, await undo('First')]).toEqual(['Second', 'Second']);
 });
 
 test('the draft of the open folder moves to its session once, without taking another one’s place', async () => {

@@ -31,6 +31,8 @@ export interface FolderMark {
   /** What Git ignored: a list, by its hash, and where the single files among it are kept. */
   ignored?: string;
   settings?: string;
+  /** What was staged: a list, by its hash. */
+  staged?: string;
   head?: string;
   log?: string;
   lastLog?: string;

@@ -9,7 +9,7 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import { hasCommits, logSince } from './commits-of-others';
 import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
-import { findRepository, isExit, isGitsOwn } from './git';
+import { findRepository, isExit, isGitsOwn, type StagedFile, stagedFiles } from './git';
 import { isVersionOf } from './line-diff';
 import { foldersAround, type Modes, modeIn, statsOf } from './modes';
 import { plainMemory } from './plain-memory';
@@ -25,7 +25,11 @@ import { changedSettings } from './settings-files';
  */
 
 /** Gives the files that are no longer as they were, undefined when that can't be told. The mark does the same after a restart. */
-type Comparison = (() => Promise<ChangedFile[] | undefined>) & { mark: FolderMark };
+type Comparison = (() => Promise<ChangedFile[] | undefined>) & {
+  mark: FolderMark;
+  /** What was staged since, and not committed. */
+  staged: () => Promise<string[]>;
+};
 
 const queue = createSerialQueue();
 export const storesIn = (cache: string) => join(cache, 'checkpoints');
@@ -79,7 +83,7 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
   // Git takes one that is damaged for a part of what is around it.
   const inner = found.inner.filter((each) => each !== directory);
   const mark = { ...found, inner, directory, from: Date.now() - CLOCK_MS };
-  return Object.assign(() => changesIn(store, memory, mark), { mark });
+  return Object.assign(() => changesIn(store, memory, mark), { mark, staged: () => stagedSince(store, mark) });
 }
 
 /** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
@@ -98,6 +102,16 @@ export async function hasCommitted({ log, lastLog }: FolderMark): Promise<boolea
   return hasCommits(logSince(text, lastLog) ?? '');
 }
 
+async function stagedSince(store: string, { directory, staged }: FolderMark): Promise<string[]> {
+  const before: StagedFile[] = await keptList(store, staged);
+  const known = new Map(before.map((file) => [file.path, file]));
+  const isNew = ({ path, hash }: StagedFile) => !known.has(path) || known.get(path)?.hash !== hash;
+  return (await stagedFiles(directory)).filter(isNew).map(({ path }) => path);
+}
+
+const keptList = async (store: string, hash?: string) =>
+  hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : [];
+
 async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {
   const repository = await findRepository(directory);
   const key = createHash('sha256')
@@ -115,10 +129,9 @@ interface FoundFile extends ChangedFile {
 
 async function changesIn(store: string, memory: Memory, mark: FolderMark): Promise<ChangedFile[] | undefined> {
   const changed = await queue.run(store, () => memory.changes(mark));
-  const list = async (hash?: string) => (hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : []);
-  const large: string[] = await list(mark.large);
-  const modes: Modes = await list(mark.modes);
-  const ignored = new Set<string>(await list(mark.ignored));
+  const large: string[] = await keptList(store, mark.large);
+  const modes: Modes = await keptList(store, mark.modes);
+  const ignored = new Set<string>(await keptList(store, mark.ignored));
   const settings = await changedSettings(store, mark.settings, async () =>
     ((await memory.ignored?.()) ?? []).filter((path) => !isAmong(ignored, path)),
   );

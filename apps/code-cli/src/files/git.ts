@@ -135,25 +135,33 @@ export async function changedFiles(directory: string, most: number): Promise<str
   return [branch.replace(/^## /, ''), ...shown];
 }
 
+/** A content that the repository around a folder keeps, by its hash or another name of Git's. */
+export const keptByGit = (folder: string, name: string): Promise<Buffer | undefined> =>
+  git(['cat-file', 'blob', name], { cwd: folder }).catch(() => undefined);
+
 /** What the next commit would hold of a file; undefined where that is nothing, or a merge has yet to be resolved. */
-export function stagedContent(path: string): Promise<Buffer | undefined> {
-  return git(['cat-file', 'blob', `:./${basename(path)}`], { cwd: dirname(path) }).catch(() => undefined);
+export const stagedContent = (path: string) => keptByGit(dirname(path), `:./${basename(path)}`);
+
+/** A file that the next commit would change. */
+export interface StagedFile {
+  path: string;
+  /** Git's hash of its coming content; absent when the commit would delete it. */
+  hash?: string;
 }
 
-/** The files of a folder of which the next commit would change something; none outside of a repository. */
-export async function stagedFiles(folder: string): Promise<Set<string>> {
-  const list = ['diff', '--cached', '--name-only', '--relative', '--no-ext-diff', '--ignore-submodules', '-z'];
+/** What is staged in a folder; nothing outside of a repository. A file in the middle of a merge isn't yet. */
+export async function stagedFiles(folder: string): Promise<StagedFile[]> {
+  // Of a renamed file Git would name only the new place, and not that the old one is deleted.
+  const options = ['--raw', '--no-abbrev', '--no-renames', '--relative', '--no-ext-diff', '--ignore-submodules', '-z'];
   const [out, top] = await Promise.all([
-    git(list, { cwd: folder }).catch(() => Buffer.of()),
+    git(['diff', '--cached', ...options], { cwd: folder }).catch(() => Buffer.of()),
     realpath(folder).catch(() => folder),
   ]);
-  return new Set(
-    out
-      .toString('utf8')
-      .split('\0')
-      .filter(Boolean)
-      .map((name) => join(top, name)),
-  );
+  const rows = out.toString('utf8').matchAll(/:\d+ \d+ \w+ (\w+) ([A-TV-Z])\0([^\0]+)\0/g);
+  return [...rows].map(([, hash, change, name = '']) => ({
+    path: join(top, name),
+    ...(change === 'D' ? {} : { hash }),
+  }));
 }
 
 /** Whether a file is git's own, in a repository without a working tree for example. */

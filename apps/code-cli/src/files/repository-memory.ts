@@ -4,7 +4,7 @@ import { inGroups } from '@varnok/common/in-groups';
 import { isCheckoutOf, lastLine, logSince, staysInPlace, stepsOfOthers, withChange } from './commits-of-others';
 import { keepList, LINK } from './file-content';
 import { asUnknown, COPIES_AT_ONCE, type FolderMark, MAX_CHANGED, type Memory } from './folder-mark';
-import type { Repository } from './git';
+import { type Repository, stagedFiles } from './git';
 import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
 import { modesOf } from './modes';
 import { keepSettings } from './settings-files';
@@ -54,7 +54,11 @@ export function repositoryMemory(folder: string, repository: Repository, directo
     ignored: store.ignored,
     async remember() {
       await store.prepare();
-      const [{ hash, files, inner, large }, ignored] = await Promise.all([store.tree(), store.ignored()]);
+      const [{ hash, files, inner, large }, ignored, staged] = await Promise.all([
+        store.tree(),
+        store.ignored(),
+        stagedFiles(directory),
+      ]);
       const [head, lines, merge] = [await state('HEAD'), await state('logs/HEAD'), await state('MERGE_HEAD')];
       const settings = await keepSettings(folder, ignored);
       const lists = {
@@ -62,6 +66,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
         large: await keepList(folder, large),
         modes: await keepList(folder, await modesOf(directory, [...files(), ...settings.paths])),
         ignored: await keepList(folder, ignored),
+        staged: await keepList(folder, staged),
         settings: settings.kept,
         stashes: await stashes(),
       };

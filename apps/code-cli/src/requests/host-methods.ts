@@ -16,15 +16,17 @@ const LIST_AGE_MS = 3000;
 
 const fileLists = perHost(() => new Map<string, { at: number; files: Promise<string[]> }>());
 
-function listedFiles(host: CodeHost, directory: string): Promise<string[]> {
+function listedFiles(host: CodeHost, directory: string, fresh = false): Promise<string[]> {
   const lists = fileLists(host);
   const known = lists.get(directory);
-  if (known && Date.now() - known.at < LIST_AGE_MS) return known.files;
+  if (!fresh && known && Date.now() - known.at < LIST_AGE_MS) return known.files;
   lists.clear();
   const files = projectFiles(directory);
   lists.set(directory, { at: Date.now(), files });
   return files;
 }
+
+const search = v.object({ directory, query: v.string(), fresh: optional(v.boolean()) });
 
 /** The host itself, its settings, folders and the list of conversations. */
 export const hostMethods = {
@@ -44,9 +46,9 @@ export const hostMethods = {
     v.object({ directory, session: optional(v.string()) }),
     ({ directory, session }, { folders }) => folders.execution(directory, session),
   ),
-  'files.find': method(v.object({ directory, query: v.string() }), async ({ directory, query }, host) => {
+  'files.find': method(search, async ({ directory, query, fresh }, host) => {
     await mustBeFolder(directory);
-    const found = rankFiles(await listedFiles(host, directory), query, MAX_FILE_MATCHES);
+    const found = rankFiles(await listedFiles(host, directory, fresh), query, MAX_FILE_MATCHES);
     return found.map((path) => ({ path, uri: pathToFileURL(join(directory, path)).href }));
   }),
   'files.saving': method(v.object({ path: v.string(), text: v.string() }), ({ path, text }, { paths }) =>

@@ -17,6 +17,7 @@ import { giveSigns } from './interrupted-commands';
 import { forgetSecrets } from './kept-secrets';
 import type { Session } from './session';
 import { keepState } from './snapshots';
+import { noteStaged } from './still-staged';
 import { waitFor } from './unsettled';
 
 /*
@@ -116,6 +117,11 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         const folders = await Promise.all(compares.map((compare) => compare().catch(notKnown)));
         const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
+        for (const { mark, staged } of compares) {
+          await staged()
+            .then((paths) => noteStaged({ session, turn, store, folder: mark.directory, paths }))
+            .catch(notKnown);
+        }
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
         const shown = changes.filter(({ ignored }) => !ignored);
         return [...new Set(shown.map(({ path }) => shownPath(session.directory, path)))];

@@ -100,6 +100,33 @@ test.each([
   expect((await undo(host, session)).notice).toBe(notice);
 });
 
+test.each([
+  ['git mv "ä b.md" text', 'the deletion of ä b.md, and text/ä b.md'],
+  ['git mv "ä b.md" c.md', 'the deletion of ä b.md, and c.md'],
+  ['git rm -q "ä b.md"', 'the deletion of ä b.md'],
+  // These change no file, but what the next commit does to it.
+  ['git rm -q --cached "ä b.md"', 'the deletion of ä b.md'],
+  ['git add own.md', 'own.md'],
+  ['echo new > text/new.md; git add text', 'text/new.md'],
+  ['cd ../checkout; git rm -q --cached "ä b.md"', 'the deletion of CHECKOUT/ä b.md'],
+  ['git add own.md; git reset -q own.md', undefined],
+])('after undo of %s the user hears what the next commit takes', async (command, staged) => {
+  const [top, store] = [await testFolder(), await testFolder()];
+  const [folder, checkout] = [join(top, 'folder'), join(top, 'checkout')];
+  await mkdir(folder);
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, stdio: 'ignore' });
+  run('git init -q; echo old > "ä b.md"; echo old > users.md; git add .');
+  run('git -c user.name=A -c user.email=a@b commit -q -m first; git worktree add -q ../checkout');
+  run('echo mine > own.md; git rm -q --cached users.md');
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const end = await checkpoints.aroundCommand([checkout]);
+  run(`mkdir -p text; ${command}`);
+  await end();
+  const { notice } = await undo(host, session);
+  expect(notice).toBe(staged && `Still staged for the next commit: ${staged.replace('CHECKOUT', checkout)}.`);
+});
+
 test('redo right after a kill in the middle of an undo brings everything back', async () => {
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
@@ -120,6 +147,7 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   const [folder, store] = [await testFolder(), await testFolder()];
   const { session, host } = sessionIn(folder, store);
   const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  const named: unknown[] = [];
   const undoCommand = async (command: string, ...later: string[]) => {
     for (const line of [command, ...later]) {
       const end = await checkpoints.aroundCommand();
@@ -127,10 +155,11 @@ test('what undo takes away after a command, which may be the only copy, is kept 
       await end();
     }
     if (later.length > 0) await writeFile(join(folder, 'a.txt'), 'mine');
-    const { keptIn = '' } = await undo(host, session);
+    const { keptIn } = await undo(host, session);
     session.keep({ set: { stepsBack: [] } });
     session.changes.length = 0;
-    return keptIn;
+    named.push(keptIn?.files);
+    return keptIn?.folder ?? '';
   };
   await writeFile(join(folder, 'a.txt'), 'old');
   const kept = [await undoCommand('printf one > a.txt'), await undoCommand('printf two > a.txt')];
@@ -148,4 +177,6 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   await writeFile(join(folder, 'a.txt'), 'old');
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
+  await undoCommand('echo new | tee 1 2 3 > 4; echo mine > a.txt');
+  expect(named).toEqual(['a.txt', 'a.txt', 'a.txt', undefined, 'a.txt, 1, 2 and 2 more']);
 });

@@ -3,15 +3,15 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import type { DiffFile, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import type { UserMessage } from '@varnok/desktop/shared/session-records';
-import { isCheckoutOf } from '../files/commits-of-others';
-import { stagedContent, stagedFiles } from '../files/git';
+import { type StagedFile, stagedContent } from '../files/git';
 import { shownPath } from '../files/paths';
 import type { CodeHost } from '../host/code-host';
 import { tellOthers } from './command-changes';
-import { leftNowhere, mayBeLast, putAside, thrownAway } from './put-aside';
+import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
+import { stillStaged } from './still-staged';
 import { nameSession, titleOf } from './title';
 import { commandsEnded, waitFor } from './unsettled';
 
@@ -71,7 +71,7 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   const lost = (session.records.lost ?? []).flatMap(({ turn, path }) => (turns.has(turn) ? [path] : []));
   let moved: StepBack['files'] = [];
   let left: string[] = [];
-  let keptIn: string | undefined;
+  let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
   const keep = async (files: StepBack['files'], stay: string[]) => {
     moved = files;
@@ -80,7 +80,8 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const kept = leftNowhere(step);
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
     // Not worth a word otherwise: the agent alone had written it, or it was only moved.
-    if (isPartly || lost.length > 0 || mayBeLast(kept, step)) keptIn = folder;
+    const last = perhapsLast(kept, step);
+    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, last) };
     const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
@@ -92,13 +93,13 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   }
   markStepBack(session, false);
   nameSession(session);
-  const staged = await stillStaged(store, session.directory, moved);
+  const staged = await stillStaged(session, store, moved);
   const notice = [
     lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
     isAmong(session.records.committed) && COMMITTED,
     isAmong(session.records.drawn) && DRAWN,
-    staged.length > 0 && `Still staged for the next commit: ${listed(session, staged)}.`,
+    staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
   ];
@@ -106,15 +107,16 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   return { ...restoredDraft(message), ...(said ? { notice: said } : {}), ...(keptIn ? { keptIn } : {}) };
 }
 
-/** Of files that went back, those that Git's index holds as they were before that: the next commit would take them. */
-async function stillStaged(store: string, directory: string, moved: StepBack['files']): Promise<string[]> {
-  const staged = await stagedFiles(directory);
-  const files = moved.filter(({ path }) => staged.has(path));
-  const left = await inGroups(files, 32, async ({ path, from }) => {
-    const content = from ? await readFile(join(store, from.hash)) : undefined;
-    return isCheckoutOf(content, await stagedContent(path)) ? [path] : [];
-  });
-  return left.flat();
+/** Deletions first: they take files out of the repository that are there again. */
+function staging(session: Session, files: readonly StagedFile[]): string {
+  const names = (group: readonly StagedFile[]) =>
+    listed(
+      session,
+      group.map(({ path }) => path),
+    );
+  const deleted = names(files.filter(({ hash }) => !hash));
+  const kept = names(files.filter(({ hash }) => hash));
+  return [deleted && `the deletion of ${deleted}`, kept].filter(Boolean).join(', and ');
 }
 
 /** Ends a step back in the middle of which the host was killed: the session shows it as done. */

@@ -47,13 +47,19 @@ export function thrownAway({ changes, moves }: Step): Kept[] {
   );
 }
 
-/** Whether some of it may be the only one left: a command had to do with it, and it lies in no other place. */
-export function mayBeLast(kept: readonly Kept[], { changes, ways, stay }: Step): boolean {
+/**
+ * The files that may be the only ones left: a command had to do with them, and they lie in no other place. Those
+ * that were there before the task come first, since what only appeared with a command is mostly its own.
+ */
+export function perhapsLast(kept: readonly Kept[], { changes, ways, stay }: Step): string[] {
   const byCommands = new Set(changes.flatMap(({ command, path }) => (command ? [path] : [])));
   const there = new Map(changes.map(({ path, after }) => [path, after?.hash]));
   for (const { path, to } of ways) if (!stay.includes(path)) there.set(path, to?.hash);
   const hashes = new Set(there.values());
-  return kept.some(({ path, state }) => byCommands.has(path) && !hashes.has(state?.hash));
+  const found = kept.filter(({ path, state }) => byCommands.has(path) && !hashes.has(state?.hash));
+  const old = new Set(ways.flatMap(({ path, to }) => (to ? [path] : [])));
+  const paths = [...new Set(found.map(({ path }) => path))];
+  return [...paths.filter((path) => old.has(path)), ...paths.filter((path) => !old.has(path))];
 }
 
 const KEPT_MS = 31 * 24 * 3600_000;

@@ -86,6 +86,8 @@ export interface SessionRecords {
   secrets?: string[];
   /** Turns with a command that committed something, which stays in the history. */
   committed?: string[];
+  /** What commands staged in a folder and didn't commit, by turn: a list of paths, by its hash. */
+  staged?: { turn: string; folder: string; paths: string }[];
   /** Turns that changed a canvas. */
   drawn?: string[];
 }

@@ -100,8 +100,12 @@ export interface RestoreDraft {
   attached?: { path: string; name: string; size: number; mention?: Mention }[];
   /** What the user should know about the step back. */
   notice?: string;
-  /** A folder in which lies for a month what it took away and may not have been the agent's alone. */
-  keptIn?: string;
+  /** Where lies for a month what it took away and may not have been the agent's alone. */
+  keptIn?: {
+    folder: string;
+    /** A few of these by name, and how many more there are. */
+    files: string;
+  };
 }
 
 export interface CodeHostSettings {

@@ -92,7 +92,8 @@ interface PageRequests {
   'project.worktree': (
     task: MaybeSession & { files?: AttachedFile[]; skills?: SkillRef[] },
   ) => Folder & { project: string; files: AttachedFile[]; skills: SkillRef[] };
-  'files.find': (search: Folder & { query: string }) => { path: string; uri: string }[];
+  /** Unless it has to be `fresh`, the list of files may be a few seconds old. */
+  'files.find': (search: Folder & { query: string; fresh?: boolean }) => { path: string; uri: string }[];
   'vcs.branch': (place: Folder) => string | null | undefined;
 
   'conversations.list': () => ConversationEntry[];
