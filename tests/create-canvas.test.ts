@@ -217,6 +217,33 @@ test('by keyboard alone bubbles come to lie side by side, and nobody waits for t
   await expect.poll(() => name.inputValue()).toBe('Ships');
 });
 
+test('by keyboard alone one comes back to the very word, and makes a picture of it', async () => {
+  await page.locator('.create-stage').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.locator('.create-orbit-choice:focus').waitFor();
+  await page.keyboard.type('A harbour');
+  const text = page.locator('textarea:focus');
+  await expect.poll(() => text.inputValue()).toBe('A harbour');
+  for (let letter = 0; letter < 'harbour'.length; letter += 1) await page.keyboard.press('ArrowLeft');
+  // On the way out one comes past the name.
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.locator('.create-session-name:focus').waitFor();
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await text.waitFor();
+  await page.keyboard.type('blue ');
+  await page.keyboard.press('Escape');
+
+  await page.keyboard.press('Shift+F10');
+  await page.locator('[data-option=image]').press('Enter');
+  await page.locator('[data-option=generate]:focus').press('Enter');
+  await expect.poll(() => asked).toMatchObject([{ prompt: 'A blue harbour' }]);
+  asked[0]?.finish();
+  await expect.poll(states).toEqual(['instruction', 'photo']);
+});
+
 test('what still waited for its turn when Create was left is told of', async () => {
   await write('A harbour', 420, 200);
   await connect(0, { x: 700, y: 300 });

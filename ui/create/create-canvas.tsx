@@ -16,6 +16,7 @@ import { attachImages, pictureTypes } from './actions/attach-images';
 import { CreateTop } from './create-top';
 import { flushInstructionDrafts } from './session/flush-texts';
 import { LeaveDialog } from './session/leave-dialog';
+import { followFields } from './session/left-field';
 import { switchSession } from './session/temporary-canvas';
 import { pingActivity } from './session/temporary-entry';
 import { Stage } from './stage/stage';
@@ -54,11 +55,14 @@ function CreateLayout({ hasGlass, name, image }: { hasGlass: boolean; name: stri
   const prefersLight = useSyncExternalStore(listenToScheme, () => lightScheme().matches);
   const isCovered = useStudioState(({ previewed }) => previewed !== undefined);
   const ping = () => pingActivity(studio);
+  const workspace = useRef<HTMLElement>(null);
+  useLayoutEffect(() => (workspace.current ? followFields(workspace.current) : undefined), []);
   return (
     <div className="create-studio varnok-theme" data-theme={theme} data-glass={hasGlass ? 'wendle' : undefined}>
       <FileInput />
       <History name={name} image={image} inert={isCovered} />
       <main
+        ref={workspace}
         className="create-workspace"
         inert={isCovered}
         onPointerDownCapture={ping}

@@ -4,6 +4,7 @@ import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { renameSession } from './actions/node-actions';
 import { isAnyRunPending } from './graph/graph-records';
+import { goOnWriting } from './session/left-field';
 import { saveSession } from './session/save-session';
 import { keepTemporaryCanvas } from './session/temporary-canvas';
 import { useStudio, useStudioState } from './studio';
@@ -76,6 +77,7 @@ function SessionName({ id, title, disabled }: { id: string; title: string; disab
     if (session?.id === id && session.title === title) commit();
   });
   useLayoutEffect(() => () => leave()(), [leave]);
+  useLayoutEffect(() => goOnWriting(input.current), []);
   const keys = ({ key, nativeEvent, currentTarget: field }: KeyboardEvent<HTMLInputElement>) => {
     if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return;
     if (key === 'Escape') field.value = title;
@@ -86,6 +88,7 @@ function SessionName({ id, title, disabled }: { id: string; title: string; disab
       ref={input}
       className="create-session-name"
       aria-label="Session name"
+      data-field={id}
       maxLength={100}
       defaultValue={title}
       disabled={disabled}

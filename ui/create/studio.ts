@@ -41,8 +41,8 @@ export interface StudioState {
   /** Instructions as they are being written, by node, until the service has them. */
   texts: Readonly<Record<string, string>>;
 
-  /** The bubble with the ring of actions; `contextual` ones are those of a right click. */
-  orbit: { node: string; contextual: boolean } | undefined;
+  /** The bubble with the ring of actions; `contextual` ones are those of a right click, `byKey` one begun by keyboard. */
+  orbit: { node: string; contextual: boolean; byKey?: boolean } | undefined;
   inspected: string | undefined;
   edited: string | undefined;
   selection: { edge: CreateEdge; point: Point } | undefined;

@@ -8,6 +8,7 @@ import {
   bendEdge,
   changeNode,
   connect,
+  connectInstruction,
   disconnect,
   freePlace,
   placeBeside,
@@ -68,15 +69,15 @@ export async function addNodeAt(studio: Studio, point: Point): Promise<void> {
 export async function addNodeInMiddle(studio: Studio): Promise<void> {
   const { view, size } = studio.scene;
   const middle = placeAround(toWorld(view, { x: size.width / 2, y: size.height / 2 }));
-  await addNode(studio, freePlace(middle, studio.store.getState().session?.graph.nodes ?? []));
+  await addNode(studio, freePlace(middle, studio.store.getState().session?.graph.nodes ?? []), true);
 }
 
-async function addNode(studio: Studio, place: Point): Promise<void> {
+async function addNode(studio: Studio, place: Point, byKey = false): Promise<void> {
   if (!canAct(studio)) return;
   forgetUnchosen(studio, undefined);
   studio.store.setState({ inspected: undefined, selection: undefined });
   const node: CreateNode = { id: crypto.randomUUID(), ...place };
-  await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }));
+  await addWithActions(studio, node, (graph) => ({ ...graph, nodes: [...graph.nodes, node] }), byKey);
 }
 
 const canAct = ({ store, work }: Studio) => {
@@ -115,11 +116,12 @@ async function addWithActions(
   studio: Studio,
   { id }: CreateNode,
   add: (graph: CreateGraph) => CreateGraph,
+  byKey = false,
 ): Promise<void> {
   const { store } = studio;
   // First in turn: the bubble that a connection comes from may have had the ring.
   const saving = saveGraph(studio, add);
-  store.setState({ orbit: { node: id, contextual: true } });
+  store.setState({ orbit: { node: id, contextual: true, byKey } });
   if (await saving) return;
   store.setState(({ orbit }) => (orbit?.node === id ? { orbit: undefined } : {}));
 }
@@ -132,7 +134,12 @@ export async function chooseNodeKind(
 ): Promise<void> {
   const { store } = studio;
   const isInstruction = kind === 'instruction';
-  const saving = updateNode(studio, id, { kind, instructionInput: !isInstruction });
+  // Without a pointer nobody draws a connection: what has been written flows into what is chosen next.
+  const takesText = !isInstruction && store.getState().orbit?.byKey;
+  const saving = saveGraph(studio, (graph) => {
+    const chosen = changeNode(graph, id, (node) => ({ ...node, kind, instructionInput: !isInstruction }));
+    return takesText ? connectInstruction(chosen, id) : chosen;
+  });
   // Only now: a bubble without ring and kind would be taken away. Who writes doesn't wait for the service.
   store.setState({ orbit: undefined, attachTo: undefined, ...(isInstruction ? { edited: id } : {}) });
   const isSaved = await saving;

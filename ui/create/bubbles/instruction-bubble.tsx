@@ -3,6 +3,7 @@ import { useNewest } from '@varnok/shell/lib/newest';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { updateNode } from '../actions/node-actions';
 import { showPlace } from '../scene/show-place';
+import { goOnWriting } from '../session/left-field';
 import { setText } from '../session/unsaved-texts';
 import { useStudio, useStudioState } from '../studio';
 import type { BubbleBody } from './bubble-body';
@@ -61,7 +62,10 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
     if (size) body.setSize(size);
   }, [body, size]);
   // Whoever comes by keyboard goes on behind what stands there, be it a letter typed before there was a field.
-  useLayoutEffect(() => field.current?.setSelectionRange(LONGEST, LONGEST), []);
+  useLayoutEffect(() => {
+    field.current?.setSelectionRange(LONGEST, LONGEST);
+    goOnWriting(field.current);
+  }, []);
   useLayoutEffect(() => {
     body.grow(hasFont && (isEdited || body.isHovered));
     if (isEdited && hasFont) field.current?.focus({ preventScroll: true });
@@ -113,6 +117,7 @@ export function InstructionBubble({ node, body, light }: InstructionBubbleProps)
           ref={field}
           className="create-instruction-text"
           aria-label="Instruction text"
+          data-field={id}
           placeholder={EMPTY_INSTRUCTION}
           dir="auto"
           maxLength={LONGEST}

@@ -67,6 +67,13 @@ export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
   return { ...graph, edges: [...graph.edges, edge] };
 }
 
+/** Leads the newest instruction that flows nowhere yet into a node. */
+export function connectInstruction(graph: CreateGraph, to: string): CreateGraph {
+  const isFree = ({ id }: CreateNode) => !graph.edges.some(({ from }) => from === id);
+  const free = graph.nodes.findLast((node) => node.kind === 'instruction' && isFree(node));
+  return free ? connect(graph, { from: free.id, to }) : graph;
+}
+
 export function disconnect(graph: CreateGraph, edge: CreateEdge): CreateGraph {
   const edges = graph.edges.filter((each) => edgeKey(each) !== edgeKey(edge));
   return edges.length === graph.edges.length ? graph : { ...graph, edges };

@@ -77,6 +77,21 @@ test('Chat keeps its state behind the settings and is come back to at the same c
   expect(made).toHaveBeenCalledTimes(1);
 });
 
+test('each page of the settings begins at its top, wherever the last one was left', async () => {
+  clientRouter.replace('/settings/general');
+  await show(
+    <div style={{ height: 100 }}>
+      <ProductRouter user={user} />
+    </div>,
+  );
+  const scroller = () => document.querySelector('.settings-page') as HTMLElement;
+  scroller().scrollTop = 50;
+  expect(scroller().scrollTop).toBe(50);
+  await settled(() => clientRouter.push('/settings/appearance'));
+  await expect.element(page.getByRole('heading', { name: 'Appearance' })).toHaveFocus();
+  expect(scroller().scrollTop).toBe(0);
+});
+
 test('the product menu works by keys and leads to each product as it was left', async () => {
   await at(chat);
   await page.getByRole('button', { name: 'Chat', exact: true }).click();

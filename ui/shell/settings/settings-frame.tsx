@@ -118,7 +118,11 @@ export function SettingsFrame({ groups, current, title, back, go, children }: Se
         </nav>
         <SignedInAccount />
       </div>
-      <main className="settings-page">
+      <main
+        // Each page begins at its top.
+        key={current}
+        className="settings-page"
+      >
         <h1 ref={heading} tabIndex={-1}>
           {title}
         </h1>

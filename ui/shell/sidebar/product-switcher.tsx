@@ -1,6 +1,7 @@
-import { useId, useRef } from 'react';
+import { type KeyboardEvent, useId, useRef } from 'react';
 import { Icon } from '../kit/icon';
 import { type Product, productRoutes } from '../layout/routes';
+import { stepFocus } from '../lib/step-focus';
 import './product-switcher.css';
 
 interface ProductSwitcherProps {
@@ -13,8 +14,13 @@ interface ProductSwitcherProps {
 export function ProductSwitcher({ product, navigate }: ProductSwitcherProps) {
   const id = useId();
   const popover = useRef<HTMLDivElement>(null);
+  const keys = (event: KeyboardEvent) => {
+    const menu = popover.current;
+    if (!menu?.matches(':popover-open')) return;
+    if (stepFocus([...menu.querySelectorAll<HTMLElement>('.row')], event.key)) event.preventDefault();
+  };
   return (
-    <div className="product-switcher">
+    <div className="product-switcher" onKeyDown={keys}>
       <button type="button" className="chip" aria-label="Switch product" aria-description={product} popoverTarget={id}>
         <Icon name="varnok" />
         {product}
@@ -26,6 +32,7 @@ export function ProductSwitcher({ product, navigate }: ProductSwitcherProps) {
           return (
             <button
               key={label}
+              ref={isCurrent ? focusOnOpening : undefined}
               type="button"
               className="row"
               aria-current={isCurrent ? 'page' : undefined}
@@ -43,3 +50,6 @@ export function ProductSwitcher({ product, navigate }: ProductSwitcherProps) {
     </div>
   );
 }
+
+/** React's own `autoFocus` would act when the row is made, long before the menu is opened. */
+const focusOnOpening = (row: HTMLElement | null) => row?.setAttribute('autofocus', '');

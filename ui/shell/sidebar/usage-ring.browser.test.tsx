@@ -23,5 +23,7 @@ test('another product is one choice away; the current one only closes the menu',
   await choose('Chat');
   await expect.element(products).not.toBeInTheDocument();
   await choose('Code');
-  expect(navigate.mock.calls).toEqual([['/code']]);
+  // From the product that is shown, as in the menu of a wide window.
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}');
+  expect(navigate.mock.calls).toEqual([['/code'], ['/create']]);
 });
