@@ -239,6 +239,7 @@ export function ComposerDock(props: ComposerDockProps) {
       {question && (
         <div
           ref={questionSlot}
+          className="composer-question"
           onKeyDown={(event) => {
             // From a form it would take the answers along.
             if (event.key !== 'Escape' || !question.prompt || !mayStop) return;

@@ -330,3 +330,25 @@ test('keys close tabs and put panel and sidebar away, but leave text fields alon
   await expect.element(panel).not.toBeInTheDocument();
   expect(host.asked('session.diff').length).toBe(0);
 });
+
+const album = {
+  id: 'form_1',
+  title: 'The album',
+  fields: ['Name', 'Place', 'Year'].map((title) => ({ key: title, type: 'string', title })),
+};
+
+test('in a low window the message that is being written stays in sight when the agent asks', async () => {
+  await page.viewport(512, 350);
+  const host = await open();
+  await composer.click();
+  await userEvent.keyboard('Half a');
+  host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toBeVisible();
+  await expect.element(composer).toHaveFocus();
+  expect(button('Stop').element().getBoundingClientRect().bottom).toBeLessThan(350);
+  host.show('a', '/work/shop', { permissions: [{ id: 'p', action: 'shell', resources: ['ls'] }] as never });
+  const card = page.getByRole('alertdialog');
+  const left = (element: Element) => element.getBoundingClientRect().left;
+  await expect.element(card).toBeVisible();
+  expect(left(button(/^Deny/).element())).toBeGreaterThan(left(card.element()));
+});
