@@ -331,11 +331,34 @@ test('keys close tabs and put panel and sidebar away, but leave text fields alon
   expect(host.asked('session.diff').length).toBe(0);
 });
 
+/** As by Tab: a press would close what is open. */
+const goTo = (place: { element: () => Element }) => (place.element() as HTMLElement).focus();
+
 const album = {
   id: 'form_1',
   title: 'The album',
   fields: ['Name', 'Place', 'Year'].map((title) => ({ key: title, type: 'string', title })),
 };
+
+test('Escape closes what is open before it stops the work, and leaves the keyboard to the message', async () => {
+  const host = await open();
+  const queued = { type: 'user', id: 'q1', payload: { text: 'Then the tests' } };
+  host.show('a', '/work/shop', { inbox: [queued] as never }, { working: true });
+  await button('Summary').click();
+  goTo(button('Queued messages, 1'));
+  await userEvent.keyboard('{Enter}');
+  const shown = [page.getByRole('heading', { name: 'Queued' }), page.getByRole('dialog', { name: 'Summary' })];
+  for (const each of shown) await expect.element(each).toBeVisible();
+  goTo(composer);
+  for (const each of shown) {
+    await userEvent.keyboard('{Escape}');
+    await expect.element(each).not.toBeInTheDocument();
+    await expect.element(composer).toHaveFocus();
+  }
+  expect(host.asked('session.interrupt')).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  expect(host.asked('session.interrupt')).toHaveLength(1);
+});
 
 test('in a low window the message that is being written stays in sight when the agent asks', async () => {
   await page.viewport(512, 350);
