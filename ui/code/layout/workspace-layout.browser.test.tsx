@@ -375,3 +375,17 @@ test('in a low window the message that is being written stays in sight when the 
   await expect.element(card).toBeVisible();
   expect(left(button(/^Deny/).element())).toBeGreaterThan(left(card.element()));
 });
+
+test('around the side panel the keyboard goes to the question that waits, and to a new tab that is there', async () => {
+  const host = await open();
+  // Until nobody seems to be writing a message.
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  await button('Side panel').click();
+  const search = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
+  await expect.element(search).toHaveFocus();
+  await button('New tab').click();
+  await expect.element(search).toHaveFocus();
+  await button('Close side panel').click();
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
+});

@@ -16,10 +16,16 @@ import {
   type SidePanelTab,
   sidePanelTabKinds,
   type TabContent,
+  type TabKind,
 } from './panel-tabs';
 import { type WorkspaceStore } from './workspace-state';
 
 const TAB = '[role="tab"]';
+/** In the panel that is shown. */
+const inFront = (selector: string) =>
+  document.querySelector<HTMLElement>(`.side-panel[data-open]:not([hidden]) ${selector}`);
+/** Whoever opens one of these is about to write in its only field. */
+const ASKS_FOR_WORDS: ReadonlySet<TabKind> = new Set(['new', 'files', 'side']);
 const STORED_KEY = 'varnok-code-panels-v1';
 
 type Panels = ReadonlyMap<string, SidePanelState>;
@@ -91,8 +97,12 @@ export function createPanels(store: WorkspaceStore) {
     return { folder, panel: (folder && store.getState().panels.get(folder)) || EMPTY_SIDE_PANEL };
   };
   const openTab = (tab: TabContent) => {
-    const { folder } = current();
-    if (folder) update(folder, (panel) => openSidePanelTab(panel, tab));
+    const { folder, panel: last } = current();
+    if (!folder) return;
+    update(folder, (panel) => openSidePanelTab(panel, tab));
+    // A page that was in front already asks for the keyboard no more.
+    if (!last.open || last.active !== current().panel.active || !ASKS_FOR_WORDS.has(tab.kind)) return;
+    inFront('.side-panel-page:not([hidden]) :is(input, textarea)')?.focus({ preventScroll: true });
   };
   const activate = (id: string) => {
     const { folder } = current();
