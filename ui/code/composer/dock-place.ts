@@ -40,6 +40,8 @@ export async function writeAfter(opening: Promise<unknown>) {
 
 /** Leads the keyboard into a question. */
 export function focusQuestion(card: HTMLElement | null | undefined) {
+  // Whoever comes back to it is there already.
+  if (card?.contains(document.activeElement)) return;
   const first = card?.querySelector<HTMLElement>('[data-first], .ask-fields input');
   (first ?? card)?.focus({ preventScroll: true });
 }

@@ -333,7 +333,6 @@ test('keys close tabs and put panel and sidebar away, but leave text fields alon
 
 /** As by Tab: a press would close what is open. */
 const goTo = (place: { element: () => Element }) => (place.element() as HTMLElement).focus();
-
 const album = {
   id: 'form_1',
   title: 'The album',
@@ -374,6 +373,34 @@ test('in a low window the message that is being written stays in sight when the 
   const left = (element: Element) => element.getBoundingClientRect().left;
   await expect.element(card).toBeVisible();
   expect(left(button(/^Deny/).element())).toBeGreaterThan(left(card.element()));
+});
+
+test('who comes back from another product goes on in the field where they were', async () => {
+  const host = stubHost({ folders: ['/work/shop'], rows });
+  persistent.writeJson('varnok-code-active', { folder: '/work/shop', session: 'a' });
+  const workspace = createWorkspace();
+  const place = document.body.appendChild(document.createElement('div'));
+  const visit = () => {
+    const root = createRoot(place);
+    flushSync(() => root.render(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />));
+    return root;
+  };
+  const first = visit();
+  await composer.click();
+  await userEvent.keyboard('Half a message');
+  const ask = () => host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  host.answers['session.open'] = ask;
+  ask();
+  const answer = page.getByRole('textbox', { name: 'Place' });
+  await answer.click();
+  await userEvent.keyboard('Rme{ArrowLeft}{ArrowLeft}');
+  await button('Code').click();
+  first.unmount();
+  const second = visit();
+  await userEvent.keyboard('o');
+  await expect.element(answer).toHaveValue('Rome');
+  second.unmount();
+  place.remove();
 });
 
 test('around the side panel the keyboard goes to the question that waits, and to a new tab that is there', async () => {

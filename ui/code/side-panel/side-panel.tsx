@@ -174,6 +174,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
               id={`${id}-page-${tab.id}`}
               className="side-panel-page"
               role="tabpanel"
+              data-written-in={tab.id}
               aria-labelledby={`${id}-${tab.id}`}
               hidden={tab.id !== active}
             >

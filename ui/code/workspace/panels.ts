@@ -123,6 +123,13 @@ export function createPanels(store: WorkspaceStore) {
       const isWaiting = activeElement?.matches(TAB) && !from?.matches(TAB);
       return from === activeElement || isWaiting || isFocusFree();
     },
+    /** The user was on the page of this tab before they went to another product. It may still load. */
+    comeBack: (tab: string) => {
+      const { panel } = current();
+      if (!panel.open || panel.active !== tab) return;
+      inFront(`${TAB}[aria-selected="true"]`)?.focus({ preventScroll: true, focusVisible: true });
+      broughtUp = { tab, from: null };
+    },
     openTab,
     activate,
     toggle: () => {
