@@ -18,6 +18,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import { fitModelChoice, modelEfforts, tuningOf } from '../workspace/model-list';
 import { ModelInfoView, ModelList, TuneView } from './model-views';
 import './code-model-picker.css';
@@ -79,6 +80,7 @@ export function CodeModelPicker({ choice, setChoice, models, hasImages }: CodeMo
     else closeToTrigger();
   };
   useOutsidePress(picker, view !== undefined, close);
+  useClosingByEscape(view !== undefined, close);
 
   return (
     <div

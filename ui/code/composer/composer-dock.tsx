@@ -15,6 +15,7 @@ import type { ComposerValue } from '../message/composer-value';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
 import type { Turn } from '../turns/turn';
+import { closeLastOpened, useClosingByEscape } from '../workspace/closing-keys';
 import { isCovered } from '../workspace/covering';
 import { AddToMessagePopover } from './attachments/add-popover';
 import { DraftAttachments } from './attachments/draft-attachments';
@@ -196,6 +197,11 @@ export function ComposerDock(props: ComposerDockProps) {
   useDraftEvents({ ...props, draft, mode, isInFlight });
   useRoomAbove(composer);
   useLeaving(popover && POPOVER_AREAS[popover], () => setPopover(undefined));
+  useClosingByEscape(popover !== undefined, () => setPopover(undefined));
+  const showsBusyFolder = busyFolder?.place === place && !draft.isEmpty();
+  useClosingByEscape(showsBusyFolder, () => setBusyFolder(undefined));
+  // What was said is kept.
+  useClosingByEscape(dictation.isRecording, () => void dictation.finish(false));
 
   const question = pendingQuestion(live?.view, folder);
   const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping());
@@ -208,13 +214,16 @@ export function ComposerDock(props: ComposerDockProps) {
 
   // Over a canvas Escape leads back there, where the agent may be drawing.
   const mayStop = working && props.canvasAtSend === undefined;
+  const closeOrStop = () => {
+    if (!closeLastOpened()) stop();
+  };
   const onKeyDown = (event: globalThis.KeyboardEvent) => {
     // An input method has keys of its own, Escape among them.
     if (mentions.takeKey(event) || event.isComposing) return;
     if (event.key === 'Enter' && !event.shiftKey) void submit();
     else if (event.key === 'Tab' && event.shiftKey) switchMode();
     else if (event.key === 'Tab' && question) focusQuestion(questionSlot.current?.querySelector('section, form'));
-    else if (event.key === 'Escape' && mayStop) stop();
+    else if (event.key === 'Escape' && mayStop) closeOrStop();
     else return;
     event.preventDefault();
   };
@@ -239,11 +248,12 @@ export function ComposerDock(props: ComposerDockProps) {
       {question && (
         <div
           ref={questionSlot}
+          className="composer-question"
           onKeyDown={(event) => {
             // From a form it would take the answers along.
             if (event.key !== 'Escape' || !question.prompt || !mayStop) return;
             event.preventDefault();
-            stop();
+            closeOrStop();
           }}
         >
           <PendingQuestion {...{ question, folder, session, isBeside }} decide={requests.decide} />
@@ -264,7 +274,7 @@ export function ComposerDock(props: ComposerDockProps) {
           props.taskSlot,
         )}
       <div className="composer-area" hidden={isCoveredByQuestion} {...keys}>
-        {busyFolder?.place === place && !draft.isEmpty() && (
+        {showsBusyFolder && (
           <BusyFolderCard
             busyFolder={busyFolder}
             canWait={!facts.hasComputer && !facts.hasGoal}

@@ -22,8 +22,12 @@ export function useRoomAbove(composer: RefObject<HTMLElement | null>) {
   }, [composer]);
 }
 
+/** Leads the keyboard to the composer, or to the question in its place. */
 export function focusComposer() {
-  document.querySelector<HTMLElement>('.code .composer-editor')?.focus({ preventScroll: true });
+  const dock = document.querySelector('.code .composer-dock');
+  const editor = dock?.querySelector<HTMLElement>('.composer-editor');
+  if (editor?.checkVisibility()) editor.focus({ preventScroll: true });
+  else focusQuestion(dock?.querySelector<HTMLElement>('.card-ask'));
 }
 
 /** Leaves the keyboard to the composer of the conversation that is being opened. */
@@ -36,6 +40,8 @@ export async function writeAfter(opening: Promise<unknown>) {
 
 /** Leads the keyboard into a question. */
 export function focusQuestion(card: HTMLElement | null | undefined) {
+  // Whoever comes back to it is there already.
+  if (card?.contains(document.activeElement)) return;
   const first = card?.querySelector<HTMLElement>('[data-first], .ask-fields input');
   (first ?? card)?.focus({ preventScroll: true });
 }

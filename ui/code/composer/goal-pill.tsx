@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { segmentsToText } from '../message/composer-value';
 import { segmentMentions } from '../message/sent-blocks';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import { useKeysBack } from './use-keys-back';
 import './floats.css';
 import './goal-pill.css';
@@ -107,6 +108,7 @@ function Queue({ queue, remove }: Pick<GoalPillProps, 'queue' | 'remove'>) {
   const trigger = useRef<HTMLButtonElement>(null);
 
   useOutsidePress(root, open, () => setOpen(false));
+  useClosingByEscape(open, () => setOpen(false));
   useEffect(() => {
     if (open) heading.current?.focus({ preventScroll: true });
   }, [open]);

@@ -21,6 +21,7 @@ import { SubagentAvatar } from '../thread/steps/subagent-avatar';
 import { lineTotals } from '../turns/diff-lines';
 import type { PlanItem } from '../turns/plan-and-context';
 import { durationText } from '../turns/turn-texts';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import '../composer/floats.css';
 import './activity-floats.css';
 
@@ -72,6 +73,7 @@ export function ActivityFloats(props: ActivityFloatsProps) {
     if (isOpen) heading.current?.focus({ preventScroll: true });
   }, [isOpen, shown]);
   useOutsidePress(floats, isOpen, () => setOpen(false));
+  useClosingByEscape(isOpen, () => setOpen(false));
 
   if (triggers.length === 0) return null;
 

@@ -5,6 +5,7 @@ import { stepFocus } from '@varnok/shell/lib/step-focus';
 import { useOutsidePress } from '@varnok/shell/lib/use-outside-press';
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import './project-switcher.css';
 
@@ -35,10 +36,8 @@ export function ProjectSwitcher({ project, chip = false }: ProjectSwitcherProps)
   useLayoutEffect(() => {
     if (open) field.current?.focus({ preventScroll: true });
   }, [open]);
-  useOutsidePress(box, open, () => {
-    setOpen(false);
-    setQuery('');
-  });
+  useOutsidePress(box, open, () => close(false));
+  useClosingByEscape(open, () => close(false));
 
   const words = query.trim().toLowerCase();
   const keys = (event: KeyboardEvent) => {

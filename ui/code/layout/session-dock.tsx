@@ -137,16 +137,24 @@ function SessionComposer({ session, taskSlot }: { session: OpenSession; taskSlot
   );
 }
 
-/** Publishes the dock's height for what stands above it. */
+/** The header, and a row of buttons above the dock. */
+const ABOVE = 96;
+
+/** Publishes the dock's height for what stands above it, and how high a list there may be. */
 function useDockHeight(dock: React.RefObject<HTMLDivElement | null>) {
   useEffect(() => {
     const element = dock.current;
     const pane = element?.parentElement;
     if (!element || !pane) return;
-    const measure = () => pane.style.setProperty('--dock-height', `${element.offsetHeight}px`);
+    const measure = () => {
+      pane.style.setProperty('--dock-height', `${element.offsetHeight}px`);
+      const bottom = element.querySelector('.floats')?.getBoundingClientRect().bottom ?? 0;
+      element.style.setProperty('--activity-above', `${Math.max(0, bottom - ABOVE)}px`);
+    };
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(element);
+    sizes.observe(pane);
     return () => {
       sizes.disconnect();
       pane.style.removeProperty('--dock-height');

@@ -45,20 +45,23 @@ export const SessionRow = memo(function SessionRow({
   const title = sessionTitle(mark, entry);
   const model = mark?.model === undefined ? entry.lastModel : mark.model;
   const family = model && modelFamilyName(model);
+  const owner = `session:${context}:${directory}:${id}`;
 
   if (isRenaming) {
     return (
-      <RenameField
-        className="session-name"
-        label="Session title"
-        maxLength={MAX_TITLE}
-        title={title}
-        commit={(next, byKeys = false) => {
-          setRenaming(false);
-          setTakesFocus(byKeys);
-          if (next && next !== title) void conversations.rename(directory, id, next);
-        }}
-      />
+      <div style={{ display: 'contents' }} data-written-in={owner}>
+        <RenameField
+          className="session-name"
+          label="Session title"
+          maxLength={MAX_TITLE}
+          title={title}
+          commit={(next, byKeys = false) => {
+            setRenaming(false);
+            setTakesFocus(byKeys);
+            if (next && next !== title) void conversations.rename(directory, id, next);
+          }}
+        />
+      </div>
     );
   }
 
@@ -102,11 +105,12 @@ export const SessionRow = memo(function SessionRow({
   };
 
   return (
-    <MenuRow className="session-row" owner={`session:${context}:${directory}:${id}`} menu={menu}>
+    <MenuRow className="session-row" owner={owner} menu={menu}>
       <button
         type="button"
         className="row"
         autoFocus={takesFocus}
+        data-written-in={owner}
         aria-current={current ? 'page' : undefined}
         aria-description={projectName}
         data-status={status}

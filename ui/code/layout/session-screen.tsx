@@ -2,6 +2,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { cutText } from '@varnok/shell/lib/cut-text';
 import { useEffect, useRef } from 'react';
 import type { ThreadPlace } from '../thread/thread-list';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import { type OpenSession, useOpenSession } from '../workspace/use-open-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { useSessionActivity } from './session-activity';
@@ -33,6 +34,7 @@ export function SessionScreen({ hidden }: { hidden: boolean }) {
   const activity = useSessionActivity(session);
   const pane = useRef<HTMLDivElement>(null);
   const summary = useSummaryPlacement(pane, session);
+  useClosingByEscape(summary.visible && !hidden, summary.close);
   useUncovering(pane);
   const thread = useRef<ThreadPlace>(null);
   useCanvasChat(pane, thread, session.turns.at(-1));

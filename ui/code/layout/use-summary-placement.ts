@@ -51,7 +51,10 @@ export function useSummaryPlacement(pane: RefObject<HTMLElement | null>, session
   const close = useCallback(() => {
     setOpen(false);
     setOnDemand(false);
-    document.querySelector<HTMLElement>('[data-summary-button]')?.focus();
+    // Whoever writes goes on writing.
+    if (document.activeElement?.closest('.sum-float')) {
+      document.querySelector<HTMLElement>('[data-summary-button]')?.focus();
+    }
   }, []);
   return { open, visible, toggle, close };
 }

@@ -330,3 +330,89 @@ test('keys close tabs and put panel and sidebar away, but leave text fields alon
   await expect.element(panel).not.toBeInTheDocument();
   expect(host.asked('session.diff').length).toBe(0);
 });
+
+/** As by Tab: a press would close what is open. */
+const goTo = (place: { element: () => Element }) => (place.element() as HTMLElement).focus();
+const album = {
+  id: 'form_1',
+  title: 'The album',
+  fields: ['Name', 'Place', 'Year'].map((title) => ({ key: title, type: 'string', title })),
+};
+
+test('Escape closes what is open before it stops the work, and leaves the keyboard to the message', async () => {
+  const host = await open();
+  const queued = { type: 'user', id: 'q1', payload: { text: 'Then the tests' } };
+  host.show('a', '/work/shop', { inbox: [queued] as never }, { working: true });
+  await button('Summary').click();
+  goTo(button('Queued messages, 1'));
+  await userEvent.keyboard('{Enter}');
+  const shown = [page.getByRole('heading', { name: 'Queued' }), page.getByRole('dialog', { name: 'Summary' })];
+  for (const each of shown) await expect.element(each).toBeVisible();
+  goTo(composer);
+  for (const each of shown) {
+    await userEvent.keyboard('{Escape}');
+    await expect.element(each).not.toBeInTheDocument();
+    await expect.element(composer).toHaveFocus();
+  }
+  expect(host.asked('session.interrupt')).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  expect(host.asked('session.interrupt')).toHaveLength(1);
+});
+
+test('in a low window the message that is being written stays in sight when the agent asks', async () => {
+  await page.viewport(512, 350);
+  const host = await open();
+  await composer.click();
+  await userEvent.keyboard('Half a');
+  host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toBeVisible();
+  await expect.element(composer).toHaveFocus();
+  expect(button('Stop').element().getBoundingClientRect().bottom).toBeLessThan(350);
+  host.show('a', '/work/shop', { permissions: [{ id: 'p', action: 'shell', resources: ['ls'] }] as never });
+  const card = page.getByRole('alertdialog');
+  const left = (element: Element) => element.getBoundingClientRect().left;
+  await expect.element(card).toBeVisible();
+  expect(left(button(/^Deny/).element())).toBeGreaterThan(left(card.element()));
+});
+
+test('who comes back from another product goes on in the field where they were', async () => {
+  const host = stubHost({ folders: ['/work/shop'], rows });
+  persistent.writeJson('varnok-code-active', { folder: '/work/shop', session: 'a' });
+  const workspace = createWorkspace();
+  const place = document.body.appendChild(document.createElement('div'));
+  const visit = () => {
+    const root = createRoot(place);
+    flushSync(() => root.render(<WorkspaceScreen workspace={workspace} user={{ name: 'Ines Falk', image: null }} />));
+    return root;
+  };
+  const first = visit();
+  await composer.click();
+  await userEvent.keyboard('Half a message');
+  const ask = () => host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  host.answers['session.open'] = ask;
+  ask();
+  const answer = page.getByRole('textbox', { name: 'Place' });
+  await answer.click();
+  await userEvent.keyboard('Rme{ArrowLeft}{ArrowLeft}');
+  await button('Code').click();
+  first.unmount();
+  const second = visit();
+  await userEvent.keyboard('o');
+  await expect.element(answer).toHaveValue('Rome');
+  second.unmount();
+  place.remove();
+});
+
+test('around the side panel the keyboard goes to the question that waits, and to a new tab that is there', async () => {
+  const host = await open();
+  // Until nobody seems to be writing a message.
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  host.show('a', '/work/shop', { forms: [album] as never }, { working: true });
+  await button('Side panel').click();
+  const search = page.getByRole('searchbox', { name: 'Search files or enter a URL' });
+  await expect.element(search).toHaveFocus();
+  await button('New tab').click();
+  await expect.element(search).toHaveFocus();
+  await button('Close side panel').click();
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus();
+});

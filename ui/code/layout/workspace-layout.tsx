@@ -12,6 +12,7 @@ import { focusComposer } from '../composer/dock-place';
 import { PluginsPage } from '../plugins/plugins-page';
 import { skillsPlace } from '../workspace/current-session';
 import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
+import { useLeftField } from '../workspace/use-left-field';
 import { usePlace } from '../workspace/use-open-session';
 import { useVisitedPlaces } from '../workspace/use-visited-places';
 import { useWorkspaceKeys } from '../workspace/use-workspace-keys';
@@ -59,6 +60,7 @@ export function WorkspaceLayout({ user }: { user: { name: string; image: string 
     });
   };
   useWorkspaceKeys({ toggleSidebar: toggleSide, navigate });
+  useLeftField(useWorkspace().panels.comeBack);
 
   return (
     <AppFolderContext value={folder}>

@@ -7,6 +7,7 @@ import { useKeptFocus } from '@varnok/shell/sidebar/use-kept-focus';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { writeAfter } from '../composer/dock-place';
 import { PluginsNavButton } from '../plugins/plugins-button';
+import { useClosingByEscape } from '../workspace/closing-keys';
 import { currentPlace } from '../workspace/current-session';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import { readFoldedFolders, storeFoldedFolders } from '../workspace/workspace-storage';
@@ -147,6 +148,7 @@ function Folding({ expanded, children }: { expanded: boolean; children: ReactNod
 function SessionSearch({ query, setQuery }: { query: string; setQuery: (query: string) => void }) {
   const field = useRef<HTMLInputElement>(null);
   const isUsed = query !== '';
+  useClosingByEscape(isUsed, () => setQuery(''));
 
   // A click elsewhere is the end of the search, unless it goes to what was found.
   useEffect(() => {

@@ -58,6 +58,7 @@ const MARGIN = 8;
 /** Tabs beside the conversation, one panel for each folder. */
 export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const { folder, state, setState, visible, session, width, resize } = props;
+  const { panels } = useWorkspace();
   const id = useId();
   const panel = useRef<HTMLElement>(null);
   const { tabs, active, open } = state;
@@ -148,7 +149,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
             className="icon-button"
             aria-label="New tab"
             data-tooltip="New tab"
-            onClick={() => openTab({ kind: 'new' })}
+            onClick={() => panels.openTab({ kind: 'new' })}
           >
             <Icon name="plus" />
           </button>
@@ -173,6 +174,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
               id={`${id}-page-${tab.id}`}
               className="side-panel-page"
               role="tabpanel"
+              data-written-in={tab.id}
               aria-labelledby={`${id}-${tab.id}`}
               hidden={tab.id !== active}
             >

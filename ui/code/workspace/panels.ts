@@ -16,10 +16,16 @@ import {
   type SidePanelTab,
   sidePanelTabKinds,
   type TabContent,
+  type TabKind,
 } from './panel-tabs';
 import { type WorkspaceStore } from './workspace-state';
 
 const TAB = '[role="tab"]';
+/** In the panel that is shown. */
+const inFront = (selector: string) =>
+  document.querySelector<HTMLElement>(`.side-panel[data-open]:not([hidden]) ${selector}`);
+/** Whoever opens one of these is about to write in its only field. */
+const ASKS_FOR_WORDS: ReadonlySet<TabKind> = new Set(['new', 'files', 'side']);
 const STORED_KEY = 'varnok-code-panels-v1';
 
 type Panels = ReadonlyMap<string, SidePanelState>;
@@ -91,8 +97,12 @@ export function createPanels(store: WorkspaceStore) {
     return { folder, panel: (folder && store.getState().panels.get(folder)) || EMPTY_SIDE_PANEL };
   };
   const openTab = (tab: TabContent) => {
-    const { folder } = current();
-    if (folder) update(folder, (panel) => openSidePanelTab(panel, tab));
+    const { folder, panel: last } = current();
+    if (!folder) return;
+    update(folder, (panel) => openSidePanelTab(panel, tab));
+    // A page that was in front already asks for the keyboard no more.
+    if (!last.open || last.active !== current().panel.active || !ASKS_FOR_WORDS.has(tab.kind)) return;
+    inFront('.side-panel-page:not([hidden]) :is(input, textarea)')?.focus({ preventScroll: true });
   };
   const activate = (id: string) => {
     const { folder } = current();
@@ -112,6 +122,13 @@ export function createPanels(store: WorkspaceStore) {
       // It waits on the tab while the page loads, except when the user only goes from tab to tab by the keys.
       const isWaiting = activeElement?.matches(TAB) && !from?.matches(TAB);
       return from === activeElement || isWaiting || isFocusFree();
+    },
+    /** The user was on the page of this tab before they went to another product. It may still load. */
+    comeBack: (tab: string) => {
+      const { panel } = current();
+      if (!panel.open || panel.active !== tab) return;
+      inFront(`${TAB}[aria-selected="true"]`)?.focus({ preventScroll: true, focusVisible: true });
+      broughtUp = { tab, from: null };
     },
     openTab,
     activate,

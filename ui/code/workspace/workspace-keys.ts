@@ -1,5 +1,6 @@
 import { shortcut } from '@varnok/desktop/shared/shortcuts';
 import { desktop } from '@varnok/shell/bridge';
+import { closeLastOpened } from './closing-keys';
 
 export interface WorkspaceKeys {
   /** Absent while no tab is shown that could be closed. */
@@ -33,8 +34,9 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
     keys.toggleTerminal();
     return;
   }
-  if (event.key === 'Escape' && keys.closeChat && !hasModal()) {
-    keys.closeChat();
+  if (event.key === 'Escape' && !hasModal()) {
+    if (closeLastOpened()) event.preventDefault();
+    else keys.closeChat?.();
     return;
   }
   if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;

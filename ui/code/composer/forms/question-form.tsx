@@ -88,6 +88,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
       className="card-ask"
       role="dialog"
       aria-label={form.title}
+      data-written-in={form.id}
       data-beside={isBeside ? '' : undefined}
       tabIndex={-1}
       {...guard}
