@@ -25,8 +25,10 @@ export function followFields(workspace: HTMLElement): () => void {
   return () => {
     listening.abort();
     left = undefined;
+    // It may only stand for its bubble, of which a ring was closed.
+    if (!field || field.dataset.resting !== undefined) return;
     // Another session may have been opened since; one that was renamed has its name in a new field.
-    if (!field || !workspace.querySelector(`[data-field="${nameOf(field)}"]`)) return;
+    if (!workspace.querySelector(`[data-field="${nameOf(field)}"]`)) return;
     left = { name: nameOf(field), start: field.selectionStart ?? 0, end: field.selectionEnd ?? 0 };
   };
 }
