@@ -1,6 +1,7 @@
 import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop, failure } from '@varnok/shell/bridge';
+import { fileUrlToPath } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { IconButton } from '@varnok/shell/kit/icon-button';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
@@ -50,6 +51,12 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     if (!isPicking) return;
     return () => void desktop.browser.cancelPick(id).catch(() => undefined);
   }, [id, isPicking]);
+  // A page of the project is what its file says now, as in the editor beside it.
+  const file = state?.url?.startsWith('file:') ? fileUrlToPath(state.url) : undefined;
+  useEffect(() => {
+    if (file === undefined || isPicking) return;
+    return desktop.files.watch(file, () => void desktop.browser.action(id, 'reload').catch(() => undefined));
+  }, [id, file, isPicking]);
   useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, session]);
 
   const act = (action: Parameters<typeof desktop.browser.action>[1]) =>

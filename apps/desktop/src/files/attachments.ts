@@ -24,7 +24,8 @@ export function createAttachments(root: string): Attachments {
       const file = join(folder, safeFileName(name));
       try {
         await mkdir(folder, { recursive: true, mode: 0o700 });
-        await writeFile(file, bytes, { mode: 0o600 });
+        // The folder is the user's alone. What agents copy from it into a project may be for others, too.
+        await writeFile(file, bytes, { mode: 0o644 });
         return file;
       } catch (error) {
         // Half a file would keep a full disk full for a month.
