@@ -4,7 +4,7 @@ import type { ModelScript, ScriptedStep, ScriptedTurn } from '@varnok/code-cli/a
 import { testFolder } from '@varnok/common/test-folder';
 import type { ConversationEntry, QueuedSend, RestoreDraft } from '@varnok/desktop/shared/code-records';
 import { pictureFileLine } from '@varnok/desktop/shared/message-texts';
-import type { SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
+import type { Message, SessionView, SubagentSummary } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
 import { AUTO, type CodeHostProcess, messageId } from './support/code-host';
 import { atOnce, folder, startHost } from './support/test-hosts';
@@ -209,6 +209,28 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
   expect(await host.call('session.goal', at)).toBeNull();
   await host.call('session.interrupt', at);
   expect(await host.call('session.goal', at)).toMatchObject({ objective: 'Later', status: 'active' });
+});
+
+test('a goal that is paused begins nothing more, and what was said meanwhile comes before its next step', async () => {
+  const work = { calls: [{ tool: 'shell', input: { command: 'sleep 2' } }] };
+  await start([work, { text: 'Not yet.' }, {}], [{ text: 'Four decimals.' }], [work, { text: 'Too much.' }]);
+  const command = { directory: folder, session: null, name: 'goal', choice: AUTO, ...words, args: 'Measure' };
+  const { session } = await host.call<{ session: string }>('session.command', command);
+  const at = { directory: folder, session };
+  await host.call('session.setPermissions', {
+    ...at,
+    profile: { mode: 'yolo', custom: { edit: 'ask', shell: 'ask', external_directory: 'ask' } },
+  });
+  await host.send(folder, 'Take four decimals', { session });
+  const answers = ({ view }: { view: { messages: Message[] } }) =>
+    view.messages.flatMap((message) => (message.type === 'assistant' ? message.content : []));
+  const isAtWork = (parts: ReturnType<typeof answers>) =>
+    parts.filter((part) => part.type === 'tool').length === 2 && JSON.stringify(parts).includes('"running"');
+  await host.until(session, (state) => isAtWork(answers(state)));
+  await host.call('session.goal', { ...at, action: 'pause' });
+  const said = JSON.stringify(answers(await host.rest(session)));
+  expect(said).toContain('Four decimals.');
+  expect(said).not.toContain('Too much.');
 });
 
 test('a goal is not given up for what was said before it', async () => {

@@ -8,7 +8,7 @@ import type { Session } from '../sessions/session';
 import { compact, isNearlyFull } from './compaction';
 import { conversation } from './conversation';
 import { isOverflow, retryPause } from './failures';
-import { goalReminder } from './goals';
+import { goalReminder, isPausedByUser } from './goals';
 import type { ChosenModel, ModelTask } from './models';
 import { type OfferedTools, toolsFor } from './offered-tools';
 import { systemPrompt, toolSchemas } from './prompt';
@@ -52,6 +52,7 @@ export async function runTurn(turn: Turn): Promise<void> {
       const repeats = outcome === last && calls.every(({ name }) => !tools.get(name)?.changes);
       idle = repeats || failed.length === calls.length ? idle + 1 : 0;
       last = outcome;
+      if (isPausedByUser(session)) return;
       if (idle === MAX_IDLE_STEPS) throw new ModelError(STUCK, { type: 'provider.invalid-output', message: STUCK });
     } else {
       const reminder = goalReminder(session);

@@ -14,7 +14,7 @@ test('a goal that is taken up again has as many replies as a new one', () => {
     said(3),
   ];
   const goal = (since?: number) => {
-    const records = { goal: { objective: 'Go', status: 'active', since } };
+    const records = { goal: { objective: 'Go', status: 'active', since }, queue: [] };
     return goalReminder({ records, visible: () => messages, keep } as unknown as Session);
   };
   expect(goal(4)).toMatchObject({ type: 'synthetic' });

@@ -51,10 +51,20 @@ export function resumedGoal(session: Session): UserMessage | undefined {
   return { type: 'user', id: newMessageId(), text, metadata: { ...metadata, title }, time: { created: Date.now() } };
 }
 
+export const PAUSED_BY_USER = 'You paused it.';
+
+/** The user paused the goal while its turn was at work: what runs may end, but nothing new begins. */
+export function isPausedByUser(session: Session): boolean {
+  const request = session.visible().findLast((message) => message.type === 'user');
+  return session.records.goal?.reason === PAUSED_BY_USER && request?.metadata?.source === 'goal';
+}
+
 /** What makes the agent go on after a reply without any call; undefined when it may rest. */
 export function goalReminder(session: Session): SyntheticMessage | undefined {
   const { goal } = session.records;
   if (goal?.status !== 'active' || resumedGoal(session)) return undefined;
+  // What the user has said meanwhile comes first; the goal is taken up again behind it.
+  if (session.records.queue.length > 0) return undefined;
   const messages = session.visible();
   // What was said before the goal was set, or taken up again, tells nothing about it.
   const { since = 0 } = goal;

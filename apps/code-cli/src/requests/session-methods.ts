@@ -1,5 +1,6 @@
 import type { SendReply } from '@varnok/desktop/shared/code-records';
 import * as v from 'valibot';
+import { PAUSED_BY_USER } from '../agent/goals';
 import { changePermissions } from '../agent/permissions';
 import { answerUser, skipForm } from '../agent/questions';
 import { answerAside } from '../agent/side-question';
@@ -178,7 +179,7 @@ export const sessionMethods = {
       if (!goal) throw new Error('Set a goal in this session first.');
       if (action === 'clear') session.keep({ set: { goal: null } });
       else if (action === 'pause') {
-        session.keep({ set: { goal: { ...goal, status: 'paused', reason: 'You paused it.' } } });
+        session.keep({ set: { goal: { ...goal, status: 'paused', reason: PAUSED_BY_USER } } });
       } else {
         const rests = () => !host.work.running().includes(session);
         if (rests()) await mustBeFree(host, session);

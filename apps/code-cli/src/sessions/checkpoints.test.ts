@@ -264,7 +264,10 @@ test('what the user did after a kill in the middle of a command is no part of it
   const [session, other] = [openSession('ses_a'), openSession('ses_b')];
   await writeFile(file('a.txt'), 'old');
   await writeFile(file('b.txt'), 'old');
+  await writeFile(file('c.txt'), 'old');
   await runCommand(session);
+  await userSaves(cache, file('c.txt'), 'typed');
+  await writeFile(file('c.txt'), 'typed');
   await writeFile(file('a.txt'), 'new');
   await runCommand(other);
   await writeFile(file('a.txt'), 'newer');
@@ -283,6 +286,6 @@ test('what the user did after a kill in the middle of a command is no part of it
   // What the user wrote is left out, and perhaps more.
   expect(again.get('ses_a')?.records.partly).toEqual(['t']);
   for (const each of again.values()) await undo(each);
-  expect([await read('a.txt'), await read('b.txt')]).toEqual(['old', 'mine']);
+  expect([await read('a.txt'), await read('b.txt'), await read('c.txt')]).toEqual(['old', 'mine', 'typed']);
   expect(await readdir(signs)).toEqual([]);
 });

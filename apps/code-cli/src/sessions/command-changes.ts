@@ -9,7 +9,7 @@ import { storesIn } from '../files/folder-memory';
 import { behindLinks } from '../files/paths';
 import { noteSecrets } from './kept-secrets';
 import { noteWriter } from './known-files';
-import type { FileChange, FileState, Session } from './session';
+import type { FileChange, FileState, Session, Write } from './session';
 import { currentState, keepFolders, keepState, same } from './snapshots';
 
 /*
@@ -17,12 +17,7 @@ import { currentState, keepFolders, keepState, same } from './snapshots';
  * same folder meanwhile. So all that run are known here, and each learns what others wrote.
  */
 
-/** A change that another session made; its contents lie in that one's store. */
-interface Write {
-  store: string;
-  path: string;
-  before: FileState;
-  after: FileState;
+interface OtherWrite extends Write {
   /** The change was seen after a command, so it may be somebody else's. */
   command?: {
     /** When that command began, in milliseconds since 1970. */
@@ -35,7 +30,7 @@ interface Write {
 interface Command {
   session: Session;
   /** What other sessions wrote since it began. */
-  others: Write[];
+  others: OtherWrite[];
   /** Another session ran one in the same folder meanwhile; nobody can tell exactly which changed what. */
   beside: boolean;
 }
@@ -57,8 +52,27 @@ export function beginCommand(session: Session): Command {
 export const endCommand = (command: Command) => running.delete(command);
 
 /** Tells commands what is none of theirs: all but those of the session that writes. */
-export function tellOthers(session: Session | undefined, write: Write): void {
-  for (const command of running) if (command.session !== session) command.others.push(write);
+export function tellOthers(session: Session | undefined, write: OtherWrite): void {
+  for (const command of running) {
+    if (command.session === session) continue;
+    command.others.push(write);
+    if (!write.command) keepWrite(command.session, write);
+  }
+}
+
+/** After a kill of the host it would be taken for the command's work. */
+function keepWrite(session: Session, write: Write): void {
+  const commands = session.records.commands?.map((command) => {
+    const { others = [] } = command;
+    const last = others.at(-1);
+    // Somebody who types saves every second.
+    const isNext = last?.path === write.path && last.store === write.store && same(last.after, write.before);
+    return {
+      ...command,
+      others: isNext ? [...others.slice(0, -1), { ...write, before: last.before }] : [...others, write],
+    };
+  });
+  if (commands && commands.length > 0) session.keepIfPossible({ set: { commands } });
 }
 
 /** To be told right before an editor of Varnok saves a text of the user's. */
@@ -85,7 +99,7 @@ interface EndedCommand {
   store: string;
   /** When it began, in milliseconds since 1970. */
   from: number;
-  others: readonly Write[];
+  others: readonly OtherWrite[];
 }
 
 const FILES_AT_ONCE = 32;
@@ -138,7 +152,7 @@ async function changesOf(
   if (steps.length > 0) {
     // Who goes on writing a file, a report for example, also wrote what was seen after another's command,
     // unless that one had changed it before this one began.
-    const isTheirs = ({ command, before: old }: Write) => !command || (command.from < from && !same(first, old));
+    const isTheirs = ({ command, before: old }: OtherWrite) => !command || (command.from < from && !same(first, old));
     for (const write of writes.toReversed()) if (!isTheirs(write)) write.command?.giveBack();
     writes = writes.filter(isTheirs);
     steps = stepsBeside(writes, first, last, from);
@@ -151,7 +165,7 @@ async function changesOf(
 }
 
 /** How a file went from its first to its last state, without the steps that others made. */
-function stepsBeside(writes: readonly Write[], first: FileState, last: FileState, from: number) {
+function stepsBeside(writes: readonly OtherWrite[], first: FileState, last: FileState, from: number) {
   const steps: Pick<FileChange, 'before' | 'after'>[] = [];
   let before = first;
   for (const write of writes) {

@@ -56,7 +56,10 @@ export function settleCommands(files: SessionFiles): void {
   for (const command of session.records.commands ?? []) waitFor(session, settle(files, command));
 }
 
-async function settle({ session, store, cache }: SessionFiles, { id, turn, marks }: RunningCommand): Promise<void> {
+async function settle(
+  { session, store, cache }: SessionFiles,
+  { id, turn, marks, others: known = [] }: RunningCommand,
+): Promise<void> {
   const sign = lifeSign(cache, session, id);
   const command = beginCommand(session);
   try {
@@ -72,7 +75,7 @@ async function settle({ session, store, cache }: SessionFiles, { id, turn, marks
       // A repository inside may be gone altogether.
       const folders = await Promise.all([project, ...others.map((changes) => changes.catch(() => undefined))]);
       const from = marks[0]?.from ?? 0;
-      await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
+      await keepChanges({ id, session, turn, store, from, others: [...known, ...command.others] }, folders);
     });
   } catch (error) {
     console.error(error);

@@ -96,6 +96,15 @@ export interface RunningCommand {
   id: string;
   turn: string;
   marks: FolderMark[];
+  /** What the user and other sessions wrote since it began. */
+  others?: Write[];
+}
+/** A change that somebody else made; its contents lie in a store of theirs. */
+export interface Write {
+  store: string;
+  path: string;
+  before: FileState;
+  after: FileState;
 }
 
 /** What a line of a session's log says; a line may hold several that belong together. */
