@@ -2,6 +2,7 @@ import { type CanvasDocument, findItemInDoc, isFrameLocation } from '@varnok/can
 import { wheelDistance, wheelZoom } from '@varnok/shell/lib/zoom';
 import { openMenu } from '@varnok/shell/menu/menu-store';
 import { drillDownTarget, resolveClickTarget } from '../stage/click-targets';
+import { elementAt } from '../stage/element-at';
 import type { ResizeHandle } from '../stage/overlay';
 import { beginTextEdit } from '../stage/text-editing';
 import { clampZoom, zoomAtPoint } from '../stage/viewport';
@@ -233,6 +234,13 @@ function pressItem(canvas: Canvas, start: PointerInput, event: PointerEvent, tar
 /** A double-click goes one level further in, down to a text that can be written in. */
 function openItem(canvas: Canvas, event: MouseEvent) {
   const { store, elements } = canvas;
+  const { target: pressed, clientX, clientY } = event;
+  // Near the edge of what the first press selected, the second one meets its handle.
+  if (pressed instanceof Element && pressed.closest(HANDLES)) {
+    const below = elementAt(clientX, clientY, HANDLES);
+    below?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true, composed: true, clientX, clientY }));
+    return;
+  }
   const { doc, selection, tool, spaceHeld, editingId } = store.getState();
   const clicked = elements.itemAt(event);
   if (!doc || !clicked || tool !== 'select' || spaceHeld || editingId) return;

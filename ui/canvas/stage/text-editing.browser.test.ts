@@ -45,6 +45,19 @@ test('Escape ends a text and keeps it, and undo takes it back', async () => {
   }
 });
 
+test('a text at the edge of a selected group opens, though the handle of the group lies over it', async () => {
+  const label = text('label', { content: 'Door 15', typography: { whiteSpace: 'pre' } });
+  const { layer } = await showCanvas([box('facts', [label])], [], ['facts']);
+  const { x, y, height } = boxOnStage(drawnLayer('label'));
+  const { left, top } = stage().getBoundingClientRect();
+  const at = { clientX: left + x + 20, clientY: top + y + height - 1 };
+  const handle = document.elementFromPoint(at.clientX, at.clientY);
+  expect(handle?.className).toContain('cv-handle');
+  handle?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true, composed: true, ...at }));
+  await userEvent.keyboard('{End}{Backspace}6{Escape}');
+  await vi.waitFor(() => expect(layer('label')).toMatchObject({ content: 'Door 16' }));
+});
+
 test('words that go beyond an edge move neither the artboard nor a card in it', async () => {
   const label = text('label', { style: { position: 'absolute', x: 60, y: 20 }, typography: { whiteSpace: 'pre' } });
   const style = { position: 'absolute', x: 180, y: 20, width: '100px', height: '60px', overflow: 'hidden' };

@@ -1,23 +1,14 @@
+import { elementAt } from '../stage/element-at';
+
 /** The element that has the designs' keys and presses. */
 export const stage = () => document.querySelector('.cv-stage') as HTMLElement;
-
-/** What lies at a point of the window, also in the designs' own roots. */
-function elementAt(x: number, y: number): Element {
-  let found = document.elementFromPoint(x, y) ?? stage();
-  for (let inner = found; inner.shadowRoot; found = inner) {
-    const next = inner.shadowRoot.elementFromPoint(x, y);
-    if (!next || next === inner) break;
-    inner = next;
-  }
-  return found;
-}
 
 /** The pointer in pixels of the stage. */
 export function pointer(type: 'down' | 'move' | 'up', x: number, y: number, more: PointerEventInit = {}) {
   const { left, top } = stage().getBoundingClientRect();
   const at = { clientX: left + x, clientY: top + y, buttons: type === 'up' ? 0 : 1, pointerId: 1, ...more };
   const event = new PointerEvent(`pointer${type}`, { ...at, bubbles: true, composed: true, cancelable: true });
-  elementAt(at.clientX, at.clientY).dispatchEvent(event);
+  (elementAt(at.clientX, at.clientY) ?? stage()).dispatchEvent(event);
 }
 
 /** A drawn layer, in whichever root it stands. */

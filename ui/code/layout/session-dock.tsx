@@ -50,7 +50,7 @@ export function SessionDock({ session, activity, scene }: SessionDockProps) {
             plan={plan}
             changes={(isLive && changes?.value) || NONE}
             agents={floatingAgents}
-            openChanges={(file) => panels.openTab({ kind: 'changes', turn: lastMessage, follows: true, file })}
+            openChanges={(file) => panels.openTab({ kind: 'changes', turn: lastMessage, file })}
             openAgent={(child) => panels.openTab({ kind: 'agent', child })}
           />
         )}

@@ -55,7 +55,7 @@ export function SessionPane({ ref, thread, session, activity, summary }: Session
     [folder, viewSession, subagents, animals, store],
   );
   const review = useCallback(
-    (turn?: string) => panels.openTab({ kind: 'changes', turn, follows: turn === lastMessage }),
+    (turn?: string) => panels.openTab({ kind: 'changes', turn, latest: lastMessage }),
     [panels, lastMessage],
   );
   const openSource = useCallback((source: SessionSource) => panels.openTab({ kind: 'source', source }), [panels]);

@@ -46,14 +46,14 @@ test('a review goes on to the next turn or offers no undo, which would take back
     undo: () => undefined,
     redo: undefined,
   };
-  const showFirst = (follows: boolean) => {
-    const tab = { id: 'tab_2', folder: '/shop', turn: 'msg_1', follows, active: true };
+  const showFirst = (since: string) => {
+    const tab = { id: 'tab_2', folder: '/shop', turn: 'msg_1', since, active: true };
     return settled(() => root.render(<ChangesReview {...tab} changes={changes} />));
   };
   const undo = page.getByRole('button', { name: 'Undo last task' });
-  await showFirst(false);
+  await showFirst('msg_2');
   await expect.element(undo).toBeDisabled();
-  await showFirst(true);
+  await showFirst('msg_1');
   await expect.element(page.getByText('No changes in this turn yet.')).toBeVisible();
   await expect.element(undo).toBeEnabled();
   await settled(() => root.unmount());

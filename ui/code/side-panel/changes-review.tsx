@@ -34,8 +34,8 @@ interface ChangesReviewProps {
   changes: ReviewedSession;
   /** The latest turn unless one is named. */
   turn?: string;
-  /** The turn was the latest one when it was asked for, and newer ones take its place. */
-  follows?: boolean;
+  /** The latest one when that was asked for: the next takes its place. */
+  since?: string;
   /** Shown unfolded, the others folded. */
   file?: string;
   active: boolean;
@@ -54,7 +54,7 @@ interface ReviewView {
 const lastViews = new Map<string, ReviewView>();
 
 /** The changes of a turn or of the whole session, file by file. */
-export function ChangesReview({ id, folder, changes, turn, follows, file, active }: ChangesReviewProps) {
+export function ChangesReview({ id, folder, changes, turn, since, file, active }: ChangesReviewProps) {
   const { session, first, latest, hasTurn, revision, result, undo, redo } = changes;
   const [view, setView] = useState<ReviewView>(() => {
     const asked = JSON.stringify([session, turn, file]);
@@ -65,7 +65,7 @@ export function ChangesReview({ id, folder, changes, turn, follows, file, active
   useEffect(() => void lastViews.set(id, view), [id, view]);
   const { mode, chosen } = view;
   const setMode = (next: ReviewView['mode']) => setView({ ...view, mode: next });
-  const reviewed = turn !== undefined && !follows && hasTurn(turn) ? turn : latest;
+  const reviewed = turn !== undefined && since === latest && hasTurn(turn) ? turn : latest;
   const isShared = mode === 'turn' && reviewed === latest;
   // Out of sight it doesn't ask after every step: comparing a whole session is much work.
   const seen = useRef(revision);

@@ -94,7 +94,7 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
           folder={folder}
           changes={changes}
           turn={tab.turn}
-          follows={tab.follows}
+          since={tab.latest}
           file={tab.file}
           active={active}
         />

@@ -12,10 +12,10 @@ export type TabContent =
   /** `pty` is the Code host's name of the terminal once it has started. */
   | { kind: 'terminal'; pty?: string; exited?: boolean }
   /**
-   * The latest turn unless one is named; `file` is shown unfolded. One that was the latest when it was
-   * asked for `follows`: the tab goes on to the next.
+   * The latest turn unless one is named, which stands there as long as `latest` is the latest; `file` is
+   * shown unfolded.
    */
-  | { kind: 'changes'; turn?: string; follows?: boolean; file?: string }
+  | { kind: 'changes'; turn?: string; latest?: string; file?: string }
   | { kind: 'agent'; child: string }
   | { kind: 'side' }
   | { kind: 'files' }

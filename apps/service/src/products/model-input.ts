@@ -107,12 +107,26 @@ export async function modelInput(
     return [{ type: 'text', text: await documentOf(file, name) }];
   };
 
+  /** Its documents can still be read, or the model would say that there are none. */
+  function leftOut(earlier: readonly ChatMessage[]): string {
+    const ids = new Set(earlier.flatMap(filesOf));
+    const left = [...ids]
+      .flatMap((id) => known.get(id) ?? [])
+      .filter(({ file, isNewest }) => {
+        return isNewest && !told.has(file.id) && file.kind !== 'image' && file.reference !== 'video';
+      });
+    for (const { file, name } of left) documents.set(name, file);
+    const names = left.map(({ name }) => `“${name}”`).join(', ');
+    const note = 'The beginning of this conversation is left out; it was too long.';
+    return names ? `(${note} Documents from there, which read_document gives: ${names}.)` : `(${note})`;
+  }
+
   // From the end: what is closest to the question matters most.
   for (const [place, message] of thread.toReversed().entries()) {
     const words = withSourceAddresses(message);
     const size = Buffer.byteLength(words);
     if (place > 0 && size > room) {
-      messages.push({ role: 'user', content: '(The beginning of this conversation is left out; it was too long.)' });
+      messages.push({ role: 'user', content: leftOut(thread.slice(0, thread.length - place)) });
       break;
     }
     room -= size;
