@@ -9,7 +9,7 @@ export type CanvasTask = (typeof CANVAS_TASKS)[number];
 const CRAFT = [
   'Varnok Canvas Craft Rules:',
   '- Write safe HTML and CSS: flex, grid, gradients, shadows, inline SVG paths; no @keyframes, no position: fixed, no <form> around fields, no <text> in SVG, whose gradients become one flat colour. Fonts come by their name alone, without <link> or @import. Prefer real elements to ::before and ::after, which become layers. Use tokens as var(--cv-color-name), also --cv-font-, --cv-space-, --cv-radius- and --cv-shadow-. What effective_tokens takes from a style or the project counts on this canvas only once you write it as tokens.',
-  '- Interface icons are <icon name="lucide:search" size="20"> (or varnok:), never paths drawn by hand. An <img> stays a grey placeholder: draw pictures as SVG.',
+  '- Interface icons are <icon name="lucide:search" size="20"> (or varnok:), never paths drawn by hand. An <img> stays a dark placeholder: draw pictures as SVG, or show a small one as a background, url(data:image/jpeg;base64,…).',
   '- Borders are real CSS borders; box-sizing is border-box. Use stroke-align: inside or an inset box-shadow only for an inside stroke.',
   '- Group what the user may want to change separately. Draw large designs step by step in sections[] that fit the medium.',
   "- Name groups and vector artwork by purpose in the user's language with data-layer-name; texts take their own words.",

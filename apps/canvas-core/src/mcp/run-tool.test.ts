@@ -335,6 +335,12 @@ test.each<[string, (ids: Record<string, string>) => object, string]>([
   expect(refusal).toMatchObject({ error: 'INVALID_INPUT', message: expect.stringContaining(message) });
 });
 
+test('an agent is told that a picture, also one in a group, is not shown', async () => {
+  const layer = { kind: 'frame', children: [{ kind: 'image', assetId: 'photo.jpg', width: 90, height: 60 }] };
+  const { warnings } = await ask('canvas_create_layer', { layer });
+  expect(warnings).toContainEqual(expect.stringContaining('not shown'));
+});
+
 test('layers in each other that would make a canvas too large to open are refused', async () => {
   const { canvas_id, frame_id } = await createFrame();
   let layer: object = { kind: 'text', content: 'a' };

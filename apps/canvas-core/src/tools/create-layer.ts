@@ -2,6 +2,7 @@ import { invalidInput } from '../design/checked-arguments';
 import { readScope } from '../design/contract-checks';
 import { prepareAgentLayer } from '../design/layer-names';
 import { findFrameInDoc } from '../document/find-layer';
+import { PICTURE_WARNING } from '../document/picture-warning';
 import type { LayerNode } from '../document/types';
 import { normalizeRawLayer, readSizing } from './arguments/layers';
 import { checkCss, cssOfLayer } from './checked-css';
@@ -38,7 +39,8 @@ export const createLayer: CanvasTool = async (server, call, args) => {
       creationIntent: { ...args, page_id: pageId },
     },
   );
-  const { doc, fields } = await confirmWrite(server, call, engine, { before, result });
+  const compileWarnings = holdsPicture(layer) ? [PICTURE_WARNING] : [];
+  const { doc, fields } = await confirmWrite(server, call, engine, { before, result, compileWarnings });
   const created = result.data.layer;
   return okJson({
     canvas_id: doc.id,
@@ -51,6 +53,10 @@ export const createLayer: CanvasTool = async (server, call, args) => {
     replayed: result.replayed,
   });
 };
+
+function holdsPicture(layer: LayerNode): boolean {
+  return layer.kind === 'image' || (layer.kind === 'frame' && layer.children.some(holdsPicture));
+}
 
 /** A place means that the layer lies freely there, and that its container counts it from its own corner. */
 function freelyPlaced(layer: LayerNode, isPageRoot: boolean): LayerNode {

@@ -331,6 +331,11 @@ test.each<[string, object]>([
   expect(rootOf(html)).toMatchObject({ kind: 'image', ...expected });
 });
 
+test('a picture that will not be shown is told once', () => {
+  const [section] = compile('<div><img src="cat.jpg"><img src="data:image/png;base64,AAAA"></div>');
+  expect(section?.warnings).toEqual([expect.stringContaining('not shown')]);
+});
+
 test('rows become grids with the same columns where a cell spans several', () => {
   const table = rootOf('<table><tr><td>a</td><td>b</td></tr><tr><td colspan="9">c</td></tr></table>');
   const [body] = table.kind === 'frame' ? table.children : [];

@@ -1,4 +1,5 @@
 import { makeId } from '../../document/ids';
+import { PICTURE_WARNING } from '../../document/picture-warning';
 import type { LayerNode } from '../../document/types';
 import type { SourceStyles } from '../render-records';
 import { sizeAttributes, withListNumber } from './attribute-styles';
@@ -143,6 +144,7 @@ class SectionWalk {
     const sizes = isLoaded ? {} : sizeAttributes(this.page, element, read);
     const attribute = (name: string) => element.getAttribute(name) || undefined;
     const alt = attribute('alt');
+    this.page.warn(PICTURE_WARNING);
     return {
       ...common,
       name: attribute('data-layer-name') ?? alt ?? 'Image',

@@ -28,6 +28,7 @@ const LAYER_HELP = [
   'frame, a container: layout {display, direction, gap, padding, align, justify}, children.',
   'icon: iconName, size, color, strokeWidth.',
   'path: viewBox, primitives [{tag, d, attrs}], fill, stroke, strokeWidth.',
+  'image: only a placeholder. A small picture shows as the backgroundImage of a shape, url(data:image/jpeg;base64,…).',
 ].join(' ');
 
 const patch = objectSchema(
