@@ -137,6 +137,24 @@ test('documents with one name, and earlier versions, are each read by a name of 
   ]);
 });
 
+test('a document can still be read when the conversation around it has grown too long for the model', async () => {
+  await start();
+  const long = 'Long words. '.repeat(4000);
+  model.answers.push(say(long), say('Title'));
+  const chat = await create();
+  const { id } = await upload(pdf('The rent is 900'), named('lease.pdf'));
+  await send(chat, message('Hello', { attachments: [id] }));
+  await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed' });
+  const refuseLong: Answer = (response, request) => {
+    if (JSON.stringify(request.messages).includes(long)) {
+      response.writeHead(400).end('{"error":{"message":"prompt is too long: maximum context length"}}');
+    } else return call('read_document', { name: 'lease.pdf' })(response, request);
+  };
+  model.answers.push(...Array(7).fill(refuseLong));
+  await send(chat, message('What is the rent?'));
+  await expect.poll(() => model.requests.at(-1)?.results.join()).toContain('The rent is 900');
+});
+
 test('a question about an open file is about that one, whatever was made since', async () => {
   await start();
   model.answers.push(call('write_file', { name: 'card.md', content: 'Thank you' }), say('Done'), say('Card'));
