@@ -50,8 +50,12 @@ test('after a call that nobody can read the answer goes on where it was', async 
   };
   let said = '';
   const say = (words: string) => (said += words);
-  const request = { models, model: 'm', vision: true, messages: [], tools: [tool], say, show() {} };
+  const states: unknown[] = [];
+  const show = ({ state }: { state?: string }) => void states.push(state);
+  const request = { models, model: 'm', vision: true, messages: [], tools: [tool], say, show };
   await writeAnswer(request, new AbortController().signal);
+  // Between its steps it doesn't look complete.
+  expect(states.slice(-2)).toEqual(['queued', 'queued']);
   expect(said).toBe('I search.\n\nFound.');
   expect(asked[2]?.messages).toMatchObject([
     { tool_calls: [{ function: { arguments: '{}' } }] },

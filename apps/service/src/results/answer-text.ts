@@ -32,6 +32,8 @@ export interface TextRequest {
 /** How often a model may use its tools before it has to answer with what it has. */
 const MOST_ROUNDS = 8;
 const IDLE: Activity = { state: 'responding', search_activity: undefined, file_activity: undefined };
+/** Between two steps: what was said so far would else look like the whole answer. */
+const GOES_ON: Activity = { ...IDLE, state: 'queued' };
 /** Waits before a server that is busy, or only starting, is asked again. */
 const RETRY_MS = [500, 2000];
 const MAX_RETRY_MS = 10_000;
@@ -65,7 +67,7 @@ export async function writeAnswer(request: TextRequest, signal: AbortSignal): Pr
     let text = '';
     let thoughts: Thoughts | undefined;
     let misread: ModelError | undefined;
-    show(IDLE);
+    show(round > 0 ? GOES_ON : IDLE);
     for await (const piece of reply({ ...request, messages }, round < MOST_ROUNDS ? tools : [], signal)) {
       signal.throwIfAborted();
       if (piece.type === 'text') {
