@@ -173,7 +173,7 @@ test.each<[string, Answer[], Partial<ChatMessage>]>([
   ['has too many to serve', Array(3).fill(answering(429, '{}')), { error: 'The model is busy. Try again shortly.' }],
   [
     'can’t read so much',
-    Array(9).fill(answering(400, '{"error":{"message":"maximum context length is 10 tokens"}}')),
+    Array(15).fill(answering(400, '{"error":{"message":"maximum context length is 10 tokens"}}')),
     { error: 'This message is too large. Shorten it or remove some attachments.' },
   ],
 ])('a model server that %s', async (_, answers, expected) => {
@@ -182,7 +182,7 @@ test.each<[string, Answer[], Partial<ChatMessage>]>([
   const chat = await create();
   await send(chat, message('Hi'));
   await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'failed', ...expected });
-  model.answers.splice(0, 9, say('Better'), say('Title'));
+  model.answers.splice(0, 15, say('Better'), say('Title'));
   const [asked] = (await snapshot(chat)).messages;
   await send(chat, message('', { retry: asked?.id, parts: undefined }));
   await expect.poll(() => lastOf(chat)).toMatchObject({ state: 'completed', text: 'Better' });

@@ -17,7 +17,7 @@ const USUAL_CONTEXT = 32_000;
 const BYTES_A_TOKEN = 4;
 /** The rest is for instructions, tools and the answer itself. */
 const SHARE_OF_CONTEXT = 0.6;
-const SMALLEST_ROOM = 4000;
+const SMALLEST_ROOM = 500;
 
 const introduction = (canChangePicture: boolean) =>
   `You are the assistant in Varnok’s chat. Today is ${new Date().toDateString()}. Answer in the language of the user, ` +
