@@ -145,6 +145,8 @@ export function ChatComposer(props: ChatComposerProps) {
           submit();
         }}
         onKeyDown={(event) => {
+          // In a field beside the text, such as the search for a model, it would submit the form.
+          if (event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault();
           if (event.key !== 'Escape' || !menu) return;
           event.preventDefault();
           event.stopPropagation();
