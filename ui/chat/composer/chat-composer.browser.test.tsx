@@ -48,6 +48,7 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
       videoAvailable
       hasImages={false}
       incompatible={false}
+      place="new"
       resetKey="new:0"
       composer={useRef(null)}
       {...more}

@@ -41,6 +41,8 @@ export interface ChatComposerProps {
   draft: string;
   parts: readonly ChatPart[];
   setParts: (parts: readonly ChatPart[]) => void;
+  /** Names the draft. */
+  place: string;
   /** A new value: the editor takes its content from `parts` again. */
   resetKey: string;
   files: readonly ChatUpload[];
