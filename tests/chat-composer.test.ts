@@ -178,6 +178,10 @@ test('what one types after Stop, Escape, the choice of files or of a chat arrive
   await chooser;
   await page.keyboard.type(' files');
   await expect.poll(written).toBe('Six files');
+  // Files on their way to this chat hold nobody up.
+  await page.route('**/api/chat/images', () => {}, { times: 1 });
+  await drop([{ name: 'late.png' }]);
+  await page.getByRole('status', { name: 'Uploading late.png' }).waitFor();
   await page.getByRole('button', { name: 'One two three four', exact: true }).press('Enter');
   // Nobody types before the chat is there.
   await page.locator('.composer-editor:focus').waitFor();

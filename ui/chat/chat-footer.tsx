@@ -6,8 +6,9 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { ChatComposer } from './composer/chat-composer';
 import { useChat, useChatState } from './conversation/chat';
-import { isRunning, type OpenFile } from './conversation/chat-state';
+import { isRunning, isUploading, type OpenFile } from './conversation/chat-state';
 import { createDelivery } from './conversation/deliver-dictation';
+import { fileContextKey } from './conversation/drafts';
 import { hasImages, isIncompatible } from './conversation/model-fit';
 import { FileReferenceChip } from './files/file-reference-chip';
 
@@ -78,7 +79,7 @@ function Composer({ docked }: { docked: boolean }) {
       videoAvailable: all.videoAvailable,
       settings: all.selection,
       busy: all.busy,
-      uploading: all.uploading,
+      uploading: isUploading(all),
       loading: all.loading || all.ended,
       // Its draft is here before its messages.
       writable: all.id !== null && !all.ended,
@@ -120,6 +121,7 @@ function Composer({ docked }: { docked: boolean }) {
         chat.temporary.touchTemporaryChat();
         chat.drafts.setParts(parts);
       }}
+      place={`${id ?? 'new'}:${fileContextKey(composer.context)}`}
       resetKey={`${id ?? 'new'}:${composer.resets}`}
       files={composer.attachments}
       pending={composer.pending !== null}

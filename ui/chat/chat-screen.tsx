@@ -115,9 +115,7 @@ function useRestWhileHidden() {
 function History({ name, image, inert }: Omit<ChatScreenProps, 'user'> & { inert: boolean }) {
   const { conversations, history } = useChat();
   const { navigate, switchProduct } = useApplicationLayout();
-  const state = useChatState(
-    useShallow(({ list, more, id, usage, busy, uploading }) => ({ list, more, id, usage, busy: busy || uploading })),
-  );
+  const state = useChatState(useShallow(({ list, more, id, usage, busy }) => ({ list, more, id, usage, busy })));
   const manage = useMemo(
     () => ({
       rename: (id: string, title: string) => void history.rename(id, title),

@@ -48,6 +48,7 @@ function Frame({ initial = [], upload, ...more }: FrameProps) {
       videoAvailable
       hasImages={false}
       incompatible={false}
+      place="new"
       resetKey="new:0"
       composer={useRef(null)}
       {...more}
@@ -94,6 +95,14 @@ test('Enter sends what is there, and a line break is part of it', async () => {
   expect(told()).toEqual(['a\nb']);
   await userEvent.keyboard('{Enter}');
   expect(calls.send).toHaveBeenCalledOnce();
+});
+
+test('Enter in the search for a model sends nothing', async () => {
+  await show(<Frame initial={[{ type: 'text', text: 'Dear Mr Diaz, unfortunately the pri' }]} />);
+  await button('Choose model').click();
+  await userEvent.keyboard('powerful{Enter}');
+  expect(calls.send).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('searchbox')).toHaveValue('powerful');
 });
 
 test('what is written while a message is on its way follows it, and what was refused is still there', async () => {

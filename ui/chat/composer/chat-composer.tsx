@@ -41,6 +41,8 @@ export interface ChatComposerProps {
   draft: string;
   parts: readonly ChatPart[];
   setParts: (parts: readonly ChatPart[]) => void;
+  /** Names the draft. */
+  place: string;
   /** A new value: the editor takes its content from `parts` again. */
   resetKey: string;
   files: readonly ChatUpload[];
@@ -145,6 +147,8 @@ export function ChatComposer(props: ChatComposerProps) {
           submit();
         }}
         onKeyDown={(event) => {
+          // In a field beside the text, such as the search for a model, it would submit the form.
+          if (event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault();
           if (event.key !== 'Escape' || !menu) return;
           event.preventDefault();
           event.stopPropagation();

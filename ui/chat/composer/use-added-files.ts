@@ -6,11 +6,11 @@ import { isImage } from '../conversation/model-fit';
 import type { ChatComposerProps } from './chat-composer';
 import { attachFiles } from './editor-parts';
 
-type Upload = Pick<ChatComposerProps, 'resetKey' | 'parts' | 'upload' | 'onError'>;
+type Upload = Pick<ChatComposerProps, 'place' | 'parts' | 'upload' | 'onError'>;
 
 interface Batch {
-  /** Of the draft in which it began. */
-  key: string;
+  /** The draft that it is for. */
+  place: string;
   names: readonly string[];
 }
 
@@ -21,7 +21,7 @@ export function useAddedFiles(editor: LexicalEditor | undefined, upload: Upload)
 
   const add = async (files: readonly File[]) => {
     if (files.length === 0 || !editor) return;
-    const batch = { key: upload.resetKey, names: files.map(({ name }) => name) };
+    const batch = { place: upload.place, names: files.map(({ name }) => name) };
     setBatches((before) => [...before, batch]);
     const uploads = await upload.upload(files);
     setBatches((before) => before.filter((other) => other !== batch));
@@ -37,5 +37,5 @@ export function useAddedFiles(editor: LexicalEditor | undefined, upload: Upload)
     );
     editor.focus();
   };
-  return { add, incoming: batches.flatMap(({ key, names }) => (key === upload.resetKey ? names : [])) };
+  return { add, incoming: batches.flatMap(({ place, names }) => (place === upload.place ? names : [])) };
 }

@@ -15,6 +15,13 @@ import {
 import { defaultChatSelection, isTitleRunning } from '@varnok/shell/lib/chat-session';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 
+/** Where a draft belongs. */
+export interface DraftPlace {
+  /** Null: the chat that is still new. */
+  conversation: string | null;
+  context: FileReference | undefined;
+}
+
 /** What the composer shows: the draft of the open conversation, or of a file in it. */
 interface ComposerState {
   /** The text parts, joined. */
@@ -77,7 +84,8 @@ export interface ChatState {
   writtenAhead: string;
   /** An exclusive task runs; others are refused. */
   busy: boolean;
-  uploading: boolean;
+  /** Where files are on their way to, once for each choice of files. */
+  uploading: readonly DraftPlace[];
   /** A recording is being made, written down or waits to be recovered. */
   dictating: boolean;
   /** Text of the alert. */
@@ -116,7 +124,7 @@ export function createChatStore(): ChatStore {
     composer: { ...emptyComposer, resets: 0 },
     writtenAhead: '',
     busy: false,
-    uploading: false,
+    uploading: [],
     dictating: false,
     error: '',
     file: undefined,
@@ -133,9 +141,13 @@ export const isRunning = (snapshot: ChatSnapshot | null): boolean =>
 export const isUnsettled = (snapshot: ChatSnapshot | null): boolean =>
   isRunning(snapshot) || isTitleRunning(snapshot?.conversation.title_state);
 
+/** Files are on their way to the open conversation. */
+export const isUploading = ({ uploading, id }: ChatState): boolean =>
+  uploading.some(({ conversation }) => conversation === id);
+
 /** Nothing is on its way that another answer, or another version of one, would get mixed up with. */
-export const mayAct = ({ busy, uploading, dictating, composer, snapshot }: ChatState): boolean =>
-  !busy && !uploading && !dictating && !composer.pending && !isRunning(snapshot);
+export const mayAct = (state: ChatState): boolean =>
+  !state.busy && !isUploading(state) && !state.dictating && !state.composer.pending && !isRunning(state.snapshot);
 
 /** There is nothing to read yet, or nothing any more. */
 export const isEmpty = ({ loading, snapshot, composer }: ChatState): boolean =>

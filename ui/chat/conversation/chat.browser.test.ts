@@ -46,6 +46,7 @@ function answer(request: string, body: string | null): unknown {
     const expires_at = temporary ? new Date(Date.now() + 60_000).toISOString() : null;
     return add(chosen ?? `made-${service.chats.size}`, { temporary, expires_at });
   }
+  if (request === 'POST /api/chat/images') return { id: `image-${service.asked.length}` };
   if (request.startsWith('GET /api/chat/conversations?')) return [];
   if (request.startsWith('GET /api/chat/files/')) return { id: 'new', history: [version('old'), version('new')] };
   if (!chat) return undefined;
@@ -193,6 +194,29 @@ test.each(['before', 'after'])('a message that is shown %s its answer gets lost 
   write('Next');
   show();
   expect(typed()).toBe('Next');
+});
+
+test('files on their way keep nobody from another chat, and end in the draft that they were meant for', async () => {
+  add('costa');
+  add('berg');
+  await open('costa');
+  const go = hold('POST /api/chat/images');
+  const uploading = [chat.files.uploadChatFiles([new File(['1'], 'one.png')])];
+  uploading.push(chat.files.uploadChatFiles([new File(['2'], 'two.png')]));
+  write('See these');
+  await open('berg');
+  write('Thanks');
+  // The second choice begins while this message is on its way.
+  const arrive = hold('POST /api/chat/conversations/berg/messages');
+  const sending = chat.sending.sendChatMessage();
+  go();
+  await Promise.all(uploading);
+  arrive();
+  await sending;
+  expect(service.chats.get('berg')?.messages).toMatchObject([{ text: 'Thanks' }]);
+  await open('costa');
+  const { text, attachments } = chat.store.getState().composer;
+  expect([text, attachments.map(({ name }) => name)]).toEqual(['See these', ['one.png', 'two.png']]);
 });
 
 test('a text that no service would take is refused before it is locked, stored or sent', async () => {

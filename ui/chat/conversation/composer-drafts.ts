@@ -1,6 +1,7 @@
 import type { ChatPart, ChatUpload, FileReference } from '@varnok/desktop/shared/service-records';
 import { readChatDrafts, removeChatDrafts, writeChatDrafts } from '@varnok/shell/lib/chat-session';
 import type { Chat } from './chat';
+import type { DraftPlace } from './chat-state';
 import {
   type ChatDraft,
   type DraftRecord,
@@ -11,13 +12,6 @@ import {
   textOf,
   withDraft,
 } from './drafts';
-
-/** Where a draft belongs. */
-export interface DraftPlace {
-  /** Null: the chat that is still new. */
-  conversation: string | null;
-  context: FileReference | undefined;
-}
 
 const STORE_MS = 150;
 

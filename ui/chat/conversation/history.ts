@@ -59,7 +59,10 @@ export function createHistory(chat: Chat) {
   const remove = (id: string) =>
     conversations.runExclusive(async () => {
       await deleteConversation(id);
-      store.setState(({ list }) => ({ list: list.filter((row) => row.id !== id) }));
+      store.setState(({ list, uploading }) => ({
+        list: list.filter((row) => row.id !== id),
+        uploading: uploading.filter(({ conversation }) => conversation !== id),
+      }));
       if (store.getState().id === id) {
         store.setState(({ composer }) => ({ composer: { ...composer, ...emptyComposer } }));
         await conversations.openConversation(null, 'replace');

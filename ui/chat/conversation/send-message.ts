@@ -2,7 +2,7 @@ import { type ChatSendRequest, type ChatSnapshot, longestMessage } from '@varnok
 import { chatErrorMessages } from '@varnok/shell/errors/error-kinds';
 import type { Chat } from './chat';
 import { isRefused, postMessage, readConversation, requestFailure } from './chat-requests';
-import { type ChatState, isRunning } from './chat-state';
+import { type ChatState, isRunning, isUploading } from './chat-state';
 import { withoutPending, withoutSent } from './drafts';
 import { isIncompatible } from './model-fit';
 
@@ -49,8 +49,8 @@ export function createSending(chat: Chat) {
   /** `retry`: the message that gets another answer, in place of sending what the composer holds. */
   const sendChatMessage = async (retry?: string): Promise<void> => {
     const state = store.getState();
-    const { busy, uploading, loading, ended, snapshot, composer } = state;
-    if (busy || uploading || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
+    const { busy, loading, ended, snapshot, composer } = state;
+    if (busy || isUploading(state) || ended || (!composer.pending && (loading || isRunning(snapshot)))) return;
     const request = composer.pending ?? newRequest(state, retry);
     if (!request) return;
     // Not when it has arrived: the button that was pressed may go, and the next words come meanwhile.

@@ -4,7 +4,7 @@ import { RequestError } from '@varnok/shell/lib/request-json';
 import { documentKindOf, sizeProblem, uploadFile } from '@varnok/shell/lib/upload-file';
 import type { Chat } from './chat';
 import { requestFailure } from './chat-requests';
-import type { DraftPlace } from './composer-drafts';
+import type { DraftPlace } from './chat-state';
 import { imageReferenceLimitText, isCreation, mergeReferences, referencesOf, withReferences } from './creation-options';
 import { type ChatDraft, draftOf } from './drafts';
 import { isImage } from './model-fit';
@@ -21,10 +21,17 @@ export function createUploads(chat: Chat) {
   const { store, drafts } = chat;
   let running: Promise<unknown> = Promise.resolve();
 
-  const uploadAll = async (files: readonly File[], conversation: string | undefined): Promise<ChatUpload[]> => {
+  /** Neither deleted meanwhile nor a temporary chat that was left. */
+  const isWanted = (place: DraftPlace) =>
+    store.getState().uploading.includes(place) && !chat.temporary.isFinished(place.conversation);
+
+  const uploadAll = async (place: DraftPlace, files: readonly File[]): Promise<ChatUpload[]> => {
+    const isTemporary = place.conversation === readTemporaryChat(chat.user)?.id;
+    const conversation = isTemporary ? (place.conversation ?? undefined) : undefined;
     const uploads: ChatUpload[] = [];
     const problems: string[] = [];
     for (const file of files) {
+      if (!isWanted(place)) return [];
       const problem = sizeProblem(file);
       if (problem) {
         problems.push(`${file.name || 'Pasted image'} can’t be attached. ${problem}`);
@@ -40,13 +47,14 @@ export function createUploads(chat: Chat) {
         problems.push(error.message);
       }
     }
+    if (!isWanted(place)) return [];
     if (problems.length > 0) chat.showError(problems.join('\n'));
     return uploads;
   };
 
-  const uploadTo = async (place: DraftPlace, files: readonly File[]): Promise<ChatUpload[]> => {
-    const { busy, composer } = store.getState();
-    if (busy || composer.pending) return [];
+  /** `editor`: the one that takes them, unless the user is elsewhere by then. */
+  const uploadTo = async (place: DraftPlace, files: readonly File[], editor: unknown): Promise<ChatUpload[]> => {
+    const { composer } = store.getState();
     const draft = drafts.isInComposer(place) ? composer : draftOf(drafts.readRecord(place.conversation), place.context);
     const problem = countProblem(draft, files);
     if (problem) {
@@ -54,23 +62,26 @@ export function createUploads(chat: Chat) {
       return [];
     }
     chat.temporary.touchTemporaryChat();
-    store.setState({ uploading: true, error: '' });
-    const isTemporary = place.conversation === readTemporaryChat(chat.user)?.id;
-    const uploads = await uploadAll(files, isTemporary ? (place.conversation ?? undefined) : undefined);
-    store.setState({ uploading: false });
-    if (drafts.isInComposer(place) && chat.surroundings?.editor()) {
+    const uploads = await uploadAll(place, files);
+    if (drafts.isInComposer(place) && editor && editor === chat.surroundings?.editor()) {
       uploads.forEach(drafts.know);
       return uploads;
     }
-    // The user is elsewhere by now, perhaps in Code; the files wait where they were dropped.
+    // The user is elsewhere by now, or was in Code; the files wait where they were dropped.
     if (uploads.length > 0) drafts.changeDraft(place, (before) => withUploads(before, uploads));
     return [];
   };
 
   /** Answers those that the editor may now name. What is dropped while others are on their way comes after them. */
   const uploadChatFiles = (files: readonly File[]): Promise<ChatUpload[]> => {
+    const { busy, composer } = store.getState();
+    if (busy || composer.pending) return Promise.resolve([]);
     const place = drafts.composerPlace();
-    const task = running.then(() => uploadTo(place, files));
+    const editor = chat.surroundings?.editor();
+    store.setState(({ uploading }) => ({ uploading: [...uploading, place], error: '' }));
+    const task = running
+      .then(() => uploadTo(place, files, editor))
+      .finally(() => store.setState(({ uploading }) => ({ uploading: uploading.filter((other) => other !== place) })));
     running = task;
     return task;
   };

@@ -11,7 +11,6 @@ import { useChat, useChatState } from '../conversation/chat';
 import { AnswerMarkdown } from './answer-markdown';
 import { InlineVideo } from './inline-video';
 import { ResponseActions, useRetry, type Versions } from './response-actions';
-import { showsSomething } from './turns';
 
 interface AnswerProps {
   message: ChatMessage;
@@ -47,7 +46,7 @@ export const Answer = memo(function Answer({ message, versions, introduces }: An
       {generated && <GeneratedImage message={message} />}
       {video?.result && <AnswerVideo file={video.result} />}
       <GenerationStatus {...message} />
-      {state === 'cancelled' && !error && !showsSomething(message) && <p className="answer-stopped">Stopped</p>}
+      {state === 'cancelled' && !error && <p className="answer-stopped">Stopped</p>}
       {error && <AnswerFailure message={message} text={error} />}
       <ResponseActions message={message} failed={Boolean(error)} versions={versions} />
     </article>

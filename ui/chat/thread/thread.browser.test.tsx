@@ -96,7 +96,7 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
   expect(send.mock.calls).toEqual(expected.includes('Retry response') ? [['m0']] : []);
 });
 
-test('an answer names its model alone, and one without a word says that it was stopped', async () => {
+test('an answer names its model alone, and says that it was stopped, with or without a word', async () => {
   const by = { model: 'tide-1', effort: 'default' };
   const { place } = await showThread([
     message(0, 'One'),
@@ -105,7 +105,7 @@ test('an answer names its model alone, and one without a word says that it was s
     message(3, '', { ...by, state: 'cancelled' }),
   ]);
   const answers = [...place.querySelectorAll('[data-role=assistant]')];
-  expect(answers.map(({ textContent }) => textContent)).toEqual(['tide-1Well', 'Stopped']);
+  expect(answers.map(({ textContent }) => textContent)).toEqual(['tide-1WellStopped', 'Stopped']);
 });
 
 test('a message on its way stands at the end until the conversation has it', async () => {
