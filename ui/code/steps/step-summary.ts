@@ -37,10 +37,16 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
       if (withReads) return counted(members.length, 'search', 'searches');
       return act('searching', 'searched') + times(members);
     case 'edit': {
-      const files = counted(new Set((done.length > 0 ? done : members).flatMap(editedPaths)).size, 'file');
-      return done.length > 0
-        ? `${act('editing', 'edited')} ${files}`
-        : `${undone('stopped editing', 'could not edit')} ${files}`;
+      const files = (paths: string[]) => counted(new Set(paths).size, 'file');
+      if (done.length === 0) {
+        return `${undone('stopped editing', 'could not edit')} ${files(members.flatMap(editedPaths))}`;
+      }
+      const edited = done.flatMap(editedPaths);
+      const deleted = done.flatMap(deletedPaths);
+      return [
+        ...(edited.length > 0 ? [`${act('editing', 'edited')} ${files(edited)}`] : []),
+        ...(deleted.length > 0 ? [`${act('deleting', 'deleted')} ${files(deleted)}`] : []),
+      ].join(', ');
     }
     case 'shell':
       return done.length > 0
@@ -66,7 +72,11 @@ function phraseOf(category: string, members: Members, running: boolean, withRead
 }
 
 function editedPaths({ edits, path, id }: ToolStep): string[] {
-  return edits?.map((edit) => edit.path) ?? [path ?? id];
+  return edits?.filter(({ deleted }) => !deleted).map((edit) => edit.path) ?? [path ?? id];
+}
+
+function deletedPaths({ edits = [] }: ToolStep): string[] {
+  return edits.filter(({ deleted }) => deleted).map((edit) => edit.path);
 }
 
 function times(members: Members): string {

@@ -14,6 +14,8 @@ const done = (input: object, content: unknown = '', metadata: object = {}): Part
   metadata,
 });
 
+const changed = (file: string, status?: string) => ({ file, patch: '', additions: 0, deletions: 0, status });
+
 const stopped = (input: object): PartState => ({
   status: 'error',
   input,
@@ -160,6 +162,7 @@ it.each([
     ],
     '1 other step, 1 other step',
   ],
+  [[['patch', done({}, '', { files: [changed('a'), changed('b', 'deleted')] })]], 'Edited 1 file, deleted 1 file'],
   [
     [
       ['canvas_create_frame', { status: 'error' }],

@@ -6,6 +6,7 @@ const custom = { edit: 'allow', shell: 'deny', external_directory: 'ask' } as co
 const rules = [
   { id: '1', directory: '/p', action: 'shell', resource: 'npm test' },
   { id: '2', directory: '/p', action: 'external_directory', resource: '/data' },
+  { id: '4', directory: '/p', action: 'edit', resource: '/p/made.txt' },
   { id: '3', directory: null, action: 'webfetch', resource: 'https://a.example/' },
 ];
 
@@ -18,6 +19,10 @@ test.each<[PermissionProfile['mode'], string, string[], string]>([
   ['ask', 'external_directory', ['/data-2'], 'ask'],
   ['ask', 'external_directory', ['/data', '/etc'], 'ask'],
   ['ask', 'webfetch', ['https://a.example/'], 'allow'],
+  ['ask', 'patch', ['/p/made.txt'], 'allow'],
+  // Leave to edit a file is none to delete it.
+  ['ask', 'delete', ['/p/made.txt'], 'ask'],
+  ['custom', 'delete', ['/p/made.txt'], 'ask'],
   ['yolo', 'shell', ['anything'], 'allow'],
   ['custom', 'write', ['/p/a.txt'], 'allow'],
   // A rule saved earlier doesn't soften a refusal.

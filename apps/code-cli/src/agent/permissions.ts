@@ -15,6 +15,7 @@ import { answerUser, waitForUser } from './questions';
 /** What settings can refuse, in words. */
 const REFUSED: Record<string, string> = {
   edit: 'changes to files',
+  delete: 'changes to files',
   shell: 'commands',
   external_directory: 'work outside the project folder',
 };
@@ -32,6 +33,8 @@ export function decide({ action, resources, directory, profile, rules }: Decisio
   const kind = permissionKind(action);
   if (profile.mode === 'yolo') return 'allow';
   const custom: Record<string, PermissionRule> = profile.mode === 'custom' ? profile.custom : {};
+  // Whoever refuses edits refuses deletions too; whoever allows edits hasn't allowed those.
+  if (kind === 'delete' && custom.edit === 'deny') return 'deny';
   const rule = (Object.hasOwn(custom, kind) && custom[kind]) || 'ask';
   if (rule !== 'ask' || resources.length === 0) return rule;
   const known = rules.filter((each) => each.action === kind && (each.directory ?? directory) === directory);
