@@ -1,6 +1,7 @@
 import type { PermissionProfile } from '@varnok/desktop/shared/session-records';
 import { expect, test } from 'vitest';
-import { decide } from './permissions';
+import type { Session } from '../sessions/session';
+import { changePermissions, decide, type SavedRules } from './permissions';
 
 const custom = { edit: 'allow', shell: 'deny', external_directory: 'ask' } as const;
 const rules = [
@@ -36,4 +37,11 @@ test.each<[PermissionProfile['mode'], string, string[], string]>([
 test('a rule of one project says nothing about another', () => {
   const request = { action: 'shell', resources: ['npm test'], profile: { mode: 'ask', custom }, rules } as const;
   expect(decide({ ...request, resources: ['npm test'], directory: '/other' })).toBe('ask');
+});
+
+test('what was allowed for a conversation ends when its permissions are chosen anew', () => {
+  const forConversation = new Map(['a', 'b'].map((id) => [id, new Set(['https://shop.test'])]));
+  const session = { id: 'a', keep: () => {}, live: { permissions: [] } } as unknown as Session;
+  changePermissions(session, { forConversation } as unknown as SavedRules, { mode: 'ask', custom });
+  expect([...forConversation.keys()]).toEqual(['b']);
 });

@@ -50,6 +50,8 @@ function covers(rule: AlwaysAllowRule, resource: string): boolean {
 
 /** Actions the user allowed for good. */
 export interface SavedRules {
+  /** What a conversation may do besides, by its id: until its permissions are chosen anew, or the host ends. */
+  forConversation: Map<string, Set<string>>;
   list(): AlwaysAllowRule[];
   add(directory: string, action: string, resources: string[]): Promise<void>;
   forget(id: string): Promise<void>;
@@ -73,6 +75,7 @@ export async function openSavedRules(config: string): Promise<SavedRules> {
       rules = next;
     });
   return {
+    forConversation: new Map(),
     list: () => rules,
     add: (directory, action, resources) =>
       change((all) => [
@@ -99,6 +102,8 @@ const decideNow = (
 /** Changes what a session may do, and answers the questions that this makes needless. */
 export function changePermissions(session: Session, rules: SavedRules, permissions: PermissionProfile): void {
   session.keep({ set: { permissions } });
+  // Whoever turns the questions on again wants to be asked.
+  rules.forConversation.delete(session.id);
   for (const request of session.live.permissions) {
     if (decideNow(session, rules, request) === 'allow') answerUser(session, request.id, 'once');
   }
