@@ -194,7 +194,7 @@ function playDesktop(host: CodeHostProcess, answer: (command: BrowserCommand) =>
   return { commands, stop: () => clearInterval(timer) };
 }
 
-test('the agent uses the browser tabs, asked once for each site and once for scripts', async () => {
+test('the agent uses the browser tabs, asked once for each site and about each script', async () => {
   const action = (tool: string, input: object) => ({ tool: `browser.${tool}`, input: { tabID: 't1', ...input } });
   const execute = (...actions: object[]) => ({ tool: 'execute', input: { description: 'Try the page', actions } });
   const host = await start([
@@ -230,7 +230,11 @@ test('the agent uses the browser tabs, asked once for each site and once for scr
   expect(await allow(host, session, 'the browser on localhost:5173')).toMatchObject({
     message: 'In this conversation the agent can then read pages of localhost:5173, and click and type there.',
   });
-  expect(await allow(host, session, 'scripts in the browser')).toMatchObject({ resources: ['fetch("//a.test")'] });
+  const script = 'this script in the browser';
+  const first = await allow(host, session, script);
+  expect(first).toMatchObject({ resources: ['fetch("//a.test")'] });
+  await host.until(session, ({ view }) => view.permissions[0]?.id !== first?.id);
+  expect(await allow(host, session, script)).toMatchObject({ resources: ['1'] });
   const [seen, ran, clicked, sung] = tools(await host.rest(session));
   desktop.stop();
   expect(ran?.state.status).toBe('completed');

@@ -42,8 +42,9 @@ export function stepShape({ tool, input, metadata, output, diffs, folder, done, 
     case 'edit':
     case 'write':
     case 'patch': {
-      const edits = diffs.map(({ file, additions, deletions, patch, status }) => {
-        return { path: folderRelative(file, folder), additions, deletions, patch, created: status === 'added' };
+      const edits = diffs.map(({ file, additions, deletions, patch, status }): StepEdit => {
+        const [created, deleted] = [status === 'added', status === 'deleted'];
+        return { path: folderRelative(file, folder), additions, deletions, patch, created, deleted };
       });
       if (edits.length === 0 && tool === 'write' && done && local !== undefined && typeof input.content === 'string') {
         edits.push({ created: false, ...createdFileDiff(local, input.content, output.startsWith('Created file')) });

@@ -15,7 +15,8 @@ export function summarizeStepGroup(steps: Members): string {
     if (group) group.push(step);
     else groups.set(category, [step]);
   }
-  const phrases = [...groups].map(([category, members]) => phraseOf(category, members, running, groups.has('read')));
+  const withReads = groups.get('read')?.some(isDone) ?? false;
+  const phrases = [...groups].map(([category, members]) => phraseOf(category, members, running, withReads));
   const sentence = [...phrases, ...(begun.length < steps.length ? ['waiting for approval'] : [])].join(', ');
   return sentence.charAt(0).toUpperCase() + sentence.slice(1);
 }
@@ -26,47 +27,75 @@ function categoryOf({ app, shape, tool }: ToolStep): string {
   return shape ?? (tool || 'other');
 }
 
+const isDone = ({ failed, stopped }: ToolStep) => !failed && !stopped;
+
+/** What failed or was refused counts only where nothing else was done. */
 function phraseOf(category: string, members: Members, running: boolean, withReads: boolean): string {
+  const done = members.filter(isDone);
+  // These have words of their own for what wasn't done.
+  if (category === 'canvas') return canvasGroupSummary(members);
+  if (done.length === 0) return undonePhrase(category, members);
   const act = (doing: string, did: string) => (running ? doing : did);
-  const done = members.filter(({ failed, stopped }) => !failed && !stopped);
-  const undone = (stopped: string, failed: string) => (members.some((step) => step.stopped) ? stopped : failed);
   switch (category) {
     case 'read':
-      return `${act('exploring', 'explored')} ${counted(new Set(members.map(({ path }) => path)).size, 'file')}`;
+      return `${act('exploring', 'explored')} ${files(done.map(({ path }) => path))}`;
     case 'search':
-      if (withReads) return counted(members.length, 'search', 'searches');
-      return act('searching', 'searched') + times(members);
+      if (withReads) return counted(done.length, 'search', 'searches');
+      return act('searching', 'searched') + times(done);
     case 'edit': {
-      const files = counted(new Set((done.length > 0 ? done : members).flatMap(editedPaths)).size, 'file');
-      return done.length > 0
-        ? `${act('editing', 'edited')} ${files}`
-        : `${undone('stopped editing', 'could not edit')} ${files}`;
+      const edited = done.flatMap(editedPaths);
+      const deleted = done.flatMap(deletedPaths);
+      return [
+        ...(edited.length > 0 ? [`${act('editing', 'edited')} ${files(edited)}`] : []),
+        ...(deleted.length > 0 ? [`${act('deleting', 'deleted')} ${files(deleted)}`] : []),
+      ].join(', ');
     }
     case 'shell':
-      return done.length > 0
-        ? `${act('running', 'ran')} ${counted(done.length, 'command')}`
-        : `${undone('stopped', 'could not run')} ${counted(members.length, 'command')}`;
+      return `${act('running', 'ran')} ${counted(done.length, 'command')}`;
     case 'fetch':
-      return `${act('reading', 'read')} ${counted(members.length, 'page')}`;
+      return `${act('reading', 'read')} ${counted(done.length, 'page')}`;
     case 'websearch':
-      return `searched the web${times(members)}`;
+      return `searched the web${times(done)}`;
     case 'skill':
-      return `used ${counted(members.length, 'skill')}`;
+      return `used ${counted(done.length, 'skill')}`;
     case 'todowrite':
       return 'updated the plan';
     case 'computer':
       return 'used the computer';
-    case 'canvas':
-      return canvasGroupSummary(members);
     default: {
-      const { app, appName } = members[0] ?? {};
-      return app === undefined ? counted(members.length, 'other step') : `used ${appName || app}`;
+      const { app, appName } = done[0] ?? {};
+      return app === undefined ? counted(done.length, 'other step') : `used ${appName || app}`;
     }
   }
 }
 
+function undonePhrase(category: string, members: Members): string {
+  const stopped = members.find((step) => step.stopped);
+  const act = (doing: string, be: string) => (stopped ? `stopped ${doing}` : `could not ${be}`);
+  switch (category) {
+    case 'read':
+      return `${act('reading', 'read')} ${files(members.map(({ path }) => path))}`;
+    case 'edit':
+      return `${act('editing', 'edit')} ${files(members.flatMap(editedPaths))}`;
+    case 'shell':
+      return `${stopped ? 'stopped' : 'could not run'} ${counted(members.length, 'command')}`;
+    case 'fetch':
+      return `${act('reading', 'read')} ${counted(members.length, 'page')}`;
+    default: {
+      const verb = (stopped ?? members[0])?.verb ?? '';
+      return (stopped ? 'stopped ' : '') + verb.charAt(0).toLowerCase() + verb.slice(1);
+    }
+  }
+}
+
+const files = (paths: (string | undefined)[]) => counted(new Set(paths).size, 'file');
+
 function editedPaths({ edits, path, id }: ToolStep): string[] {
-  return edits?.map((edit) => edit.path) ?? [path ?? id];
+  return edits?.filter(({ deleted }) => !deleted).map((edit) => edit.path) ?? [path ?? id];
+}
+
+function deletedPaths({ edits = [] }: ToolStep): string[] {
+  return edits.filter(({ deleted }) => deleted).map((edit) => edit.path);
 }
 
 function times(members: Members): string {

@@ -69,6 +69,7 @@ export interface StepEdit {
   deletions: number;
   patch: string;
   created?: boolean;
+  deleted?: boolean;
 }
 
 /** A written file as a change: every line is new. */

@@ -14,6 +14,10 @@ const done = (input: object, content: unknown = '', metadata: object = {}): Part
   metadata,
 });
 
+const changed = (file: string, status?: string) => ({ file, patch: '', additions: 0, deletions: 0, status });
+
+const refused = (input: object): PartState => ({ status: 'error', input, error: { message: 'Not allowed.' } });
+
 const stopped = (input: object): PartState => ({
   status: 'error',
   input,
@@ -160,6 +164,23 @@ it.each([
     ],
     '1 other step, 1 other step',
   ],
+  [
+    [
+      ['webfetch', refused({ url: 'https://a.test' })],
+      ['execute', refused({})],
+      ['read', refused({ path: '/etc/hosts' })],
+      ['grep', done({ pattern: 'x' })],
+    ],
+    'Could not read 1 page, could not run code, could not read 1 file, searched',
+  ],
+  [
+    [
+      ['webfetch', refused({ url: 'https://a.test' })],
+      ['webfetch', done({ url: 'https://b.test' })],
+    ],
+    'Read 1 page',
+  ],
+  [[['patch', done({}, '', { files: [changed('a'), changed('b', 'deleted')] })]], 'Edited 1 file, deleted 1 file'],
   [
     [
       ['canvas_create_frame', { status: 'error' }],

@@ -26,6 +26,7 @@ const PERMISSION_TITLES: ReadonlyMap<string, string> = new Map([
   ['edit', 'Edit this file?'],
   ['write', 'Create this file?'],
   ['patch', 'Apply these changes?'],
+  ['delete', 'Delete this file?'],
   ['external_directory', 'Work outside this folder?'],
   ['webfetch', 'Open this page?'],
   ['websearch', 'Search the web?'],
@@ -51,7 +52,9 @@ export function permissionPrompt(
     return { id, action, ...connected, title, detail: inputText(input) || resourcesText(permission, folder), message };
   }
   const detail = resourcesText(permission, folder) || concern(input, folder);
-  return { id, action, title: PERMISSION_TITLES.get(action) ?? `Allow ${action}?`, detail, message };
+  const isMany = action === 'delete' && detail.includes('\n');
+  const title = isMany ? 'Delete these files?' : (PERMISSION_TITLES.get(action) ?? `Allow ${action}?`);
+  return { id, action, title, detail, message };
 }
 
 /** Keys of the steps that the questions are about; empty for a question of a subagent. */
@@ -77,7 +80,7 @@ function askingInput(view: Pick<SessionView, 'messages'>, source: unknown): Reco
 }
 
 /** Their resources are paths, one a line. */
-const FILE_ACTIONS: readonly unknown[] = ['edit', 'write', 'patch', 'external_directory'];
+const FILE_ACTIONS: readonly unknown[] = ['edit', 'write', 'patch', 'delete', 'external_directory'];
 
 /** What the action will touch or run, as the host found it: a call's arguments may say something else. */
 function resourcesText({ action, resources }: Record<string, unknown>, folder: string): string {

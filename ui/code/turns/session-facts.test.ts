@@ -30,6 +30,7 @@ it.each([
     'Edit this file?',
     'src/a.ts\n/etc/a␊b',
   ],
+  [{ ...asks, action: 'delete', resources: ['/shop/a', '/shop/b'] }, {}, 'Delete these files?', 'a\nb'],
   [{ ...asks, action: 'shell', resources: ['/shop/run.sh'] }, {}, 'Run this command?', '/shop/run.sh'],
   [{ ...asks, action: 'deploy', resources: ['a', 'b', 3] }, {}, 'Allow deploy?', 'a\nb'],
   [

@@ -15,6 +15,7 @@ import { answerUser, waitForUser } from './questions';
 /** What settings can refuse, in words. */
 const REFUSED: Record<string, string> = {
   edit: 'changes to files',
+  delete: 'changes to files',
   shell: 'commands',
   external_directory: 'work outside the project folder',
 };
@@ -32,6 +33,8 @@ export function decide({ action, resources, directory, profile, rules }: Decisio
   const kind = permissionKind(action);
   if (profile.mode === 'yolo') return 'allow';
   const custom: Record<string, PermissionRule> = profile.mode === 'custom' ? profile.custom : {};
+  // Whoever refuses edits refuses deletions too; whoever allows edits hasn't allowed those.
+  if (kind === 'delete' && custom.edit === 'deny') return 'deny';
   const rule = (Object.hasOwn(custom, kind) && custom[kind]) || 'ask';
   if (rule !== 'ask' || resources.length === 0) return rule;
   const known = rules.filter((each) => each.action === kind && (each.directory ?? directory) === directory);
@@ -47,6 +50,8 @@ function covers(rule: AlwaysAllowRule, resource: string): boolean {
 
 /** Actions the user allowed for good. */
 export interface SavedRules {
+  /** What a conversation may do besides, by its id: until its permissions are chosen anew, or the host ends. */
+  forConversation: Map<string, Set<string>>;
   list(): AlwaysAllowRule[];
   add(directory: string, action: string, resources: string[]): Promise<void>;
   forget(id: string): Promise<void>;
@@ -70,6 +75,7 @@ export async function openSavedRules(config: string): Promise<SavedRules> {
       rules = next;
     });
   return {
+    forConversation: new Map(),
     list: () => rules,
     add: (directory, action, resources) =>
       change((all) => [
@@ -96,6 +102,8 @@ const decideNow = (
 /** Changes what a session may do, and answers the questions that this makes needless. */
 export function changePermissions(session: Session, rules: SavedRules, permissions: PermissionProfile): void {
   session.keep({ set: { permissions } });
+  // Whoever turns the questions on again wants to be asked.
+  rules.forConversation.delete(session.id);
   for (const request of session.live.permissions) {
     if (decideNow(session, rules, request) === 'allow') answerUser(session, request.id, 'once');
   }

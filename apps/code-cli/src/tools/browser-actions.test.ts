@@ -10,7 +10,7 @@ function openBrowser({ address = 'about:blank', permissions = { mode: 'ask' }, r
   const asked: string[] = [];
   const host = {
     work: { running: () => [] },
-    rules: { list: () => rules },
+    rules: { list: () => rules, forConversation: new Map() },
     emit(event: string, { connection, requestID, command }: Record<string, unknown>) {
       if (event === 'browser.attached') {
         void browserMethods['browser.state'](host, { connection, state: { tabs: [], focusedTabID: null } }, event);
@@ -44,6 +44,13 @@ test('actions without a tab are for the one that was opened before them, until a
   const { run, used } = openBrowser();
   await run({ type: 'tabs.open' }, { type: 'snapshot' }, { type: 'preview' }, { type: 'snapshot' });
   expect(used.filter((each) => each.startsWith('snapshot'))).toEqual(['snapshot new', 'snapshot front']);
+});
+
+test('each script is asked about, each site once', async () => {
+  const { run, asked } = openBrowser({ address: 'https://shop.test/' });
+  const script = { type: 'evaluate', script: 'document.title' };
+  await run(script, script, { type: 'snapshot' });
+  expect(asked).toEqual(['the browser on shop.test', ...Array(2).fill('this script in the browser')]);
 });
 
 const edits = (directory: string | null) => [{ id: 'r', action: 'edit', directory, resource: '/project/a.html' }];

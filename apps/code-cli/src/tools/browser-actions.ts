@@ -29,8 +29,6 @@ const ANSWER_MS = 45_000;
 const connections = perHost(() => ({
   bySession: new Map<string, Connection>(),
   waiting: new Map<string, (outcome: BrowserOutcome) => void>(),
-  /** What each session may do without another question: use the pages of a site or of the project, or run scripts. */
-  allowed: new Map<string, Set<string>>(),
 }));
 
 function attach(host: CodeHost, folder: string, session: string): Connection {
@@ -275,7 +273,7 @@ async function runAction(call: ToolCall, connection: Connection, action: Browser
   const { resources, key } = isRecord(value) ? value : {};
   const [address] = Array.isArray(resources) ? resources : [];
   if (typeof address === 'string') await allowSite(call, connection, address);
-  if (type === 'evaluate') await allowScripts(call, connection, action.script);
+  if (type === 'evaluate') await allowScript(call, action.script);
   else if (typeof address === 'string' && isProjectPage(address)) {
     if (type in ACTING || (LOADING.has(type) && writesUnasked(call))) await allowPages(call, connection, address);
   }
@@ -293,7 +291,7 @@ async function allowSite(call: ToolCall, connection: Connection, address: string
   // Empty tabs, and files of the project.
   if (!/^https?:/.test(origin)) return;
   const { host: site } = new URL(origin);
-  await allowOnce(call, connection, origin, {
+  await allowInConversation(call, connection, origin, {
     action: `the browser on ${site}`,
     resources: [address],
     message: `In this conversation the agent can then read pages of ${site}, and click and type there.`,
@@ -318,21 +316,15 @@ function tellsPage(address: string): boolean {
   return search !== '' || hash !== '';
 }
 
-const SCRIPTS = 'scripts';
-
-/** A script reaches every site, also from an empty tab, for which nobody is asked. */
-function allowScripts(call: ToolCall, connection: Connection, script: unknown): Promise<void> {
-  return allowOnce(call, connection, SCRIPTS, {
-    action: 'scripts in the browser',
-    resources: [String(script)],
-    message: 'In this conversation the agent can then run scripts in its tabs, which can send data to any site.',
-  });
+/** Asks for each script: it reaches every site, also from an empty tab, for which nobody is asked. */
+function allowScript(call: ToolCall, script: unknown): Promise<void> {
+  const message = 'A script can read the page in this tab, and send data to any site.';
+  return call.allow({ action: 'this script in the browser', resources: [String(script)], message }, true);
 }
 
-/** A project may come from anywhere, and its pages send what they are told to any site. Whoever allowed scripts allowed as much. */
-async function allowPages(call: ToolCall, connection: Connection, address: string): Promise<void> {
-  if (connections(call.host).allowed.get(connection.session)?.has(SCRIPTS)) return;
-  await allowOnce(call, connection, 'pages', {
+/** A project may come from anywhere, and its pages send what they are told to any site. */
+function allowPages(call: ToolCall, connection: Connection, address: string): Promise<void> {
+  return allowInConversation(call, connection, 'pages', {
     action: 'the pages of this project',
     resources: [address],
     message:
@@ -341,20 +333,17 @@ async function allowPages(call: ToolCall, connection: Connection, address: strin
   });
 }
 
-async function allowOnce(
+async function allowInConversation(
   call: ToolCall,
   { session }: Connection,
   key: string,
   request: Parameters<ToolCall['allow']>[0],
 ): Promise<void> {
-  const { allowed } = connections(call.host);
-  const own = allowed.get(session) ?? new Set();
-  allowed.set(session, own);
-  if (own.has(key)) return;
+  const { forConversation } = call.host.rules;
+  if (forConversation.get(session)?.has(key)) return;
   // Other actions of the call may be done.
   await call.allow(request, true);
-  // Whoever turns the questions on again wants to be asked.
-  if (call.session.records.permissions.mode !== 'yolo') own.add(key);
+  forConversation.set(session, new Set(forConversation.get(session)).add(key));
 }
 
 const forWork = browserTool({ ...LOOKING, ...ACTING });

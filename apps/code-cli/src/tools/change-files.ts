@@ -177,7 +177,10 @@ async function change(action: string, edits: FileEdit[], call: ToolCall): Promis
     fileDiff(shownPath(directory, target), before?.content ?? null, content),
   );
   call.progress({ metadata: { files: diffs } });
-  await call.allow({ action: isRewrite ? 'edit' : action, resources: [...files.keys()] });
+  const deleted = planned.filter(({ content }) => content === null).map(({ target }) => target);
+  const written = planned.filter(({ content }) => content !== null).map(({ target }) => target);
+  if (deleted.length > 0) await call.allow({ action: 'delete', resources: deleted });
+  if (written.length > 0) await call.allow({ action: isRewrite ? 'edit' : action, resources: written });
   return writes.run('files', () => rewriteFiles(action, files, call));
 }
 

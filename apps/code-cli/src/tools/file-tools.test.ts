@@ -136,6 +136,21 @@ test('an agent hears which files that it knows have changed while its command ra
   expect((await runCommand.run({ command }, call)).content).toBe('(Changed meanwhile: b.txt)');
 });
 
+test('what a patch deletes is asked about apart from what it writes', async () => {
+  await writeFile(join(folder, 'old.txt'), 'a');
+  const asked: unknown[] = [];
+  const allow: ToolCall['allow'] = async ({ action, resources }) => void asked.push([action, ...resources]);
+  const changes = [
+    { path: 'new.txt', content: 'a' },
+    { path: 'old.txt', delete: true },
+  ];
+  await patchFiles.run({ changes }, { ...call, allow });
+  expect(asked).toEqual([
+    ['delete', join(folder, 'old.txt')],
+    ['patch', join(folder, 'new.txt')],
+  ]);
+});
+
 test('of a link the link itself is deleted', async () => {
   await writeFile(join(folder, 'a.txt'), 'a');
   await symlink('a.txt', join(folder, 'link'));

@@ -147,11 +147,15 @@ function editPresentation(step: ToolStep): Partial<StepPresentation> {
   const single = more.length === 0 ? (only?.path ?? path) : undefined;
   if (!only && path === undefined) return {};
   const created = more.length === 0 && only?.created;
+  const deleted = edits.filter((edit) => edit.deleted).length;
+  const isDeletion = deleted > 0 && deleted === edits.length;
+  const [doing, done] = isDeletion ? ['Deleting', 'Deleted'] : ['Editing', created ? 'Created' : 'Edited'];
+  const files = `${edits.length} files${deleted > 0 && !isDeletion ? `, ${deleted} deleted` : ''}`;
   const { additions, deletions } = lineTotals(edits);
   return {
     icon: single ? <FileIcon name={stepBaseName(single)} /> : <SmallIcon n="pencil" />,
-    verb: isUndone(step) ? 'Editing' : created ? 'Created' : 'Edited',
-    subject: single ? stepBaseName(single) : `${edits.length} files`,
+    verb: isUndone(step) ? doing : done,
+    subject: single ? stepBaseName(single) : files,
     tooltip: single ?? edits.map((edit) => edit.path).join('\n'),
     counts: only && { added: additions, deleted: deletions },
     // Pictures and the like have no lines to show.
@@ -164,7 +168,7 @@ function editPresentation(step: ToolStep): Partial<StepPresentation> {
 function EditDiff({ edit, named }: { edit: StepEdit; named: boolean }) {
   return (
     <>
-      {named && <StepFile icon="file-diff" path={edit.path} />}
+      {named && <StepFile icon={edit.deleted ? 'trash' : 'file-diff'} path={edit.path} />}
       <TraceDiff patch={edit.patch} />
     </>
   );
