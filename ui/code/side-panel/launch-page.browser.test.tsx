@@ -51,7 +51,7 @@ test('a web page of the project can be looked at, and none of the same name else
   const places = { id: 'tab_2', folder: '/shop', canvasFolder: '/shop', background: [], active: true, revision: '' };
   await show(<LaunchPage {...places} open={vi.fn()} openURL={openURL} openFile={openFile} />);
   await page.getByRole('searchbox').fill('index.html');
-  const pages = page.getByRole('option', { name: 'Open index.html' });
+  const pages = page.getByRole('option', { name: 'Open index.html as a page' });
   await userEvent.click(pages);
   expect(openURL.mock.calls).toEqual([['file:///shop/site/index.html']]);
   await userEvent.click(page.getByRole('option', { name: 'index.html' }).first());
