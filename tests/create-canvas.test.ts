@@ -47,7 +47,12 @@ afterAll(async () => {
 
 const bubbles = () => page.locator('[data-bubble]');
 const states = () => bubbles().evaluateAll((all) => all.map((bubble) => bubble.dataset.state));
-const choose = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const choose = async (name: string) => {
+  const button = page.getByRole('button', { name, exact: true });
+  // The ring of another bubble may still be on its way out.
+  await expect.poll(() => button.count()).toBe(1);
+  await button.click();
+};
 const middleOf = async (at: number) => {
   const box = await bubbles().nth(at).boundingBox();
   if (!box) throw new Error('The bubble is not shown');
