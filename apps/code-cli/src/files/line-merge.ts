@@ -6,7 +6,7 @@ import { compareLines, type Hunk, splitLines } from './line-diff';
 interface Side {
   lines: readonly string[];
   hunks: readonly Hunk[];
-  /** Whether lines were replaced by others, and some of them stand elsewhere in the other text. */
+  /** Whether lines were replaced by others, and one of them stands elsewhere in the other text: it may have moved. */
   hasMoved: (hunk: Hunk) => boolean;
   /**
    * How many lines further up or down the same change could as well stand, since lines repeat there: whether
@@ -55,7 +55,7 @@ export function mergeChange(base: string, theirs: string, mine: string): string 
     !there.hasMoved(hunk) &&
     !here.hasMoved(own) &&
     there.leeway(hunk, way) <= here.leeway(own, way);
-  const out: string[] = [];
+  const parts: (readonly string[])[] = [];
   let place = 0;
   let shift = 0;
   let next = 0;
@@ -67,10 +67,10 @@ export function mergeChange(base: string, theirs: string, mine: string): string 
     const own = here.hunks[next];
     if (own && own.oldFrom < hunk.oldTo) return undefined;
     if (own?.oldFrom === hunk.oldTo && !isClear(hunk, own, 'down')) return undefined;
-    out.push(...here.lines.slice(place, hunk.oldFrom + shift), ...there.lines.slice(hunk.newFrom, hunk.newTo));
+    parts.push(here.lines.slice(place, hunk.oldFrom + shift), there.lines.slice(hunk.newFrom, hunk.newTo));
     place = hunk.oldTo + shift;
   }
-  const merged = [...out, ...here.lines.slice(place)].join('');
+  const merged = [...parts, here.lines.slice(place)].flat().join('');
   const isEndMine = isOpen(mine) !== isOpen(base) || here.lines.at(-1) !== old.at(-1);
   return isOpen(isEndMine ? mine : theirs) ? merged.replace(/\r?\n$/, '') : merged;
 }
