@@ -126,6 +126,12 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     { replacePath: { fill: 'red', stroke: 'blue', strokeWidth: '3' } },
   ],
   [
+    'sets lines apart by pixels',
+    'text',
+    { set_typography: { line_height: 24 } },
+    { setTypography: { lineHeight: '24px' } },
+  ],
+  [
     'takes snake case',
     'text',
     { reorder: { parent_id: 'a' }, set_text: 5 },

@@ -1,6 +1,6 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
-import { parsePx } from '../../document/layer-box';
+import { parsePx, readLineHeight } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import { DRAWING_FIELDS, isPicture } from '../../markup/css-declarations';
 
@@ -47,6 +47,8 @@ export function designFields(target: Target, given: Partial<Record<MapName, unkn
       put(fields, target, map, name, value);
     }
   }
+  const { typography } = fields;
+  if ('lineHeight' in typography) typography.lineHeight = readLineHeight(typography.lineHeight);
   return fields;
 }
 
