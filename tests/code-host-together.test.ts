@@ -328,8 +328,14 @@ test('a busy folder: messages wait, survive a restart, and go out one after the 
   await host.rest(third);
   expect(JSON.stringify(host.view(second))).toContain('Second.');
   await expect.poll(() => listEvents<QueuedSend[]>('conversationQueue').at(-1)).toEqual([]);
-  const order = (await host.call<ConversationEntry[]>('conversations.list')).map(({ id }) => id);
-  expect(order).toEqual([third, second, session]);
+  const listed = async (isArchived: boolean) =>
+    (await host.call<ConversationEntry[]>('conversations.list'))
+      .filter((row) => (row.archived ?? false) === isArchived)
+      .map(({ id }) => id);
+  expect(await listed(false)).toEqual([third, second, session]);
+  expect(await listed(true)).toEqual([archived]);
+  await host.call('session.open', { directory: folder, id: archived });
+  expect(await listed(true)).toEqual([]);
   expect((await host.call<{ unread: string[] }>('conversations.views')).unread.toSorted()).toEqual(
     [second, third].toSorted(),
   );

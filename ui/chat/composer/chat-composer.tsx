@@ -5,6 +5,7 @@ import { useFileDrop } from '@varnok/shell/composer/file-drop';
 import { useOneOrTwoRows } from '@varnok/shell/composer/one-or-two-rows';
 import { pastedFiles } from '@varnok/shell/composer/pasted-files';
 import { useRecordingKeys } from '@varnok/shell/composer/recording-keys';
+import { writeBeside } from '@varnok/shell/composer/write-beside';
 import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import { VoiceWaveform } from '@varnok/shell/dictation/waveform';
 import type { LexicalEditor } from 'lexical';
@@ -178,7 +179,7 @@ export function ChatComposer(props: ChatComposerProps) {
             void add(chosen);
           }}
         />
-        <div className="composer-line" ref={line} tabIndex={-1}>
+        <div className="composer-line" ref={line} tabIndex={-1} onMouseDown={writeBeside}>
           <AddMenu
             isOpen={menu !== undefined}
             setOpen={(isOpen) => setMenu(isOpen ? 'button' : undefined)}

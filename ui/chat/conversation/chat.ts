@@ -1,6 +1,7 @@
 import type { useDictation } from '@varnok/shell/dictation/use-dictation';
 import type { ApplicationLayoutContext } from '@varnok/shell/layout/layout-context';
 import { isLetter } from '@varnok/shell/lib/is-letter';
+import { writeOn } from '@varnok/shell/lib/write-on';
 import type { Following } from '@varnok/shell/thread/following';
 import type { Bookmark } from '@varnok/shell/thread/left-place';
 import { createContext, type KeyboardEvent, useContext } from 'react';
@@ -75,13 +76,7 @@ export class Chat {
     // While a message is on its way one writes there, and what stands there moves to the editor by itself.
     const ahead = editor.parentElement?.querySelector<HTMLElement>('.written-ahead:not([hidden])');
     if (ahead) return ahead.focus({ preventScroll: true });
-    const selection = getSelection();
-    const hadCaret = editor.contains(selection?.anchorNode ?? null);
-    editor.focus({ preventScroll: true });
-    if (hadCaret) return;
-    // Else the caret stands before a draft.
-    selection?.selectAllChildren(editor.lastElementChild ?? editor);
-    selection?.collapseToEnd();
+    writeOn(editor);
   };
 
   /**

@@ -418,6 +418,16 @@ test('an undo gives back the draft that a rewind replaced, with its picture', as
   await expect.poll(() => send.mock.calls[0]?.[0].images.map(({ name }) => name)).toEqual(['mine.png']);
 });
 
+test('a press between the text and the buttons goes on with the text', async () => {
+  await show();
+  await write('word '.repeat(60));
+  field.element().blur();
+  const line = field.element().closest('.composer-line') as HTMLElement;
+  await userEvent.click(line, { position: { x: line.clientWidth / 2, y: line.clientHeight - 20 } });
+  await userEvent.keyboard('end{Enter}');
+  await expect.poll(() => sent(0)).toMatchObject({ text: `${'word '.repeat(60)}end` });
+});
+
 test('a text that wraps gets a row of its own for as long as it is there', async () => {
   await show();
   const line = field.element().closest<HTMLElement>('.composer-line');

@@ -154,6 +154,7 @@ interface Offer {
   isWaiting: boolean;
 }
 
+const OFFERED_FILES = 12;
 const NOTHING: Offer = { sections: [], options: [], hasHint: false, isWaiting: false };
 
 function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
@@ -187,7 +188,7 @@ function useOffer(scope: MentionScope, query: ComposerTrigger | null): Offer {
             search,
             folder,
             openFiles,
-            matches: files.matches,
+            matches: files.matches.slice(0, OFFERED_FILES),
             canvases: hasCanvases ? { active: activeCanvas, listed } : undefined,
             apps,
             mentionedApps: new Set(blocks.flatMap((block) => (block.kind === 'app' ? [block.app.id] : []))),

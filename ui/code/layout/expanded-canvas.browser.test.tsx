@@ -3,7 +3,7 @@ import type { CanvasDocument } from '@varnok/canvas-core/interface';
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
 import type { Message } from '@varnok/desktop/shared/session-records';
 import { focusedElement } from '@varnok/shell/lib/is-focus-free';
-import { persistent, perWindow } from '@varnok/shell/lib/storage';
+import { persistent } from '@varnok/shell/lib/storage';
 import { show } from '@varnok/shell/testing/show';
 import { bridge, raise } from '@varnok/shell/testing/stub-bridge';
 import { beforeEach, expect, test } from 'vitest';
@@ -68,7 +68,7 @@ async function open(active: object, canvas = true) {
   const shell = canvasBridge(DOC);
   const { folder } = active as { folder: string };
   const tab = { id: 'tab_1', kind: 'canvas', canvasId: 'cvs_1', name: 'Orders' };
-  if (canvas) perWindow.writeJson('varnok-code-panels-v1', { [folder]: { open: true, tabs: [tab], active: 'tab_1' } });
+  if (canvas) persistent.writeJson('varnok-code-panels-v1', { [folder]: { open: true, tabs: [tab], active: 'tab_1' } });
   persistent.writeJson('varnok-code-active', active);
   const place = await show(<WorkspaceScreen workspace={createWorkspace()} user={{ name: 'Ines Falk', image: null }} />);
   place.style.height = '100vh';

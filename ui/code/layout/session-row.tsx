@@ -85,7 +85,7 @@ export const SessionRow = memo(function SessionRow({
       {
         label: 'Archive',
         icon: <Icon name="archive" size={14} />,
-        disabled: isBusy,
+        disabled: isBusy || entry.archived,
         run: () => conversations.archive(directory, id),
       },
       {

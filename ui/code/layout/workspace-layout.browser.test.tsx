@@ -1,5 +1,5 @@
 import type { ConversationEntry } from '@varnok/desktop/shared/code-records';
-import { persistent, perWindow } from '@varnok/shell/lib/storage';
+import { persistent } from '@varnok/shell/lib/storage';
 import { MenuHost } from '@varnok/shell/menu/menu-host';
 import { show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
@@ -15,6 +15,7 @@ const rows: ConversationEntry[] = [
   { id: 'a', directory: '/work/shop', title: 'Keep orders', activityAt: Date.now() - 3 * 3_600_000 },
   { id: 'b', directory: '/work/menu', title: 'Allergen icons' },
   ...Array.from({ length: 5 }, (_, at) => ({ id: `c${at}`, directory: '/work/menu', title: `Older ${at}` })),
+  { id: 'd', directory: '/work/menu', title: 'Old icons', archived: true },
 ];
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const composer = page.getByRole('textbox', { name: 'Message Varnok Code' });
@@ -57,9 +58,11 @@ test('the sidebar shows what works, waits or is new, and finds sessions', async 
 
   await expect.element(history.getByRole('button', { name: /^Older 4/ })).not.toBeInTheDocument();
   await button('Show more').click();
+  await expect.element(button(/^Old icons/)).not.toBeInTheDocument();
   await expect.element(history.getByRole('button', { name: 'Older 4', exact: true })).toBeVisible();
   await userEvent.fill(page.getByRole('searchbox', { name: 'Search sessions' }), 'icons');
   await expect.element(projects).not.toBeInTheDocument();
+  await expect.element(history).toHaveTextContent('Old iconsArchived');
   await history
     .getByRole('button', { name: /^Allergen icons/ })
     .first()
@@ -78,7 +81,7 @@ test('who comes back from another product finds at once what was there', async (
     return root;
   };
   const tabs = [{ id: 'tab_1', kind: 'canvas', canvasId: 'cnv_1', name: 'Orders' }];
-  perWindow.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
+  persistent.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
   const place = document.body.appendChild(document.createElement('div'));
   const panelWidth = () => place.querySelector<HTMLElement>('.side-panel')?.style.cssText;
   const first = visit();
@@ -284,7 +287,7 @@ test('nobody writes behind a side panel that covers the conversation', async () 
   await page.viewport(720, 520);
   const panel = page.getByRole('complementary', { name: 'Side panel' });
   const tabs = [{ id: 'tab_1', kind: 'new' }];
-  perWindow.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
+  persistent.writeJson('varnok-code-panels-v1', { '/work/shop': { open: true, tabs, active: 'tab_1' } });
   await open({ folder: '/work/shop', session: null });
   // It was there before the page was loaded anew, and stays.
   await expect.element(panel).toBeVisible();

@@ -29,6 +29,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
   const { store, conversations } = useWorkspace();
   const folders = useWorkspaceState((state) => state.folders);
   const entries = useWorkspaceState((state) => state.conversations);
+  const archived = useWorkspaceState((state) => state.archived);
   const starting = useWorkspaceState((state) => state.starting);
   const page = useWorkspaceState((state) => state.page);
   const usage = useWorkspaceState((state) => state.usage);
@@ -52,7 +53,9 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
   const rows = useMemo(() => uniqueConversations(entries), [entries]);
   const projects = useMemo(() => sessionsByProject(entries), [entries]);
   const isSearch = query.trim() !== '';
-  const found = isSearch ? searchConversations(rows, query, store.getState().marks) : rows.slice(0, shown);
+  const found = isSearch
+    ? searchConversations([...rows, ...archived], query, store.getState().marks)
+    : rows.slice(0, shown);
 
   const row = (entry: ConversationEntry, context: 'project' | 'history') => {
     const project = entry.standalone || context === 'project' ? undefined : (entry.project ?? entry.directory);
@@ -63,7 +66,7 @@ export const WorkspaceSidebar = memo(function WorkspaceSidebar({
         context={context}
         current={entry.id === openSession && entry.directory === openFolder}
         inTree={!isSearch && project !== undefined && folders?.includes(project) && !folded.includes(project)}
-        age={relativeAge(entry.activityAt, now)}
+        age={entry.archived ? 'Archived' : relativeAge(entry.activityAt, now)}
         projectName={project && folderName(project)}
       />
     );

@@ -13,13 +13,12 @@ function Search() {
   return <p>{useFileAnswer('/work', query).matches.map(({ path }) => `${path} `)}</p>;
 }
 
-test('asks for files once the typing pauses and shows twelve', async () => {
-  const files = Array.from({ length: 40 }, (_, at) => ({ path: `f${at}`, uri: `file:///f${at}` }));
-  const call = vi.fn(async () => files);
+test('asks for files once the typing pauses', async () => {
+  const call = vi.fn(async () => [{ path: 'orders.ts', uri: 'file:///work/orders.ts' }]);
   bridge.code.call = call;
   const place = await show(<Search />);
   for (const query of ['o', 'or', 'ord', 'order']) await settled(() => type(query));
-  await expect.poll(() => place.textContent?.trim().split(' ').length).toBe(12);
+  await expect.poll(() => place.textContent?.trim()).toBe('orders.ts');
   expect(call).toHaveBeenCalledOnce();
   expect(call).toHaveBeenCalledWith('files.find', { directory: '/work', query: 'order', fresh: true });
 });

@@ -14,7 +14,6 @@ export interface FileMatch {
 }
 
 const TYPING_PAUSE = 120;
-const MATCHES = 12;
 
 interface FileAnswer {
   /** What the matches fit; older than what is typed until the next answer. */
@@ -56,7 +55,7 @@ export function useFileAnswer(
       const fresh = asked.current === undefined || asked.current === query;
       asked.current = query;
       const found = await code.call('files.find', { directory, query, fresh }).catch(() => []);
-      if (live) setAnswer({ query, matches: readFileMatches(found).slice(0, MATCHES) });
+      if (live) setAnswer({ query, matches: readFileMatches(found) });
     }, pause);
     return () => {
       live = false;

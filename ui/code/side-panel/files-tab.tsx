@@ -1,3 +1,4 @@
+import { MAX_FILE_MATCHES } from '@varnok/desktop/shared/code-requests';
 import { folderName } from '@varnok/shell/bridge';
 import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName, pathToFileUrl } from '@varnok/shell/files/file-paths';
@@ -149,6 +150,7 @@ export function FilesTab({ id, folder, openFile, openURL, active, revision }: Fi
       />
       <div className="panel-scroll panel-list" role="listbox" aria-label="Files">
         <FileResults results={results} openFile={openFile} openURL={openURL} />
+        {results.length >= MAX_FILE_MATCHES && <p className="panel-note">There are more. Type to find them.</p>}
         {hasNone && (
           <p className="panel-note">{words ? 'No files match.' : 'Type to find a file. It opens in a tab here.'}</p>
         )}

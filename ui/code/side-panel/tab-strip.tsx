@@ -53,7 +53,14 @@ export function TabStrip({ state, shown, id, agents, avatars, select, close, clo
   };
 
   return (
-    <div ref={strip} className="tabs" role="tablist" aria-label="Side panel tabs">
+    <div
+      ref={strip}
+      className="tabs"
+      role="tablist"
+      aria-label="Side panel tabs"
+      // It goes sideways only, and most mice turn one way.
+      onWheel={({ currentTarget, deltaX, deltaY }) => deltaX === 0 && currentTarget.scrollBy({ left: deltaY })}
+    >
       {tabs.map((tab, at) => {
         const title = tabTitle(tab, tabs, agents);
         const isActive = tab.id === active;

@@ -28,11 +28,18 @@ export function createConversations({ store, projects, models, showViews, uncove
   const refresh = async (): Promise<readonly ConversationEntry[]> => {
     listings += 1;
     const own = listings;
-    const rows = readConversations(await code.call('conversations.list'));
+    const all = readConversations(await code.call('conversations.list'));
+    const rows = all.filter((row) => !row.archived);
     if (own === listings) {
       store.setState((state) => {
         const conversations = keepRows(state.conversations, rows);
-        return conversations === state.conversations ? state : { conversations };
+        const archived = keepRows(
+          state.archived,
+          all.filter((row) => row.archived),
+        );
+        return conversations === state.conversations && archived === state.archived
+          ? state
+          : { conversations, archived };
       });
     }
     return rows;
@@ -70,6 +77,8 @@ export function createConversations({ store, projects, models, showViews, uncove
       const isLatest = begin();
       store.setState({ page: undefined });
       await projects.show(folder, session);
+      // Opened, it is archived no longer.
+      if (store.getState().archived.some(({ id }) => id === session)) await refresh();
       if (isLatest()) goTo(placeOf(folder, session, store.getState().conversations));
     });
 

@@ -29,7 +29,7 @@ function isModelEntry(value: unknown): value is ModelEntry {
 export function readConversations(value: unknown): ConversationEntry[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isPlainObject).flatMap((row): ConversationEntry[] => {
-    const { id, directory, project, standalone, title, lastModel, activityAt, lastMessage } = row;
+    const { id, directory, project, standalone, title, lastModel, activityAt, lastMessage, archived } = row;
     if (typeof id !== 'string' || typeof directory !== 'string') return [];
     return [
       {
@@ -41,6 +41,7 @@ export function readConversations(value: unknown): ConversationEntry[] {
         ...(typeof lastModel === 'string' && { lastModel }),
         ...(typeof activityAt === 'number' && { activityAt }),
         ...(typeof lastMessage === 'string' && { lastMessage }),
+        ...(archived === true && { archived }),
       },
     ];
   });

@@ -1,7 +1,7 @@
 import { isPlainObject } from '@varnok/desktop/shared/values';
 import { desktop } from '@varnok/shell/bridge';
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
-import { perWindow } from '@varnok/shell/lib/storage';
+import { persistent } from '@varnok/shell/lib/storage';
 import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { doPanelsCover, isCovered } from './covering';
@@ -30,7 +30,7 @@ const STORED_KEY = 'varnok-code-panels-v1';
 
 type Panels = ReadonlyMap<string, SidePanelState>;
 
-/** What comes back after a reload. */
+/** What comes back after a reload or a restart. */
 export function panelsToStore(panels: Panels): Record<string, SidePanelState> {
   return Object.fromEntries(
     [...panels].flatMap(([folder, panel]) => {
@@ -42,7 +42,7 @@ export function panelsToStore(panels: Panels): Record<string, SidePanelState> {
   );
 }
 
-export function readStoredPanels(stored: unknown = perWindow.readJson(STORED_KEY)): Panels {
+export function readStoredPanels(stored: unknown = persistent.readJson(STORED_KEY)): Panels {
   if (!isPlainObject(stored)) return new Map();
   return new Map(
     Object.entries(stored).flatMap(([folder, panel]) => {
@@ -195,12 +195,12 @@ export function createPanels(store: WorkspaceStore) {
     closeEverywhere(id: string) {
       for (const folder of store.getState().panels.keys()) update(folder, (panel) => closeSidePanelTab(panel, id));
     },
-    /** Keeps them for the next load of the page. */
+    /** Keeps them for the next time. */
     follow: () =>
       watch(
         store,
         ({ panels }) => panels,
-        (panels) => perWindow.writeJson(STORED_KEY, panelsToStore(panels)),
+        (panels) => persistent.writeJson(STORED_KEY, panelsToStore(panels)),
       ),
   };
 }

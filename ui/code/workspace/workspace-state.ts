@@ -1,5 +1,6 @@
 import type {
   AppIssue,
+  ConversationEntry,
   ModelChoice,
   ProjectState,
   QueuedSend,
@@ -52,6 +53,8 @@ export interface WorkspaceState extends PlaceFacts {
   lastProject: string | undefined;
   notice: string | undefined;
   starting: boolean;
+  /** Conversations that only a search finds. */
+  archived: readonly ConversationEntry[];
   /** A new conversation is being made. */
   creating: boolean;
   /** Key of a conversation that could not be shown. */
@@ -111,6 +114,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     draftFolder: undefined,
     folders: undefined,
     conversations: [],
+    archived: [],
     projects: new Map(),
     marks: new Map(),
     unread: [],

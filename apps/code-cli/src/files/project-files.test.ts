@@ -3,7 +3,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
-import { globPattern, projectFiles, rankFiles } from './project-files';
+import { globPattern, namedFile, projectFiles, rankFiles } from './project-files';
 
 test.each<[string, string[], string[]]>([
   ['*.ts', ['a.ts', 'src/deep/b.ts'], ['a.tsx', 'ts']],
@@ -29,6 +29,19 @@ test('the best file matches come first', () => {
   expect(rankFiles(files, 'composer', 3)).toEqual(['src/composer.ts', 'docs/composer-notes.md', 'src/com/pose/r.ts']);
   expect(rankFiles(files, '', 3)).toEqual(['README.md', 'docs/composer-notes.md', 'src/compose.ts']);
   expect(rankFiles(files, 'xyz', 9)).toEqual([]);
+});
+
+test.each([
+  ['logs/day.log', 'logs/day.log'],
+  [' ./logs/../logs/day.log ', 'logs/day.log'],
+  ['logs', undefined],
+  ['', undefined],
+  ['../other.log', undefined],
+])('the path %j names a file, also where the list leaves it out', async (words, named) => {
+  const folder = join(await testFolder(), 'shop');
+  await mkdir(join(folder, 'logs'), { recursive: true });
+  for (const name of ['logs/day.log', '../other.log']) await writeFile(join(folder, name), '');
+  expect(await namedFile(folder, words)).toBe(named);
 });
 
 test('a file that was renamed since the last commit is listed under its new name alone', async () => {

@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs';
-import { access, readdir, realpath } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { access, readdir, realpath, stat } from 'node:fs/promises';
+import { join, relative, resolve, sep } from 'node:path';
 import { isInside } from '@varnok/common/is-inside';
 import { findRepository, git } from './git';
 
@@ -40,6 +40,17 @@ export async function projectFiles(directory: string, signal?: AbortSignal): Pro
     }
   }
   return walk(directory, signal);
+}
+
+/** A file that a text names by its whole path: one that the list leaves out can be meant, too. */
+export async function namedFile(directory: string, words: string): Promise<string | undefined> {
+  const path = resolve(directory, words.trim());
+  if (path === resolve(directory) || !isInside(directory, path)) return undefined;
+  const isFile = await stat(path).then(
+    (about) => about.isFile(),
+    () => false,
+  );
+  return isFile ? relative(directory, path).replaceAll(sep, '/') : undefined;
 }
 
 /** The files of a submodule or another repository inside one. */

@@ -5,7 +5,7 @@ import type { CodeHost } from './code-host';
 
 /** The list of sessions, and which of them have news that nobody has seen. */
 export interface Conversations {
-  /** Latest activity first. */
+  /** Latest activity first, archived ones too. */
   list(): ConversationEntry[];
   unread(): string[];
   /** The session on screen; null for none. */
@@ -13,6 +13,8 @@ export interface Conversations {
   /** A session has ended its work. */
   rested(session: Session): Promise<void>;
   archive(id: string): Promise<void>;
+  /** Back into the list, if it was archived. */
+  bringBack(id: string): Promise<void>;
   remove(id: string): Promise<void>;
 }
 
@@ -34,9 +36,9 @@ export function createConversations(host: CodeHost): Conversations {
     list: () =>
       sessions
         .summaries()
-        .filter((row) => !row.parent && !row.archived)
+        .filter((row) => !row.parent)
         .sort((a, b) => b.activityAt - a.activityAt)
-        .map(({ id, directory, project, standalone, title, lastModel, activityAt, lastMessage }) => ({
+        .map(({ id, directory, project, standalone, title, lastModel, activityAt, lastMessage, archived }) => ({
           id,
           directory,
           project,
@@ -45,6 +47,7 @@ export function createConversations(host: CodeHost): Conversations {
           lastModel,
           activityAt,
           lastMessage,
+          archived,
         })),
     unread,
     async visible(session) {
@@ -66,6 +69,9 @@ export function createConversations(host: CodeHost): Conversations {
       mustRest(id);
       host.views.forget(id);
       await Promise.all([update(id, { archived: true, unread: undefined }), host.waitingSends.forget(id)]);
+    },
+    async bringBack(id) {
+      if (sessions.summary(id)?.archived) await update(id, { archived: undefined });
     },
     async remove(id) {
       mustRest(id);

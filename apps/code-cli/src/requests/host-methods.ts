@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { CODE_VERSION } from '@varnok/common/code-versions';
+import { MAX_FILE_MATCHES } from '@varnok/desktop/shared/code-requests';
 import * as v from 'valibot';
-import { projectFiles, rankFiles } from '../files/project-files';
+import { namedFile, projectFiles, rankFiles } from '../files/project-files';
 import { type CodeHost, perHost } from '../host/code-host';
 import { mustBeFolder } from '../host/folders';
 import { directory, list, type MethodGroup, method, none, optional } from '../host/method';
@@ -10,7 +11,6 @@ import { settingsChange } from '../host/settings';
 import { userSaves } from '../sessions/command-changes';
 import { firstAnswer } from '../tools/tool';
 
-const MAX_FILE_MATCHES = 50;
 /** While someone types, each letter asks again. */
 const LIST_AGE_MS = 3000;
 
@@ -48,7 +48,9 @@ export const hostMethods = {
   ),
   'files.find': method(search, async ({ directory, query, fresh }, host) => {
     await mustBeFolder(directory);
-    const found = rankFiles(await listedFiles(host, directory, fresh), query, MAX_FILE_MATCHES);
+    const ranked = rankFiles(await listedFiles(host, directory, fresh), query, MAX_FILE_MATCHES);
+    const named = await namedFile(directory, query);
+    const found = named === undefined || ranked.includes(named) ? ranked : [named, ...ranked];
     return found.map((path) => ({ path, uri: pathToFileURL(join(directory, path)).href }));
   }),
   'files.saving': method(v.object({ path: v.string(), text: v.string() }), ({ path, text }, { paths }) =>

@@ -75,7 +75,11 @@ async function withSubagents(host: CodeHost, id: string): Promise<Session[]> {
 }
 
 export const sessionMethods = {
-  'session.open': method(inFolder, async ({ id }, host) => host.folders.show(await host.sessions.open(id))),
+  'session.open': method(inFolder, async ({ id }, host) => {
+    const session = await host.sessions.open(id);
+    await host.conversations.bringBack(id);
+    host.folders.show(session);
+  }),
   'session.new': method(folder, async ({ directory }, host) => {
     await mustBeFolder(directory);
     host.folders.showDraft(directory);

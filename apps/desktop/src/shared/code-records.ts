@@ -43,6 +43,8 @@ export interface ConversationEntry {
   activityAt?: number;
   /** The newest message of the user, by which one that is sent again is known. */
   lastMessage?: string;
+  /** Put away: only a search finds it, and opening it brings it back. */
+  archived?: true;
 }
 /** A send that waits until its folder is free. */
 export interface QueuedSend {

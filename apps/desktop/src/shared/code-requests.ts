@@ -31,6 +31,9 @@ import type {
   SubagentSummary,
 } from './session-records';
 
+/** A list of files holds no more of them. */
+export const MAX_FILE_MATCHES = 50;
+
 /*
  * Every request to the Code host, with its parameters and its answer. The host's methods
  * and all who ask compile against this; who asks still reads the answer as data from outside.
