@@ -148,7 +148,7 @@ export class CanvasSessionEngine {
     meta: WriteMeta,
   ): WriteResult<{ createdIds: readonly string[] }> {
     return this.#write(meta, { op: 'pasteLayers', input }, never, (draft) =>
-      planCopies(draft, input.items, meta.actor, { x: 16, y: 16 }),
+      planCopies(draft, input.items, meta.actor),
     );
   }
 
