@@ -59,3 +59,29 @@ test('what somebody asked to see is selected and in the middle of the first view
     Math.round(clientHeight / 2),
   ]);
 });
+
+test('what an agent adds comes into the view of whoever watches, and takes nobody away from their place', async () => {
+  const { shell } = await showCanvas([text('Soup')]);
+  const zoom = () => page.getByRole('button', { name: 'Fit canvas' }).element().textContent;
+  const add = async (x: number) => {
+    shell.agent((engine, meta) => engine.createFrame({ name: `at ${x}`, x, y: 0, width: 300, height: 400 }, meta));
+    await expect.element(row(`at ${x}`)).toBeVisible();
+    for (let frames = 0; frames < 2; frames += 1) await new Promise(requestAnimationFrame);
+  };
+  const first = zoom();
+  await add(2000);
+  const all = zoom();
+  expect(all).not.toBe(first);
+  await row('Soup').click();
+  await add(4000);
+  expect(zoom(), 'with a layer selected').toBe(all);
+  await userEvent.keyboard('{Escape}{Escape}');
+  await add(6000);
+  expect(zoom(), 'watching again').not.toBe(all);
+  const { left, top } = stage().getBoundingClientRect();
+  const turn = { clientX: left + 90, clientY: top + 90, deltaY: -300, ctrlKey: true, bubbles: true, cancelable: true };
+  stage().dispatchEvent(new WheelEvent('wheel', turn));
+  const near = zoom();
+  await add(8000);
+  expect(zoom(), 'zoomed in').toBe(near);
+});

@@ -7,6 +7,7 @@ import { useStore } from 'zustand';
 import { AgentCursors } from './agents/agent-cursors';
 import { useWritePreviews } from './agents/use-write-previews';
 import { Stage } from './canvas-stage';
+import { followCopies } from './commands/clipboard';
 import { createCanvas } from './commands/create-canvas';
 import { followKeys } from './commands/keyboard';
 import { DesignPreferences } from './panels/design-preferences';
@@ -32,6 +33,7 @@ export function CanvasView(props: CanvasViewProps) {
   const arePreferencesOpen = useStore(store, (state) => state.preferencesOpen);
 
   useEffect(() => followAssets(canvas), [canvas]);
+  useEffect(() => followCopies(canvas), [canvas]);
   useWritePreviews(canvas, props);
   // oxlint-disable-next-line exhaustive-deps -- opens what the inputs name
   useEffect(() => canvas.sync.open(), [canvas, folder, canvasId]);

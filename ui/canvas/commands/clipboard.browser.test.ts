@@ -64,3 +64,18 @@ test('a button that is cut keeps the colour that it had by its row, and doesn’
   expect(copy?.typography).toEqual({ color });
   expect(copy?.style).toMatchObject({ alignSelf: 'flex-start' });
 });
+
+test('words that are copied after a layer take its place', async () => {
+  const { shell } = await showCanvas([hero]);
+  // The system's clipboard belongs to all tests that run now.
+  const change = (...types: string[]) =>
+    navigator.clipboard.dispatchEvent(Object.assign(new Event('clipboardchange'), { types }));
+  await page.getByRole('treeitem', { name: 'hero' }).click();
+  await userEvent.keyboard('{Control>}c{/Control}');
+  change();
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await vi.waitFor(() => expect(shell.calls).toEqual(['open', 'pasteLayers']));
+  change('text/plain');
+  await userEvent.keyboard('{Control>}v{/Control}');
+  expect(shell.calls).toEqual(['open', 'pasteLayers']);
+});

@@ -35,6 +35,18 @@ interface FreeLayer {
   readonly box: Box;
 }
 
+/** What is copied elsewhere, in another program too, takes the place of copied layers. Answers what ends it. */
+export function followCopies({ store }: CanvasParts): () => void {
+  const changed = (event: Event) => {
+    // The clipboard is emptied when the program ends that had filled it.
+    const isCopy = 'types' in event && Array.isArray(event.types) && event.types.length > 0;
+    if (isCopy) store.setState({ clipboard: [] });
+  };
+  const { clipboard } = navigator;
+  clipboard.addEventListener('clipboardchange', changed);
+  return () => clipboard.removeEventListener('clipboardchange', changed);
+}
+
 export function copiedItems(canvas: CanvasParts, ids: readonly string[]): Copied[] {
   const { doc } = canvas.store.getState();
   if (!doc) return [];

@@ -34,8 +34,8 @@ export function createCommands(parts: CanvasParts): CanvasCommands & { readonly 
     noticeTimer = window.setTimeout(() => store.setState({ notice: undefined }), NOTICE_TIME);
   };
 
-  const { fitView, zoomBy } = createFitView(parts);
-  const sync = createDocumentSync(parts, { showNotice, fitView });
+  const { fitView, zoomBy, isWatching } = createFitView(parts);
+  const sync = createDocumentSync(parts, { showNotice, fitView, isWatching });
 
   const isAnyLocked = (ids: readonly string[]) => {
     const { doc } = state();

@@ -2,6 +2,7 @@ import { hasCanvasContent } from '@varnok/canvas-core/interface';
 import { composerOver } from '../stage/above-composer';
 import {
   contentBounds,
+  FIRST_VIEW,
   fitViewportToBounds,
   selectionBounds,
   unionBounds,
@@ -11,7 +12,9 @@ import {
 import type { CanvasCommands, CanvasParts } from '../state/canvas-state';
 
 /** Shows everything, or the given items, and does so again when the canvas gets more or less room. */
-export function createFitView(parts: CanvasParts): Pick<CanvasCommands, 'fitView' | 'zoomBy'> {
+export function createFitView(
+  parts: CanvasParts,
+): Pick<CanvasCommands, 'fitView' | 'zoomBy'> & { readonly isWatching: () => boolean } {
   const { live, elements, store } = parts;
   /** The last view of everything, or the one that is to become it when there is room. */
   let wholeView: Viewport | undefined;
@@ -48,7 +51,14 @@ export function createFitView(parts: CanvasParts): Pick<CanvasCommands, 'fitView
     live.set(view);
     live.settleZoom(view.zoom);
   };
-  return { fitView, zoomBy };
+  /** Another view would take everybody from their place who has gone to one, or is about to change something. */
+  const isWatching = () => {
+    const { selection, tool } = store.getState();
+    const isHere = live.stage?.closest('.cv-root')?.matches(':hover, :focus-within');
+    const isAtWork = isHere && (selection.length > 0 || tool !== 'select');
+    return !isAtWork && (live.current === wholeView || live.current === FIRST_VIEW);
+  };
+  return { fitView, zoomBy, isWatching };
 }
 
 /** Of an expanded canvas the composer covers the lower edge. */

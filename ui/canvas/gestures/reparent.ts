@@ -64,11 +64,12 @@ export const NO_MARGINS = { margin: '0', marginLeft: null, marginTop: null, marg
 
 /** Moves a layer into another container, or to a free place, and keeps the look that it inherited. */
 export function buildReparentPatch(
-  measured: MeasuredLayer,
+  drawn: MeasuredLayer,
   container: Element | undefined,
   reorder?: Reorder,
   position?: Point,
 ): LayerPatch {
+  const measured = { ...drawn, styles: stylesOf(drawn) };
   const { setTypography, setIcon, extraStyle } = captureInheritedStyle(measured, container, !!position);
   return {
     layerId: measured.layer.id,
@@ -90,17 +91,17 @@ export function buildReparentPatch(
 
 /** The layer with its look as it is now, for `buildReparentPatch` to take along when the layer looks different or is gone. */
 export function keepStyles(measured: MeasuredLayer): MeasuredLayer {
-  const { own, around } = stylesOf(measured);
+  const { own, around, tokens } = stylesOf(measured);
   const keep = (now: CSSStyleDeclaration) => {
     const { style } = document.createElement('div');
     for (const name of [...Object.keys(INHERITED), ...READ]) Reflect.set(style, name, Reflect.get(now, name));
     return style;
   };
   const kept = keep(own);
-  for (const [name, value] of Object.entries(inheritedVariables(measured.layer, own, undefined))) {
+  for (const [name, value] of Object.entries(inheritedVariables(measured, undefined))) {
     kept.setProperty(name, value);
   }
-  return { ...measured, styles: { own: kept, around: around && keep(around) } };
+  return { ...measured, styles: { own: kept, around: around && keep(around), tokens } };
 }
 
 /** All else that is read of a layer's styles when it joins a flow. To keep every style would take milliseconds for each layer. */
@@ -110,8 +111,10 @@ const READ = (
 ).split(' ');
 
 function stylesOf({ element, styles }: MeasuredLayer): ComputedStyles {
+  if (styles) return styles;
   const around = element.parentElement;
-  return styles ?? { own: getComputedStyle(element), around: around && getComputedStyle(around) };
+  const own = getComputedStyle(element);
+  return { own, around: around && getComputedStyle(around), tokens: inheritedTokens(element, own) };
 }
 
 /** A button that was as wide as its words stays so in a column that would make a bar of it. */
@@ -197,23 +200,42 @@ const INHERITED: Readonly<Record<string, (value: string, style: CSSStyleDeclarat
     whiteSpace: (value) => (value === 'normal' ? undefined : value),
   };
 
+/** By text style, where the layer or the nearest container that sets it follows a token. */
+function inheritedTokens(element: Element, own: CSSStyleDeclaration): Record<string, string> {
+  const tokens: Record<string, string> = {};
+  const around: HTMLElement[] = [];
+  for (let one: Element | null = element; one; one = one.parentElement) around.push(one as HTMLElement);
+  for (const field of Object.keys(INHERITED)) {
+    const source = around.find(({ style }) => Reflect.get(style, field));
+    const written = String(source && Reflect.get(source.style, field));
+    const names = Array.from(written.matchAll(/--cv-[\w-]+/g), ([name]) => name);
+    if (!source || names.length === 0) continue;
+    const isSame = Reflect.get(getComputedStyle(source), field) === Reflect.get(own, field);
+    // Shares of a font size would be counted anew.
+    const isShare = names.some((name) => /\d(?:em|%)$/.test(own.getPropertyValue(name).trim()));
+    if (isSame && !isShare) tokens[field] = written;
+  }
+  return tokens;
+}
+
 function captureInheritedStyle(
   measured: MeasuredLayer,
   container: Element | undefined,
   isFree: boolean,
 ): CapturedStyle {
   const { layer } = measured;
-  const { own: style } = stylesOf(measured);
+  const { own: style, tokens } = stylesOf(measured);
   const around = container && getComputedStyle(container);
-  const setTypography = layer.kind === 'text' || layer.kind === 'frame' ? inheritedText(layer, style, around) : {};
-  const extraCss = inheritedVariables(layer, style, around);
+  const setTypography = layer.kind === 'text' || layer.kind === 'frame' ? inheritedText(measured, around) : {};
+  const extraCss = inheritedVariables(measured, around);
+  const { color = style.color } = tokens;
   const hasOtherColor = style.color !== around?.color;
-  if (layer.kind === 'path' && hasOtherColor) extraCss.color = style.color;
+  if (layer.kind === 'path' && hasOtherColor) extraCss.color = color;
   const takesColor = layer.kind === 'icon' && (!layer.color || layer.color === 'currentColor') && hasOtherColor;
   const own = layer.style?.extraCss;
   return {
     ...(Object.keys(setTypography).length > 0 && { setTypography }),
-    ...(takesColor && { setIcon: { color: style.color } }),
+    ...(takesColor && { setIcon: { color } }),
     extraStyle: {
       ...(Object.keys(extraCss).length > 0 && { extraCss: { ...(own as object | undefined), ...extraCss } }),
       ...(isFree && drawnSize(measured)),
@@ -223,14 +245,15 @@ function captureInheritedStyle(
   };
 }
 
-function inheritedText(layer: LayerNode, style: CSSStyleDeclaration, around: CSSStyleDeclaration | undefined): Values {
+function inheritedText(measured: MeasuredLayer, around: CSSStyleDeclaration | undefined): Values {
+  const { own: style, tokens } = stylesOf(measured);
   const taken: Values = {};
-  const own = layer.typography ?? {};
+  const own = measured.layer.typography ?? {};
   for (const [field, keep] of Object.entries(INHERITED)) {
     const value: unknown = Reflect.get(style, field);
     if (own[field] !== undefined || typeof value !== 'string' || !value) continue;
     if (around && Reflect.get(around, field) === value) continue;
-    const kept = keep(value, style);
+    const kept = tokens[field] ?? keep(value, style);
     if (kept !== undefined) taken[field] = kept;
   }
   // A line under the text is drawn by whoever asked for it, so it can't be compared.
@@ -242,19 +265,21 @@ function inheritedText(layer: LayerNode, style: CSSStyleDeclaration, around: CSS
 }
 
 /** The variables that the layer and all in it use, where the new place has others. */
-function inheritedVariables(
-  layer: LayerNode,
-  style: CSSStyleDeclaration,
-  around: CSSStyleDeclaration | undefined,
-): Record<string, string> {
+function inheritedVariables(measured: MeasuredLayer, around: CSSStyleDeclaration | undefined): Record<string, string> {
+  const { layer, element } = measured;
+  const { own: style, tokens } = stylesOf(measured);
+  const root = element.getRootNode();
+  const everywhere = root instanceof ShadowRoot ? getComputedStyle(root.host) : undefined;
   const taken: Record<string, string> = {};
   const own = Object(layer.style?.extraCss) as object;
-  const texts = [JSON.stringify(layer)];
+  const texts = [JSON.stringify([layer, tokens])];
   for (let text = texts.pop(); text !== undefined; text = texts.pop()) {
     for (const [, name = ''] of text.matchAll(/var\(\s*(--[\w\u0080-\uffff-]+)/g)) {
       if (Object.hasOwn(taken, name) || Object.hasOwn(own, name)) continue;
       const value = style.getPropertyValue(name).trim();
-      if (!value || value === around?.getPropertyValue(name).trim() || /[;{}]/.test(value)) continue;
+      // The document's tokens are known on the page, too, and copies go on following them.
+      const there = around ?? (name.startsWith('--cv-') ? everywhere : undefined);
+      if (!value || value === there?.getPropertyValue(name).trim() || /[;{}]/.test(value)) continue;
       taken[name] = value;
       texts.push(value);
     }
@@ -288,5 +313,5 @@ export function isFluidSize(value: unknown): boolean {
     .trim()
     .toLowerCase();
   if (['', 'auto', 'fit-content', 'max-content', 'min-content'].includes(text)) return true;
-  return /%|vw|vh|em|(?:calc|clamp|min|max)\(/.test(text);
+  return /%|\d[a-z]*(?:vw|vh|em)|(?:calc|clamp|min|max)\(/.test(text);
 }

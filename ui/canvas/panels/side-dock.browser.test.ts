@@ -142,6 +142,18 @@ test('a layer dropped on a row joins the flow there and keeps the look that it h
   expect(layer('word')?.style ?? {}).not.toHaveProperty('position');
 });
 
+test('words dropped between the lines of a plain card stand there, wherever they lay', async () => {
+  const { layer } = await showCanvas([text('note'), box('card', [text('day'), text('time')])], [text('loose')]);
+  for (const [name, lines] of [
+    ['note', ['day', 'note', 'time']],
+    ['loose', ['day', 'loose', 'note', 'time']],
+  ] as const) {
+    await row(name).dropTo(row('day'), { targetPosition: { x: 80, y: 3 } });
+    await vi.waitFor(() => expect(layer('card')).toMatchObject({ children: lines.map((id) => ({ id })) }));
+    expect(layer(name)?.style ?? {}).not.toHaveProperty('position');
+  }
+});
+
 test('a layer dropped on the row of an artboard stays where it is, or goes to where it is seen there', async () => {
   const at = (x: number) => ({ position: 'absolute', x, y: 40, width: '60px', height: '40px', fill: '#c8412b' });
   const { layer } = await showCanvas([], [shape('near', { style: at(100) }), shape('far', { style: at(700) })]);

@@ -1,8 +1,10 @@
 import { findFrameInDoc, findLayerInDoc, type LayerPatch } from '@varnok/canvas-core/interface';
+import { isInFlow } from '../gestures/dragged-layers';
 import { buildReparentPatch } from '../gestures/reparent';
 import { placeInSight } from '../stage/in-sight';
 import { measureLayer, middleOf, placeInside } from '../stage/measured-box';
 import type { CanvasParts } from '../state/canvas-state';
+import { isPositioned } from '../state/tree-queries';
 import { childrenOf, type TreeEntry } from './tree-order';
 
 /** Where a dragged row would go. */
@@ -57,7 +59,10 @@ export function dropPatches(
     parentId: parent && !parent.isFrame ? parent.id : null,
   };
   const style = container && getComputedStyle(container);
-  if (style && !keepFree && /flex|grid/.test(style.display)) {
+  // A plain container lines things up, too, as a card does with its lines. What is alone in an artboard may fill it.
+  const lines = parent ? childrenOf(parent).filter(isInFlow).length : 0;
+  const isLinedUp = parent?.isFrame ? lines > 1 && !isPositioned(location) : lines > 0;
+  if (style && !keepFree && (isLinedUp || /flex|grid/.test(style.display))) {
     return [buildReparentPatch(measured, container, reorder)];
   }
   const frame = reorder.frameId === null ? undefined : findFrameInDoc(doc, reorder.frameId)?.frame;

@@ -29,6 +29,8 @@ export interface ComputedStyles {
   readonly own: CSSStyleDeclaration;
   /** Of what the layer stands in. Null on the page itself. */
   readonly around: CSSStyleDeclaration | null;
+  /** What the layer has from the document's tokens, as it was written: `var(--cv-color-brand)`. */
+  readonly tokens: Readonly<Record<string, string>>;
 }
 
 const NO_MARGIN: Point = { x: 0, y: 0 };

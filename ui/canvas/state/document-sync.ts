@@ -22,7 +22,7 @@ export interface DocumentSync {
 
 export function createDocumentSync(
   { store, props, live, isBusy }: CanvasParts,
-  { showNotice, fitView }: Pick<CanvasCommands, 'showNotice' | 'fitView'>,
+  { showNotice, fitView, isWatching }: Pick<CanvasCommands, 'showNotice' | 'fitView'> & { isWatching: () => boolean },
 ): DocumentSync {
   let queue: OptimisticEditQueue | undefined;
   /** The view has once been moved to where things are. */
@@ -36,10 +36,10 @@ export function createDocumentSync(
     });
   const noteHistory = ({ canUndo, canRedo }: History) =>
     store.setState((last) => ({ canUndo: canUndo ?? last.canUndo, canRedo: canRedo ?? last.canRedo }));
-  /** On opening, and whenever an agent adds something; never under somebody's hands, and not for what the user draws. */
+  /** On opening, and for whoever watches an agent add something; never under somebody's hands. */
   const fitWhenNew = (doc: CanvasDocument, isAgent: boolean) => {
     const { total } = countCanvasItems(doc);
-    const hasNew = !hasFitted || (isAgent && total > itemCount);
+    const hasNew = !hasFitted || (isAgent && total > itemCount && isWatching());
     itemCount = total;
     if (total === 0 || !hasNew) return;
     hasFitted = true;

@@ -96,10 +96,13 @@ test('a copy outlives the section of its source', () => {
 });
 
 test('the copy of a screen lies beside it, or right of everything when that place is taken', () => {
-  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [])]));
-  const copy = () => engine.duplicateFrame({ frameId: 'frm_a' }, user).data.frame;
-  const [first, second, third] = [copy(), copy(), copy()];
-  expect([second.x - first.x, third.x - second.x]).toEqual([first.width + 32, first.width + 32]);
+  const original = frame('frm_a', []);
+  const engine = new CanvasSessionEngine(documentWith([original]));
+  engine.duplicateFrame({ frameId: 'frm_a' }, user);
+  engine.duplicateLayers({ ids: ['frm_a'] }, user);
+  engine.pasteLayers({ items: [{ kind: 'frame', frame: original }] }, user);
+  const places = engine.snapshot().pages.flatMap(({ frames }) => frames.map(({ x }) => x));
+  expect(places.toSorted((a, b) => a - b)).toEqual([0, 432, 864, 1296]);
   // As wide as its words, which only a browser can tell.
   const beside = new CanvasSessionEngine(documentWith([frame('frm_a', [])], [box('card', [], { style: { x: 450 } })]));
   const measured = new Map([['card', { x: 450, y: 0, width: 900, height: 90 }]]);

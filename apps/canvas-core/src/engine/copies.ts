@@ -68,7 +68,9 @@ export function planFrameCopy(draft: Draft, input: DuplicateFrameInput, actor: A
   const source = findFrameInDoc(draft.doc, input.frameId);
   if (!source) throw new CanvasError('NOT_FOUND', `Frame "${input.frameId}" not found.`);
   const name = input.name?.trim() || copyName(source.frame.name);
-  const frame = addFrameCopy(draft, source.frame, name, { x: input.offsetX, y: input.offsetY }, actor, input.measured);
+  // Whoever has locked a screen keeps that one; the copy is there to be changed.
+  const original = { ...source.frame, locked: undefined };
+  const frame = addFrameCopy(draft, original, name, { x: input.offsetX, y: input.offsetY }, actor, input.measured);
   return { changedIds: [frame.id], data: { frame } };
 }
 

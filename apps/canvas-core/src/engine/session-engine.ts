@@ -27,6 +27,7 @@ import { Draft, type Plan } from './draft';
 import { type GroupInput, planGroup, planUngroup } from './groups';
 import { type Change, invalidateFrameRevisions, raiseFrameRevisions, type UndoEntry } from './history';
 import { type IconToPathInput, planIconToPath } from './icon-to-path';
+import { checkLocks } from './locks';
 import { type Edits, leavesAlone } from './merge-test';
 import { type LayerPatch, planEdits } from './plan-edits';
 import { planSections, type WriteSectionsInput } from './section-writes';
@@ -147,7 +148,7 @@ export class CanvasSessionEngine {
     meta: WriteMeta,
   ): WriteResult<{ createdIds: readonly string[] }> {
     return this.#write(meta, { op: 'pasteLayers', input }, never, (draft) =>
-      planCopies(draft, input.items, meta.actor, { x: 16, y: 16 }),
+      planCopies(draft, input.items, meta.actor),
     );
   }
 
@@ -265,6 +266,7 @@ export class CanvasSessionEngine {
     if (meta.agentId) checkRevision(state, meta, mergeable(draft));
     checkSight(state, meta, draft.ops);
     checkWords(this.#doc, meta, draft.ops);
+    checkLocks(this.#doc, meta, draft.ops);
     return this.#commit(meta, payload, draft, planned);
   }
 
