@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
-import { finishStepBack, isMoving, redo, undo } from './history';
+import { changesBetween, finishStepBack, isMoving, redo, undo } from './history';
 import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
@@ -125,6 +125,58 @@ test.each([
   await end();
   const { notice } = await undo(host, session);
   expect(notice).toBe(staged && `Still staged for the next commit: ${staged.replace('CHECKOUT', checkout)}.`);
+});
+
+const OWN = ['-one', '+ONE', '-nine', '+NINE'];
+
+test.each([
+  ['the agent pulled', 'git push -q', '', ['git pull -q'], OWN],
+  [
+    'the agent rebased on commits that somebody had forced',
+    'git commit -q --amend -m forced; git push -q -f',
+    '',
+    ['git fetch -q; git rebase -q --onto origin/main HEAD^'],
+    OWN,
+  ],
+  [
+    'the agent resolved a merge',
+    'sed -i "s/one/their one/" a.txt; git commit -q -a -m more; git push -q',
+    '',
+    ['git pull -q || true', 'sed -i "/^[<=>]/d; /their one/d; s/ONE/BOTH/" a.txt', 'git commit -q -a -m merged'],
+    ['-one', '-their one', '+BOTH', '-nine', '+NINE'],
+  ],
+  [
+    'the user pulled, committed, and took back a line',
+    'git push -q',
+    'git pull -q; sed -i "s/ONE/one/; s/seven/mine/" a.txt; git commit -q -a -m mine',
+    [],
+    ['-nine', '+NINE'],
+  ],
+])('lines of others are no part of what a session changed: %s', async (_, theirs, users, commands, expected) => {
+  const [top, store] = [await testFolder(), await testFolder()];
+  const run = (line: string, name = 'mine') =>
+    execFileSync('sh', ['-ec', line], { cwd: join(top, name), stdio: 'pipe' });
+  run('git init -q --bare -b main remote; git clone -q remote theirs; git clone -q remote mine', '.');
+  const setUp = 'git config user.name A; git config user.email a@b; git config pull.rebase false';
+  run(`${setUp}; git checkout -q -b main; printf "%s\\n\\n" one five seven nine > a.txt; git add .`, 'theirs');
+  run('git commit -q -m first; git push -q -u origin main', 'theirs');
+  run(`${setUp}; git pull -q; git checkout -q main`);
+  const { session, host } = sessionIn(join(top, 'mine'), store);
+  const work = async (turn: string, ...lines: string[]) => {
+    session.keep({ message: { type: 'user', id: turn, text: 'Go on' } as Message });
+    const checkpoints = createCheckpoints({ session, turn, store, cache: store, enabled: () => true });
+    for (const line of lines) {
+      const end = await checkpoints.aroundCommand();
+      run(line);
+      await end();
+    }
+  };
+  await work('t', 'sed -i s/one/ONE/ a.txt; git commit -q -a -m one');
+  run(`sed -i s/five/theirs/ a.txt; git commit -q -a -m theirs; ${theirs}`, 'theirs');
+  run(users);
+  await work('t2', ...commands, 'sed -i s/nine/NINE/ a.txt');
+  const diffs = await changesBetween(host, session, 't', 't2');
+  expect(diffs.map(({ patch }) => patch.match(/^[-+].*/gm))).toEqual([expected]);
 });
 
 test('redo right after a kill in the middle of an undo brings everything back', async () => {
