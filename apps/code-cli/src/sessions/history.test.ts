@@ -101,6 +101,57 @@ test.each([
 });
 
 test.each([
+  ['popped the user’s stash', 'git stash -q', ['git stash pop', 'echo new > b.txt'], 'mine'],
+  [
+    'popped it in the midst of other changes',
+    'git stash push -q -m work; git merge -q other',
+    ['git stash pop || true', 'echo both > a.txt; git reset -q', 'git stash drop'],
+    'theirs',
+    'On main: work',
+  ],
+  ['cleared it', 'git stash push -q -u -m work', ['git stash clear'], 'old', 'On main: work'],
+  ['stashed by itself', '', ['echo more >> a.txt', 'git stash', 'git stash pop'], 'mine'],
+  ['stashed by itself and dropped that', '', ['echo more >> a.txt', 'git stash', 'git stash drop'], 'mine'],
+  [
+    'stashed, merged, and took the other side',
+    '',
+    [
+      'git stash push -m work',
+      'git merge -q other',
+      'git stash pop || true',
+      'git checkout -q HEAD a.txt',
+      'git stash drop',
+    ],
+    'theirs',
+    'On main: work',
+  ],
+  [
+    'ended a rebase for which the user had stashed',
+    'git commit -q -m mine b.txt; git rebase -q --autostash side || true',
+    ['echo both > b.txt; git add .; GIT_EDITOR=true git rebase --continue'],
+    'mine',
+  ],
+])('undo loses no work of the user’s when the agent %s', async (_, before, commands, content, again?: string) => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+  run('git init -q -b main; git config user.name A; git config user.email a@b; echo old | tee a.txt > b.txt');
+  run('git add .; git commit -q -m first; git branch side; git checkout -q -b other; echo theirs > a.txt');
+  run('git commit -q -a -m second; git checkout -q side; echo theirs > b.txt; git commit -q -a -m third');
+  run(`git checkout -q main; echo mine | tee a.txt > b.txt; ${before}`);
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  for (const command of commands) {
+    const end = await checkpoints.aroundCommand();
+    run(command);
+    await end();
+  }
+  const { notice = '' } = await undo(host, session);
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe(`${content}\n`);
+  expect(run('git stash list --format=%gs')).toBe(again ? `${again}\n` : '');
+  expect(/Stashed again: “(.*?)”/.exec(notice)?.[1]).toBe(again);
+});
+
+test.each([
   ['git mv "ä b.md" text', 'the deletion of ä b.md, and text/ä b.md'],
   ['git mv "ä b.md" c.md', 'the deletion of ä b.md, and c.md'],
   ['git rm -q "ä b.md"', 'the deletion of ä b.md'],

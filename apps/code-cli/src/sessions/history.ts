@@ -11,6 +11,7 @@ import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
+import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
 import { nameSession, titleOf } from './title';
 import { commandsEnded, waitFor } from './unsettled';
@@ -96,12 +97,14 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   markStepBack(session, false);
   nameSession(session);
   const staged = await stillStaged(session, store, moved);
+  const stashed = await restoreStashes(session, turns, left.length + merged.size === 0);
   const notice = [
     lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
     isAmong(session.records.committed) && COMMITTED,
     isAmong(session.records.drawn) && DRAWN,
     staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
+    stashed.length > 0 && `Stashed again: ${stashed.map((name) => `“${name}”`).join(', ')}.`,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
   ];
