@@ -74,18 +74,24 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   let left: string[] = [];
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
-  const keep = async (files: StepBack['files'], stay: string[]) => {
-    moved = files;
+  const keep = async (moves: StepBack['files'], stay: string[]) => {
+    moved = moves;
     left = stay;
-    const step = { changes, ways, moves: files, stay };
+    const step = { changes, ways, moves, stay };
     const kept = leftNowhere(step);
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
     // Not worth a word otherwise: the agent alone had written it, or it was only moved.
     const last = perhapsLast(kept, step);
-    // Of what stays, an earlier version lies there too; but nothing took the file away.
-    const taken = last.filter((path) => !stay.includes(path));
-    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, taken) };
-    const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
+    const named = (stays: boolean) =>
+      listed(
+        session,
+        last.filter((path) => stay.includes(path) === stays),
+      );
+    // Nothing takes away what stays, but what it was before lies there too.
+    const [taken, old] = [named(false), named(true)];
+    const files = [taken, old && `${old} from before the task`].filter(Boolean).join(', and ');
+    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files };
+    const hidden = { message: id, files: moves, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {
