@@ -39,6 +39,8 @@ export interface FolderMark {
   /** The commit that is being merged, and those in which the user's stashes lie. */
   merge?: string;
   stashes?: string[];
+  /** Of these, the ones that commands of the same session made: what comes out of them is theirs. */
+  ownStashes?: readonly string[];
   /** Elsewhere: the list of copies, by its hash. */
   copies?: string;
 }

@@ -9,7 +9,7 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import { hasCommits, logSince } from './commits-of-others';
 import { type FileContent, LINK, readContent } from './file-content';
 import { type ChangedFile, COPIES_AT_ONCE, type FolderMark, MAX_GROWN_BYTES, type Memory } from './folder-mark';
-import { findRepository, isExit, isGitsOwn, type StagedFile, stagedFiles } from './git';
+import { findRepository, isExit, isGitsOwn, type Repository, type StagedFile, stagedFiles } from './git';
 import { isVersionOf } from './line-diff';
 import { foldersAround, type Modes, modeIn, statsOf } from './modes';
 import { plainMemory } from './plain-memory';
@@ -27,6 +27,7 @@ import { changedSettings } from './settings-files';
 /** Gives the files that are no longer as they were, undefined when that can't be told. The mark does the same after a restart. */
 type Comparison = (() => Promise<ChangedFile[] | undefined>) & {
   mark: FolderMark;
+  repository?: Repository;
   /** What was staged since, and not committed. */
   staged: () => Promise<string[]>;
 };
@@ -53,12 +54,16 @@ const MAX_INNER = 10;
 const givenUp = new Set<string>();
 
 /** Remembers a folder and the repositories inside it. Undefined stands for what would take too much. */
-export async function rememberAll(cache: string, directory: string): Promise<(Comparison | undefined)[]> {
-  const compare = await rememberFolder(cache, directory);
+export async function rememberAll(
+  cache: string,
+  directory: string,
+  ownStashes?: readonly string[],
+): Promise<(Comparison | undefined)[]> {
+  const compare = await rememberFolder(cache, directory, ownStashes);
   const inner = compare?.mark.inner ?? [];
   const tried = inner.filter((each) => !givenUp.has(each)).slice(0, MAX_INNER);
   const more = await inGroups(tried, 4, (each) =>
-    rememberAll(cache, each).catch(() => {
+    rememberAll(cache, each, ownStashes).catch(() => {
       givenUp.add(each);
       return [undefined];
     }),
@@ -67,10 +72,14 @@ export async function rememberAll(cache: string, directory: string): Promise<(Co
 }
 
 /** Remembers the files of a folder. Undefined when that would take too much. */
-export async function rememberFolder(cache: string, given: string): Promise<Comparison | undefined> {
+export async function rememberFolder(
+  cache: string,
+  given: string,
+  ownStashes?: readonly string[],
+): Promise<Comparison | undefined> {
   // Git and the agent's tools know files by the path behind links only.
   const directory = await realpath(given);
-  const { store, memory } = await memoryOf(cache, directory);
+  const { store, memory, repository } = await memoryOf(cache, directory);
   const found = await queue.run(store, () =>
     memory.remember().catch(async (error: unknown) => {
       if (!(error instanceof Error) || !isExit(error.cause)) throw error;
@@ -82,8 +91,12 @@ export async function rememberFolder(cache: string, given: string): Promise<Comp
   if (!found) return undefined;
   // Git takes one that is damaged for a part of what is around it.
   const inner = found.inner.filter((each) => each !== directory);
-  const mark = { ...found, inner, directory, from: Date.now() - CLOCK_MS };
-  return Object.assign(() => changesIn(store, memory, mark), { mark, staged: () => stagedSince(store, mark) });
+  const mark = { ...found, inner, directory, from: Date.now() - CLOCK_MS, ownStashes };
+  return Object.assign(() => changesIn(store, memory, mark), {
+    mark,
+    repository,
+    staged: () => stagedSince(store, mark),
+  });
 }
 
 /** Compares a folder with how it was before the host was killed. Fails when that isn't known any more. */
@@ -112,14 +125,15 @@ async function stagedSince(store: string, { directory, staged }: FolderMark): Pr
 const keptList = async (store: string, hash?: string) =>
   hash ? JSON.parse(await readFile(join(store, hash), 'utf8')) : [];
 
-async function memoryOf(cache: string, directory: string): Promise<{ store: string; memory: Memory }> {
+async function memoryOf(cache: string, directory: string) {
   const repository = await findRepository(directory);
   const key = createHash('sha256')
     .update(repository?.top ?? directory)
     .digest('hex')
     .slice(0, 32);
   const store = join(storesIn(cache), key);
-  return { store, memory: repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory) };
+  const memory: Memory = repository ? repositoryMemory(store, repository, directory) : plainMemory(store, directory);
+  return { store, memory, repository };
 }
 
 /** A file that may have changed, with what lies there now. */

@@ -8,6 +8,7 @@ import { type Repository, stagedFiles } from './git';
 import { type Difference, type Entry, gitStore, isSame, REPOSITORY } from './git-store';
 import { modesOf } from './modes';
 import { keepSettings } from './settings-files';
+import { stashesIn } from './stashes';
 
 /*
  * Remembers the files of a repository by git itself. What Git brought while a command ran, by a pull
@@ -15,15 +16,11 @@ import { keepSettings } from './settings-files';
  */
 
 export function repositoryMemory(folder: string, repository: Repository, directory: string): Memory {
-  const { top, common } = repository;
+  const { top } = repository;
   const part = relative(top, directory).replaceAll(sep, '/') || '.';
   const store = gitStore(folder, repository, part);
   const place = (name: string) => join(repository.folder, name);
   const state = (name: string) => readFile(place(name), 'utf8').catch(() => '');
-  const stashes = async () => {
-    const log = await readFile(join(common, 'logs/refs/stash'), 'utf8').catch(() => '');
-    return log.split('\n').flatMap((line) => line.split(' ')[1] ?? []);
-  };
 
   /** The log of the head since the mark; undefined when the files are those of another commit by now. */
   const logInPlace = async ({ head, lastLog, merge = '' }: FolderMark) => {
@@ -37,7 +34,7 @@ export function repositoryMemory(folder: string, repository: Repository, directo
 
   /** What pulls, merges and rebases changed, by file, and what came out of a stash that is gone since. */
   const broughtByGit = async (log: string, stashed: readonly string[]) => {
-    const left = new Set(await stashes());
+    const left = new Set(await stashesIn(repository));
     const popped = stashed.filter((stash) => !left.has(stash));
     const files = await Promise.all([
       ...stepsOfOthers(log).map(({ from, to }) => store.differences(from, to)),
@@ -68,17 +65,20 @@ export function repositoryMemory(folder: string, repository: Repository, directo
         ignored: await keepList(folder, ignored),
         staged: await keepList(folder, staged),
         settings: settings.kept,
-        stashes: await stashes(),
+        stashes: await stashesIn(repository),
       };
       return { tree: hash, head, log: place('logs/HEAD'), lastLog: lastLine(lines), merge, ...lists };
     },
     async changes(mark) {
-      const { tree: before = '', stashes: stashed = [] } = mark;
+      const { tree: before = '', stashes = [], ownStashes = [] } = mark;
       const { hash: after, ...apart } = await store.tree();
       if (after === before) return asUnknown(apart);
       const log = await logInPlace(mark);
       if (log === undefined) return undefined;
-      const brought = await broughtByGit(log, stashed);
+      const brought = await broughtByGit(
+        log,
+        stashes.filter((stash) => !ownStashes.includes(stash)),
+      );
       const edits = (await store.differences(before, after)).flatMap((file) => editOf(file, brought.get(file.name)));
       if (edits.length > MAX_CHANGED) return undefined;
       const contents = await store.contents(edits.flatMap(contentsFor));

@@ -17,6 +17,7 @@ import { giveSigns } from './interrupted-commands';
 import { forgetSecrets } from './kept-secrets';
 import type { Session } from './session';
 import { keepState } from './snapshots';
+import { noteStashes, ownStashes } from './stashes';
 import { noteStaged } from './still-staged';
 import { waitFor } from './unsettled';
 
@@ -60,7 +61,9 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
   /** Remembers the folders, and notes that the command runs in case the host is killed. */
   const remember = async (id: string, elsewhere: readonly string[]) => {
     const folders = [session.directory, ...elsewhere];
-    const remembered = (await Promise.all(folders.map((folder) => rememberAll(cache, folder)))).flat();
+    const remembered = (
+      await Promise.all(folders.map((folder) => rememberAll(cache, folder, ownStashes(session))))
+    ).flat();
     const compares = remembered.filter((compare) => compare !== undefined);
     if (compares.length < remembered.length) keepPartly(session, turn);
     const [first] = compares;
@@ -117,10 +120,12 @@ export function createCheckpoints({ session, turn, store, cache, enabled }: Chec
         const folders = await Promise.all(compares.map((compare) => compare().catch(notKnown)));
         const commits = await Promise.all(compares.map(({ mark }) => hasCommitted(mark)));
         if (commits.includes(true)) noteTurn(session, 'committed', turn);
-        for (const { mark, staged } of compares) {
+        for (const [at, { mark, repository, staged }] of compares.entries()) {
           await staged()
             .then((paths) => noteStaged({ session, turn, store, folder: mark.directory, paths }))
             .catch(notKnown);
+          const isKnown = folders[at]?.every(({ before }) => before !== undefined) ?? false;
+          if (repository) await noteStashes({ session, turn, mark, repository, isKnown }).catch(notKnown);
         }
         const changes = await keepChanges({ id, session, turn, store, from, others: command.others }, folders);
         const shown = changes.filter(({ ignored }) => !ignored);

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { readContent } from '../files/file-content';
 import type { CodeHost } from '../host/code-host';
 import { createCheckpoints } from './checkpoints';
-import { finishStepBack, isMoving, redo, undo } from './history';
+import { changesBetween, finishStepBack, isMoving, redo, undo } from './history';
 import { forgetPutAside } from './put-aside';
 import { Session, type SessionRecords } from './session';
 import { keepState } from './snapshots';
@@ -101,6 +101,57 @@ test.each([
 });
 
 test.each([
+  ['popped the user’s stash', 'git stash -q', ['git stash pop', 'echo new > b.txt'], 'mine'],
+  [
+    'popped it in the midst of other changes',
+    'git stash push -q -m work; git merge -q other',
+    ['git stash pop || true', 'echo both > a.txt; git reset -q', 'git stash drop'],
+    'theirs',
+    'On main: work',
+  ],
+  ['cleared it', 'git stash push -q -u -m work', ['git stash clear'], 'old', 'On main: work'],
+  ['stashed by itself', '', ['echo more >> a.txt', 'git stash', 'git stash pop'], 'mine'],
+  ['stashed by itself and dropped that', '', ['echo more >> a.txt', 'git stash', 'git stash drop'], 'mine'],
+  [
+    'stashed, merged, and took the other side',
+    '',
+    [
+      'git stash push -m work',
+      'git merge -q other',
+      'git stash pop || true',
+      'git checkout -q HEAD a.txt',
+      'git stash drop',
+    ],
+    'theirs',
+    'On main: work',
+  ],
+  [
+    'ended a rebase for which the user had stashed',
+    'git commit -q -m mine b.txt; git rebase -q --autostash side || true',
+    ['echo both > b.txt; git add .; GIT_EDITOR=true git rebase --continue'],
+    'mine',
+  ],
+])('undo loses no work of the user’s when the agent %s', async (_, before, commands, content, again?: string) => {
+  const [folder, store] = [await testFolder(), await testFolder()];
+  const run = (line: string) => execFileSync('sh', ['-ec', line], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+  run('git init -q -b main; git config user.name A; git config user.email a@b; echo old | tee a.txt > b.txt');
+  run('git add .; git commit -q -m first; git branch side; git checkout -q -b other; echo theirs > a.txt');
+  run('git commit -q -a -m second; git checkout -q side; echo theirs > b.txt; git commit -q -a -m third');
+  run(`git checkout -q main; echo mine | tee a.txt > b.txt; ${before}`);
+  const { session, host } = sessionIn(folder, store);
+  const checkpoints = createCheckpoints({ session, turn: 't', store, cache: store, enabled: () => true });
+  for (const command of commands) {
+    const end = await checkpoints.aroundCommand();
+    run(command);
+    await end();
+  }
+  const { notice = '' } = await undo(host, session);
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe(`${content}\n`);
+  expect(run('git stash list --format=%gs')).toBe(again ? `${again}\n` : '');
+  expect(/Stashed again: “(.*?)”/.exec(notice)?.[1]).toBe(again);
+});
+
+test.each([
   ['git mv "ä b.md" text', 'the deletion of ä b.md, and text/ä b.md'],
   ['git mv "ä b.md" c.md', 'the deletion of ä b.md, and c.md'],
   ['git rm -q "ä b.md"', 'the deletion of ä b.md'],
@@ -125,6 +176,58 @@ test.each([
   await end();
   const { notice } = await undo(host, session);
   expect(notice).toBe(staged && `Still staged for the next commit: ${staged.replace('CHECKOUT', checkout)}.`);
+});
+
+const OWN = ['-one', '+ONE', '-nine', '+NINE'];
+
+test.each([
+  ['the agent pulled', 'git push -q', '', ['git pull -q'], OWN],
+  [
+    'the agent rebased on commits that somebody had forced',
+    'git commit -q --amend -m forced; git push -q -f',
+    '',
+    ['git fetch -q; git rebase -q --onto origin/main HEAD^'],
+    OWN,
+  ],
+  [
+    'the agent resolved a merge',
+    'sed -i "s/one/their one/" a.txt; git commit -q -a -m more; git push -q',
+    '',
+    ['git pull -q || true', 'sed -i "/^[<=>]/d; /their one/d; s/ONE/BOTH/" a.txt', 'git commit -q -a -m merged'],
+    ['-one', '-their one', '+BOTH', '-nine', '+NINE'],
+  ],
+  [
+    'the user pulled, committed, and took back a line',
+    'git push -q',
+    'git pull -q; sed -i "s/ONE/one/; s/seven/mine/" a.txt; git commit -q -a -m mine',
+    [],
+    ['-nine', '+NINE'],
+  ],
+])('lines of others are no part of what a session changed: %s', async (_, theirs, users, commands, expected) => {
+  const [top, store] = [await testFolder(), await testFolder()];
+  const run = (line: string, name = 'mine') =>
+    execFileSync('sh', ['-ec', line], { cwd: join(top, name), stdio: 'pipe' });
+  run('git init -q --bare -b main remote; git clone -q remote theirs; git clone -q remote mine', '.');
+  const setUp = 'git config user.name A; git config user.email a@b; git config pull.rebase false';
+  run(`${setUp}; git checkout -q -b main; printf "%s\\n\\n" one five seven nine > a.txt; git add .`, 'theirs');
+  run('git commit -q -m first; git push -q -u origin main', 'theirs');
+  run(`${setUp}; git pull -q; git checkout -q main`);
+  const { session, host } = sessionIn(join(top, 'mine'), store);
+  const work = async (turn: string, ...lines: string[]) => {
+    session.keep({ message: { type: 'user', id: turn, text: 'Go on' } as Message });
+    const checkpoints = createCheckpoints({ session, turn, store, cache: store, enabled: () => true });
+    for (const line of lines) {
+      const end = await checkpoints.aroundCommand();
+      run(line);
+      await end();
+    }
+  };
+  await work('t', 'sed -i s/one/ONE/ a.txt; git commit -q -a -m one');
+  run(`sed -i s/five/theirs/ a.txt; git commit -q -a -m theirs; ${theirs}`, 'theirs');
+  run(users);
+  await work('t2', ...commands, 'sed -i s/nine/NINE/ a.txt');
+  const diffs = await changesBetween(host, session, 't', 't2');
+  expect(diffs.map(({ patch }) => patch.match(/^[-+].*/gm))).toEqual([expected]);
 });
 
 test('redo right after a kill in the middle of an undo brings everything back', async () => {
@@ -178,6 +281,5 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
   await undoCommand('echo new | tee 1 2 3 > 4; echo mine > a.txt');
-  // Of the third, a.txt is named among what wasn't taken back.
-  expect(named).toEqual(['a.txt', 'a.txt', '', undefined, 'a.txt, 1, 2 and 2 more']);
+  expect(named).toEqual(['a.txt', 'a.txt', 'a.txt from before the task', undefined, 'a.txt, 1, 2 and 2 more']);
 });

@@ -11,6 +11,7 @@ import { leftNowhere, perhapsLast, putAside, thrownAway } from './put-aside';
 import { objectiveOf, restoredDraft } from './restored-draft';
 import type { FileChange, Session, StepBack } from './session';
 import { bringBack, changesAsDiffs, type Return, waysBack } from './snapshots';
+import { restoreStashes } from './stashes';
 import { stillStaged } from './still-staged';
 import { nameSession, titleOf } from './title';
 import { commandsEnded, waitFor } from './unsettled';
@@ -73,18 +74,24 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   let left: string[] = [];
   let keptIn: RestoreDraft['keptIn'];
   // Kept first: files that went back without a way forward would be lost.
-  const keep = async (files: StepBack['files'], stay: string[]) => {
-    moved = files;
+  const keep = async (moves: StepBack['files'], stay: string[]) => {
+    moved = moves;
     left = stay;
-    const step = { changes, ways, moves: files, stay };
+    const step = { changes, ways, moves, stay };
     const kept = leftNowhere(step);
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
     // Not worth a word otherwise: the agent alone had written it, or it was only moved.
     const last = perhapsLast(kept, step);
-    // Of what stays, an earlier version lies there too; but nothing took the file away.
-    const taken = last.filter((path) => !stay.includes(path));
-    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, taken) };
-    const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
+    const named = (stays: boolean) =>
+      listed(
+        session,
+        last.filter((path) => stay.includes(path) === stays),
+      );
+    // Nothing takes away what stays, but what it was before lies there too.
+    const [taken, old] = [named(false), named(true)];
+    const files = [taken, old && `${old} from before the task`].filter(Boolean).join(', and ');
+    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files };
+    const hidden = { message: id, files: moves, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };
   try {
@@ -96,12 +103,14 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
   markStepBack(session, false);
   nameSession(session);
   const staged = await stillStaged(session, store, moved);
+  const stashed = await restoreStashes(session, turns, left.length + merged.size === 0);
   const notice = [
     lost.length > 0 && `Not brought back, since it wasn’t remembered: ${listed(session, lost)}.`,
     isPartly && STAYED,
     isAmong(session.records.committed) && COMMITTED,
     isAmong(session.records.drawn) && DRAWN,
     staged.length > 0 && `Still staged for the next commit: ${staging(session, staged)}.`,
+    stashed.length > 0 && `Stashed again: ${stashed.map((name) => `“${name}”`).join(', ')}.`,
     left.length > 0 && `Not taken back, since it was changed again after a command: ${listed(session, left)}.`,
     merged.size > 0 && `Left as merged, since the merge is complete: ${listed(session, [...merged])}.`,
   ];

@@ -88,6 +88,8 @@ export interface SessionRecords {
   committed?: string[];
   /** What commands staged in a folder and didn't commit, by turn: a list of paths, by its hash. */
   staged?: { turn: string; folder: string; paths: string }[];
+  /** Stashes that commands made, or that were gone after one, by turn: commits of the repository around the folder. */
+  stashes?: { turn: string; folder: string; stash: string; isNew: boolean }[];
   /** Turns that changed a canvas. */
   drawn?: string[];
 }

@@ -8,7 +8,7 @@ import { readContent } from '../files/file-content';
 import { createCheckpoints } from './checkpoints';
 import { finishStepBack } from './history';
 import type { FileChange, Session, SessionChange, StepBack } from './session';
-import { bringBack, waysBack } from './snapshots';
+import { bringBack, changesAsDiffs, waysBack } from './snapshots';
 import { commandsEnded } from './unsettled';
 
 let folder: string;
@@ -100,12 +100,14 @@ test('of a new file only what someone else has added to it stays, but one that a
   await expect(read('plain.txt')).rejects.toThrow('ENOENT');
 });
 
-test('what someone else wrote between two changes stays when both are taken back', async () => {
+test('what someone else wrote between two changes is no part of their diff, and stays when both are taken back', async () => {
   const text = (...words: string[]) => `${words.join('\n\n\n')}\n`;
   await writeFile(file('a.txt'), text('a', 'b', 'c'));
   await change('a.txt', text('A', 'b', 'c'));
   await writeFile(file('a.txt'), text('A', 'mine', 'c'));
   await change('a.txt', text('A', 'mine', 'C'));
+  const [diff] = await changesAsDiffs(store, folder, changes);
+  expect(diff?.patch.match(/^[-+].*/gm)).toEqual(['-a', '+A', '-c', '+C']);
   await bringBack(store, folder, waysBack(changes));
   expect(await read('a.txt')).toBe(text('a', 'mine', 'c'));
 });

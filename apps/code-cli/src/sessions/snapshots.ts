@@ -11,6 +11,7 @@ import { type FileContent, keepContent, LINK, readContent } from '../files/file-
 import { unifiedDiff } from '../files/line-diff';
 import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
+import { ownChange, type TextStep } from '../files/own-change';
 import { isText, shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';
 import type { FileChange, FileState, StepBack } from './session';
@@ -52,28 +53,49 @@ function combine(changes: readonly FileChange[]): FileChange[] {
 
 const DIFFS_AT_ONCE = 16;
 
-/** What the given turns changed, one diff a file. */
+/** What the given turns changed, one diff a file. What others wrote in between is no part of it. */
 export async function changesAsDiffs(
   store: string,
   directory: string,
   changes: readonly FileChange[],
 ): Promise<DiffFile[]> {
   const hidden = new Set(changes.flatMap(({ ignored, path }) => (ignored ? [path] : [])));
-  const shown = combine(changes).filter(({ path }) => !hidden.has(path));
+  const files = new Map<string, Return[]>();
+  for (const way of waysBack(changes)) {
+    if (!hidden.has(way.path)) files.set(way.path, [way, ...(files.get(way.path) ?? [])]);
+  }
   // In groups, so that the host answers others in between.
-  const diffs = await inGroups(shown, DIFFS_AT_ONCE, async ({ path, before, after }) => {
-    const [old, now] = await Promise.all([keptContent(store, before), keptContent(store, after)]);
-    return fileDiff(shownPath(directory, path), old, now);
+  const diffs = await inGroups([...files], DIFFS_AT_ONCE, async ([path, ways]) => {
+    if (same(ways[0]?.to ?? null, ways.at(-1)?.from ?? null)) return [];
+    const steps = await Promise.all(
+      ways.map(async ({ from, to }) => ({
+        before: await keptContent(store, to),
+        after: await keptContent(store, from),
+      })),
+    );
+    return [diffOf(shownPath(directory, path), steps)];
   });
-  return diffs.sort((a, b) => a.file.localeCompare(b.file, 'en'));
+  return diffs.flat().sort((a, b) => a.file.localeCompare(b.file, 'en'));
 }
 
 /** The diff of one file; null stands for no file. Contents that are no text have counts of 0. */
-export function fileDiff(file: string, before: Buffer | null, after: Buffer | null): DiffFile {
-  const status = before === null ? { status: 'added' } : after === null ? { status: 'deleted' } : {};
-  const [old, now] = [before, after].map((content) => (content ? decodeText(content, { keepMark: true }) : ''));
-  if (old === undefined || now === undefined) return { file, patch: '', additions: 0, deletions: 0, ...status };
-  return { file, ...unifiedDiff(old, now), ...status };
+export const fileDiff = (file: string, before: Buffer | null, after: Buffer | null): DiffFile =>
+  diffOf(file, [{ before, after }]);
+
+/** The diff of one file that was changed in several steps, oldest first. */
+function diffOf(file: string, steps: readonly { before: Buffer | null; after: Buffer | null }[]): DiffFile {
+  const isNew = steps[0]?.before === null;
+  const status = isNew ? { status: 'added' } : steps.at(-1)?.after === null ? { status: 'deleted' } : {};
+  const texts: TextStep[] = [];
+  for (const step of steps) {
+    const [before, after] = [step.before, step.after].map((content) =>
+      content ? decodeText(content, { keepMark: true }) : '',
+    );
+    if (before === undefined || after === undefined) return { file, patch: '', additions: 0, deletions: 0, ...status };
+    texts.push({ before, after });
+  }
+  const { before, after } = ownChange(texts);
+  return { file, ...unifiedDiff(before, after), ...status };
 }
 
 const keptContent = (store: string, state: FileState) => (state ? readFile(join(store, state.hash)) : null);

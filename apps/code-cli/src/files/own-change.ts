@@ -1,0 +1,65 @@
+import { compareLines, splitLines } from './line-diff';
+
+/* Tells what one side did to a text from what others wrote into it in between. */
+
+export interface TextStep {
+  before: string;
+  after: string;
+}
+
+interface Line {
+  text: string;
+  /** Whether it would be there without the steps, and whether it is there with them. */
+  without: boolean;
+  now: boolean;
+}
+
+/** All steps as one, oldest first. What others wrote between two of them is there before and after it. */
+export function ownChange(steps: readonly TextStep[]): TextStep {
+  const [first = { before: '', after: '' }, ...later] = steps;
+  if (later.length === 0) return first;
+  let lines = closedLines(first.before).map((text): Line => ({ text, without: true, now: true }));
+  let last = first.before;
+  for (const { before, after } of steps) {
+    if (before !== last) lines = rewritten(lines, withoutMarks(closedLines(before)), true);
+    lines = rewritten(lines, closedLines(after), false);
+    last = after;
+  }
+  const textOf = (which: 'without' | 'now') => lines.flatMap((line) => (line[which] ? [line.text] : [])).join('');
+  return { before: textOf('without'), after: textOf('now') };
+}
+
+/** Lines that are gone stay in the list as long as they would be there without the steps, and may come back. */
+function rewritten(lines: readonly Line[], next: readonly string[], byOthers: boolean): Line[] {
+  const stay = (from: number, to?: number) => lines.slice(from, to).map((line) => ({ ...line, now: true }));
+  const parts: Line[][] = [];
+  let place = 0;
+  const hunks = compareLines(
+    lines.map(({ text }) => text),
+    next,
+  );
+  for (const { oldFrom, oldTo, newFrom, newTo } of hunks) {
+    const left = lines.slice(oldFrom, oldTo).filter(({ without, now }) => without && !(now && byOthers));
+    parts.push(
+      stay(place, oldFrom),
+      left.map((line) => ({ ...line, now: false })),
+      next.slice(newFrom, newTo).map((text) => ({ text, without: byOthers, now: true })),
+    );
+    place = oldTo;
+  }
+  return [...parts, stay(place)].flat();
+}
+
+/** Otherwise whoever adds a line below the last one would change that too. */
+const closedLines = (text: string) => splitLines(/[^\n]$/.test(text) ? `${text}\n` : text);
+
+/** Without the marks that Git leaves in the middle of a merge, which nobody wrote. */
+function withoutMarks(lines: readonly string[]): string[] {
+  let isWithin = false;
+  return lines.filter((line) => {
+    if (line.startsWith('<<<<<<< ')) isWithin = true;
+    const isMark = isWithin && /^(?:<{7} |={7}\s*$|>{7} )/.test(line);
+    if (line.startsWith('>>>>>>> ')) isWithin = false;
+    return !isMark;
+  });
+}
