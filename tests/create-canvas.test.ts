@@ -154,6 +154,25 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
 });
 
+test('the last thing that was done is taken back first, also after a look at another product', async () => {
+  await write('Fox', 420, 200);
+  await write('Owl', 700, 200);
+  const { x, y } = await middleOf(0);
+  await bubbles().nth(1).click({ button: 'right' });
+  await choose('Delete bubble');
+  await expect.poll(states).toEqual(['instruction']);
+  await drag({ x, y }, { x, y: y + 200 });
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await page.locator('.create-stage:focus').waitFor();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => middleOf(0)).toEqual({ x, y });
+  expect(await states()).toEqual(['instruction']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'instruction']);
+});
+
 test('a new bubble is connected and moved before it is anything', async () => {
   await page.mouse.click(420, 200, { button: 'right' });
   await connect(0, { x: 700, y: 300 });
