@@ -50,7 +50,8 @@ export interface StudioState {
   /** The bubble whose pictures are on their way. */
   attaching: string | undefined;
   placement: AttachmentPlacement | undefined;
-  previewed: CreateReference | undefined;
+  /** What is shown over everything, and the bubble that has it. */
+  previewed: { node: string; reference: CreateReference } | undefined;
   /** A question before a temporary canvas is left; without an id for a new session. */
   leaving: { id: string | undefined; error: string; isDiscarding: boolean } | undefined;
 }
