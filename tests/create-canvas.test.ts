@@ -154,6 +154,74 @@ test('a sentence becomes a picture, that the ground of the next, and all is ther
   expect([await bubbles().count(), await connections.count()]).toEqual([0, 0]);
 });
 
+test('finished pictures on the way stay, and the chosen version of one is its picture', async () => {
+  const make = async (at: number, ...prompts: string[]) => {
+    asked = [];
+    await bubbles().nth(at).getByRole('button').click();
+    await choose('Generate');
+    for (const turn of prompts.keys()) {
+      await expect.poll(() => asked.map((each) => each.prompt)).toEqual(prompts.slice(0, turn + 1));
+      asked[turn]?.finish();
+    }
+    await expect.poll(states).not.toContain('running');
+    await page.locator('.create-stage[aria-busy="false"]').waitFor();
+  };
+  await write('Fox', 420, 200);
+  await connect(0, { x: 420, y: 560 });
+  await choose('Image');
+  await page.keyboard.press('Escape');
+  await make(1, 'Fox');
+  for (const [name, x, at] of [
+    ['Owl', 700, 2],
+    ['Hen', 980, 4],
+  ] as const) {
+    await write(name, x, 200);
+    await connect(at - 1, { x, y: 560 });
+    await choose('Image');
+    await page.keyboard.press('Escape');
+    await connect(at, await middleOf(at + 1));
+    await make(at + 1, name);
+  }
+  await make(1, 'Fox');
+  await make(5, 'Hen');
+
+  await bubbles().nth(1).click({ button: 'right' });
+  await choose('Preview');
+  await choose('Version 1');
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await sessionOf()).graph.nodes[1].key).toBe((await sessionOf()).runs[0].key);
+  await page.reload();
+  await make(5, 'Hen');
+  await make(3, 'Owl');
+  const { graph, runs } = await sessionOf();
+  expect(graph.nodes[3].refs).toEqual([runs[0].result]);
+
+  const { x, y } = await middleOf(0);
+  await page.mouse.click(x, y);
+  await page.keyboard.type(' cub');
+  await page.keyboard.press('Escape');
+  await make(5, 'Fox cub', 'Owl', 'Hen');
+});
+
+test('the last thing that was done is taken back first, also after a look at another product', async () => {
+  await write('Fox', 420, 200);
+  await write('Owl', 700, 200);
+  const { x, y } = await middleOf(0);
+  await bubbles().nth(1).click({ button: 'right' });
+  await choose('Delete bubble');
+  await expect.poll(states).toEqual(['instruction']);
+  await drag({ x, y }, { x, y: y + 200 });
+  await page.evaluate(() => history.pushState(null, '', '/chat'));
+  await bubbles().first().waitFor({ state: 'detached' });
+  await page.evaluate(() => history.back());
+  await page.locator('.create-stage:focus').waitFor();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => middleOf(0)).toEqual({ x, y });
+  expect(await states()).toEqual(['instruction']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(states).toEqual(['instruction', 'instruction']);
+});
+
 test('a new bubble is connected and moved before it is anything', async () => {
   await page.mouse.click(420, 200, { button: 'right' });
   await connect(0, { x: 700, y: 300 });

@@ -1,3 +1,4 @@
+import type { FileReference } from '@varnok/desktop/shared/service-records';
 import { useApplicationLayout } from '@varnok/shell/layout/layout-context';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { ChatSidebar } from '@varnok/shell/sidebar/chat-sidebar';
@@ -13,6 +14,8 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { attachImages, pictureTypes } from './actions/attach-images';
+import { chooseVersion } from './actions/choose-version';
+import { isLocked } from './actions/node-actions';
 import { CreateTop } from './create-top';
 import { flushInstructionDrafts } from './session/flush-texts';
 import { LeaveDialog } from './session/leave-dialog';
@@ -153,11 +156,13 @@ const FileViewer = lazy(async () => ({ default: (await import('@varnok/shell/vie
 
 /** A result, as it was made, over everything. */
 function Preview() {
-  const { store } = useStudio();
-  const reference = useStudioState(({ previewed }) => previewed);
+  const studio = useStudio();
+  const reference = useStudioState(({ previewed }) => previewed?.reference);
+  const isResting = useStudioState((state) => state.previewed !== undefined && isLocked(state, state.previewed.node));
   const session = useStudioState((state) => state.session?.id);
   const isOpen = reference !== undefined;
   const opener = useOpener(isOpen);
+  const versions = useRef<readonly FileReference[]>([]);
   if (!reference || !session) return null;
   return (
     <Suspense>
@@ -167,13 +172,11 @@ function Preview() {
         docked={false}
         canDock={false}
         onDock={() => {}}
-        onMetadata={() => {}}
-        onSelect={({ id, kind }) => {
-          if (kind === 'generated' || kind === 'attachment' || kind === 'video')
-            store.setState({ previewed: { id, kind } });
-        }}
+        locked={isResting}
+        onMetadata={({ history = [] }) => (versions.current = history.map((version) => version.reference))}
+        onSelect={(version) => void chooseVersion(studio, version, versions.current)}
         onClose={() => {
-          store.setState({ previewed: undefined });
+          studio.store.setState({ previewed: undefined });
           requestAnimationFrame(() => opener()?.focus({ preventScroll: true }));
         }}
       />

@@ -17,7 +17,7 @@ export function startStudio(userId: string): { studio: Studio; end: () => void }
     scene,
     painting: new Painting(scene),
     packets: new PacketFlow(scene),
-    work: { busy: false, sequence: undefined, saves: Promise.resolve(), lost: [] },
+    work: { busy: false, sequence: undefined, saves: Promise.resolve() },
     gone: ending.signal,
   };
   const ends = [

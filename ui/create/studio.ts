@@ -1,6 +1,5 @@
 import type {
   CreateEdge,
-  CreateGraph,
   CreateNode,
   CreateReference,
   CreateSession,
@@ -51,7 +50,8 @@ export interface StudioState {
   /** The bubble whose pictures are on their way. */
   attaching: string | undefined;
   placement: AttachmentPlacement | undefined;
-  previewed: CreateReference | undefined;
+  /** What is shown over everything, and the bubble that has it. */
+  previewed: { node: string; reference: CreateReference } | undefined;
   /** A question before a temporary canvas is left; without an id for a new session. */
   leaving: { id: string | undefined; error: string; isDiscarding: boolean } | undefined;
 }
@@ -78,12 +78,6 @@ export const EMPTY_STUDIO: StudioState = {
   leaving: undefined,
 };
 
-export interface Loss {
-  session: string;
-  /** The graph with what it lost; the same one when nothing of that is missing. */
-  restore: (graph: CreateGraph) => CreateGraph;
-}
-
 /** One Create screen, as long as it is shown. */
 export interface Studio {
   readonly userId: string;
@@ -97,8 +91,6 @@ export interface Studio {
     sequence: AbortController | undefined;
     /** Saves wait for each other. This ends when the last one has ended, well or not. */
     saves: Promise<unknown>;
-    /** What was deleted or replaced since the screen opened, newest last. */
-    lost: Loss[];
   };
   /** Aborted when the screen has gone. */
   readonly gone: AbortSignal;

@@ -54,10 +54,9 @@ export async function attachImages(studio: Studio, files: readonly File[]): Prom
 
 /** The first picture takes the bubble's own place, the others stand beside it in two columns. */
 function nodesFor(node: CreateNode, uploads: readonly ChatUpload[]): CreateNode[] {
-  const { key: _, prompt: __, refs: ___, madeWith: ____, before: _____, lost: ______, ...plain } = node;
   const step = stepFrom(node);
   return uploads.map(({ id, name }, at) => ({
-    ...plain,
+    settings: node.settings,
     id: at === 0 ? node.id : crypto.randomUUID(),
     kind: 'image',
     instructionInput: true,

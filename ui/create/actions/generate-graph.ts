@@ -28,8 +28,10 @@ export async function generateFromNode(studio: Studio, target: CreateNode): Prom
     if (!(await flushInstructionDrafts(studio)) || isPending()) return;
     throwIfCancelled(signal);
     const asset: AssetOf = (node) => resultOf(store.getState().session ?? { runs: [] }, node);
-    const kept: KeptResult = (node, payload) =>
-      unchangedResult(store.getState().session ?? { runs: [] }, node, wantedOf(node, payload));
+    const kept: KeptResult = (node, payload) => {
+      const { session: now } = store.getState();
+      return now && unchangedResult(now, node, wantedOf(node, payload));
+    };
     const walk = checkedWalk(studio, target.id, asset, kept);
     store.setState({ locked: new Set(walk.nodes.map((node) => node.id)) });
     await runSequence(walk, {

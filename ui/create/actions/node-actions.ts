@@ -21,7 +21,7 @@ import { imageSettingsOf, videoSettingsOf } from '../graph/settings';
 import { toWorld } from '../scene/scene';
 import { withTexts } from '../session/flush-texts';
 import { saveGraph, saveSession } from '../session/save-session';
-import type { Loss, Studio, StudioState } from '../studio';
+import type { Studio, StudioState } from '../studio';
 
 type Locks = Pick<StudioState, 'locked'>;
 
@@ -42,7 +42,7 @@ export function isBeingMade({ session, isRunning, locked }: StudioState, node: C
 export async function updateNode(studio: Studio, id: string, fields: Partial<CreateNode>): Promise<boolean> {
   const isFree = Object.keys(fields).every((key) => ['x', 'y', 'prompt'].includes(key));
   if (!isFree && isLocked(studio.store.getState(), id)) return false;
-  return await saveGraph(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, ...fields })));
+  return await saveUndoable(studio, (graph) => changeNode(graph, id, (node) => ({ ...node, ...fields })));
 }
 
 /** Opens the ring of actions of a bubble; `contextual` is that of a right click. */
@@ -168,7 +168,7 @@ export async function connectTo(
   const reference = resultOf(state.session, from);
   const edgeTo = (id: string): CreateEdge => ({ from: from.id, to: id, ...(reference ? { reference } : {}) });
   if (to) {
-    await saveGraph(studio, (graph) => connect(graph, edgeTo(to.id)));
+    await saveUndoable(studio, (graph) => connect(graph, edgeTo(to.id)));
     return;
   }
   const node: CreateNode = { id: crypto.randomUUID(), ...placeAround(point) };
@@ -202,45 +202,60 @@ export function removeEdge(studio: Studio, edge: CreateEdge): Promise<boolean> {
   return saveUndoable(studio, (graph) => disconnect(graph, edge));
 }
 
-/** Deletes or replaces something that `undoLoss` can put back. */
+interface Undoable {
+  session: string;
+  /** The graph without the change; the same one when nothing of that is left. */
+  takeBack: (graph: CreateGraph) => CreateGraph;
+}
+
+/** On all canvases since the window opened, newest last. It outlives the screen: one looks into Chat and comes back. */
+let undoables: readonly Undoable[] = [];
+
+const forgetUndoable = (gone: Undoable | undefined) => (undoables = undoables.filter((each) => each !== gone));
+
+/** Makes a change that `undoLast` can take back: all but new bubbles, their words and their settings. */
 export async function saveUndoable(studio: Studio, change: (graph: CreateGraph) => CreateGraph): Promise<boolean> {
-  const { store, work } = studio;
-  const { session, texts } = store.getState();
-  let loss: Loss | undefined;
+  const { session, texts } = studio.store.getState();
+  let undoable: Undoable | undefined;
   const isSaved = await saveGraph(studio, (graph) => {
     const after = change(graph);
     const before = { ...graph, nodes: withTexts(graph.nodes, texts) };
-    const restore = (later: CreateGraph) => putBack(later, before, after);
-    if (session && restore(after) !== after) {
-      loss = { session: session.id, restore };
+    const takeBack = (later: CreateGraph) => putBack(later, before, after);
+    if (session && takeBack(after) !== after) {
+      undoable = { session: session.id, takeBack };
       // At once: who takes it back may be quicker than the service.
-      work.lost.push(loss);
+      undoables = [...undoables, undoable];
     }
     return after;
   });
-  if (!isSaved) work.lost = work.lost.filter((each) => each !== loss);
+  if (!isSaved) forgetUndoable(undoable);
   return isSaved;
 }
 
-/** Puts back what was deleted or replaced last on the open canvas, and is still missing. */
-export function undoLoss(studio: Studio): void {
+/** Takes back the last change on the open canvas of which something is left. */
+export async function undoLast(studio: Studio): Promise<void> {
   if (!canAct(studio)) return;
-  const { store, work } = studio;
-  const { session } = store.getState();
-  const last = work.lost.findLast(
-    (loss) => loss.session === session?.id && loss.restore(session.graph) !== session.graph,
-  );
-  if (!last) return;
-  work.lost = work.lost.filter((loss) => loss !== last);
-  void saveGraph(studio, last.restore).then((isBack) => {
-    if (!isBack) work.lost.push(last);
+  const { store } = studio;
+  const id = store.getState().session?.id;
+  let last: Undoable | undefined;
+  const isBack = await saveGraph(studio, (graph) => {
+    // Only now: what was done just before may have waited for its turn, too.
+    last = undoables.findLast(({ session, takeBack }) => {
+      const back = session === id ? takeBack(graph) : graph;
+      // Something may be on its way along it.
+      const isInUse = (edge: CreateEdge) => !back.edges.includes(edge) && isEdgeLocked(store.getState(), edge);
+      return back !== graph && !graph.edges.some(isInUse);
+    });
+    forgetUndoable(last);
+    return last ? last.takeBack(graph) : graph;
   });
+  if (!isBack && last) undoables = [...undoables, last];
 }
 
 /** Stores another way for a connection; without one it takes its own again. */
 export function commitBend(studio: Studio, edge: CreateEdge, bend: CreateEdge['bend']): Promise<boolean> {
   studio.store.setState({ selection: undefined });
-  return saveGraph(studio, (graph) => bendEdge(graph, edge, bend));
+  return saveUndoable(studio, (graph) => bendEdge(graph, edge, bend));
 }
 
 export async function changeNodeSetting(studio: Studio, id: string, key: string, value: unknown): Promise<void> {

@@ -2,7 +2,7 @@ import type { CreateGraph } from '@varnok/desktop/shared/service-records';
 import { afterEach, expect, test, vi } from 'vitest';
 import { loadSession } from '../session/open-session';
 import { startStudio } from '../start-studio';
-import { deleteNode, undoLoss } from './node-actions';
+import { deleteNode, undoLast } from './node-actions';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -31,7 +31,7 @@ test('what is undone while another canvas opens doesn’t bring the one before b
   const save = hold('PATCH /api/chat/create/one');
   const opening = loadSession(studio, 'two');
   await expect.poll(() => studio.work.busy).toBe(true);
-  undoLoss(studio);
+  void undoLast(studio);
   open();
   await opening;
   save();

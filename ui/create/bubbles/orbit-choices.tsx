@@ -89,6 +89,7 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
   const { store } = studio;
   const { id, kind } = node;
   const { session } = store.getState();
+  const reference = session && resultOf(session, node);
   if (option === 'delete') {
     void deleteNode(studio, id);
     // At once: Ctrl+Z there brings it back.
@@ -103,7 +104,7 @@ function choose(studio: Studio, node: CreateNode, option: OrbitOption): void {
   } else if (option === 'preview') {
     // Whatever has the keyboard now gets it back; the ring will be gone.
     controlOf(id)?.focus({ preventScroll: true });
-    store.setState({ orbit: undefined, previewed: session && resultOf(session, node) });
+    store.setState({ orbit: undefined, previewed: reference && { node: id, reference } });
   } else if (option === 'settings') {
     store.setState({ orbit: undefined, ...(kind === 'instruction' ? { edited: id } : { inspected: id }) });
   } else {

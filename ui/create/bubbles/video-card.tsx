@@ -36,7 +36,7 @@ export function VideoCard({ body, node, session, reference, openActions, visible
         type="button"
         className="create-preview"
         aria-label="Preview video"
-        onClick={() => studio.store.setState({ previewed: reference })}
+        onClick={() => studio.store.setState({ previewed: { node: node.id, reference } })}
       >
         {/* oxlint-disable-next-line media-has-caption -- it is silent */}
         <video

@@ -1,6 +1,6 @@
 import type { CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
 import { expect, test } from 'vitest';
-import { changeNode, connect, disconnect, putBack, putNodes, removeNodes } from './edit-graph';
+import { bendEdge, changeNode, connect, disconnect, putBack, putNodes, removeNodes } from './edit-graph';
 import { readGraph } from './graph-records';
 
 const node = (id: string, more: Partial<CreateNode> = {}): CreateNode => ({ id, x: 0, y: 0, kind: 'image', ...more });
@@ -55,6 +55,34 @@ test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => 
 ])('undo puts back %s', (_, lose, goOn, expected) => {
   const after = lose(before);
   expect(told(putBack(goOn(after), before, after))).toEqual(expected);
+});
+
+const there = { x: 70, y: 0 };
+const drawn = { from: 'first', to: 'made' };
+const bend = { first: there, second: there };
+test.each<[string, (graph: CreateGraph) => CreateGraph, (graph: CreateGraph) => CreateGraph]>([
+  [
+    'a move',
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, ...there })),
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, x: 90 })),
+  ],
+  [
+    'the choice of another version',
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'older' })),
+    (graph) => changeNode(graph, 'made', (each) => ({ ...each, key: 'newer' })),
+  ],
+  ['a new connection', (graph) => connect(graph, drawn), (graph) => disconnect(graph, drawn)],
+  [
+    'the bend of a connection',
+    (graph) => bendEdge(graph, { from: 'made', to: 'last' }, bend),
+    (graph) => bendEdge(graph, { from: 'made', to: 'last' }, { ...bend, first: { x: 0, y: 9 } }),
+  ],
+])('undo takes %s back, unless it has been changed again', (_, change, goOn) => {
+  const after = change(before);
+  // Another canvas was open meanwhile.
+  expect(putBack(structuredClone(after), before, after)).toEqual(before);
+  const later = goOn(after);
+  expect(putBack(later, before, after)).toBe(later);
 });
 
 test('what was made of an attached picture stays, and the one before returns beside it', () => {

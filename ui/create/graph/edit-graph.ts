@@ -1,4 +1,5 @@
 import type { CreateEdge, CreateGraph, CreateNode } from '@varnok/desktop/shared/service-records';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { edgeKey, isPlace, NODE_WIDTH, onWholeUnits, type Point } from './graph-records';
 
 /** The graph with one node changed; the same graph when the node is as it was, or gone. */
@@ -24,41 +25,57 @@ export function removeNodes(graph: CreateGraph, ids: ReadonlySet<string>): Creat
 }
 
 /**
- * Puts back what a change took out or replaced; the same graph when nothing of it is missing. What has been made in
- * place of a picture since stays, and the picture returns beside it.
+ * Takes a change back, as far as the graph is still as it left it; the same graph when nothing of it is. What has been
+ * made in place of an attached picture since stays, and the one before returns beside it.
  */
 export function putBack(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateGraph {
-  const back = missingNodes(graph, before, after);
+  const back = formerNodes(graph, before, after);
   const { nodes } = putNodes(graph, back);
   const isThere = (id: string) => nodes.some((node) => node.id === id);
 
+  const sameIn = (all: readonly CreateEdge[], edge: CreateEdge) => all.find((each) => edgeKey(each) === edgeKey(edge));
+  const edges = graph.edges.flatMap((edge) => {
+    const [old, left] = [sameIn(before.edges, edge), sameIn(after.edges, edge)];
+    if (!left) return edge;
+    // Drawn.
+    if (!old) return [];
+    return isBentLike(old, left) || !isBentLike(edge, left) ? edge : old;
+  });
   // Each at its old place: their order is that of what flows in.
-  const edges = [...graph.edges];
   const placeOf = (edge: CreateEdge) => before.edges.findIndex((each) => edgeKey(each) === edgeKey(edge));
   for (const [at, edge] of before.edges.entries()) {
-    const isLost = !after.edges.includes(edge) && !edges.some((each) => edgeKey(each) === edgeKey(edge));
+    const isLost = !sameIn(after.edges, edge) && !sameIn(edges, edge);
     if (!isLost || !isThere(edge.from) || !isThere(edge.to)) continue;
     const next = edges.findIndex((each) => placeOf(each) > at);
     edges.splice(next === -1 ? edges.length : next, 0, edge);
   }
-  return back.length > 0 || edges.length > graph.edges.length ? { nodes, edges } : graph;
+  const isSame = edges.length === graph.edges.length && edges.every((edge, at) => edge === graph.edges[at]);
+  return back.length === 0 && isSame ? graph : { nodes, edges };
 }
 
-function missingNodes(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateNode[] {
+const isBentLike = (a: CreateEdge, b: CreateEdge) => shareEqual(a.bend, b.bend) === a.bend;
+
+function formerNodes(graph: CreateGraph, before: CreateGraph, after: CreateGraph): CreateNode[] {
   return before.nodes.flatMap((old) => {
     const left = after.nodes.find(({ id }) => id === old.id);
     const now = graph.nodes.find(({ id }) => id === old.id);
     // Deleted; an empty bubble is no loss.
     if (!left) return now || !old.kind ? [] : [old];
     const hadPicture = old.key !== undefined || old.attachment !== undefined;
-    if (!hadPicture || left.attachment?.id === old.attachment?.id) return [];
-    // Replaced.
-    if (!now) return [old];
-    const isAsLeft = now.key === undefined && now.attachment?.id === left.attachment?.id;
-    if (isAsLeft) return [{ ...old, x: now.x, y: now.y }];
-    return [{ ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }];
+    if (hadPicture && !hasSamePicture(old, left)) {
+      if (!now) return [old];
+      if (hasSamePicture(now, left)) return [{ ...old, x: now.x, y: now.y }];
+      // One that was only not chosen is still among the versions.
+      const isReplaced = left.key === undefined && left.attachment?.id !== old.attachment?.id;
+      return isReplaced ? [{ ...old, id: crypto.randomUUID(), ...placeBeside(now, graph.nodes) }] : [];
+    }
+    const isMoved = !isAt(old, left) && now && isAt(now, left);
+    return isMoved ? [{ ...now, x: old.x, y: old.y }] : [];
   });
 }
+
+const isAt = (node: Point, { x, y }: Point) => node.x === x && node.y === y;
+const hasSamePicture = (a: CreateNode, b: CreateNode) => a.key === b.key && a.attachment?.id === b.attachment?.id;
 
 /** Two nodes have one connection in each direction at most. One with a node that has gone meanwhile nobody could see. */
 export function connect(graph: CreateGraph, edge: CreateEdge): CreateGraph {

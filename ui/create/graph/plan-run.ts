@@ -96,10 +96,10 @@ export function planContracts(walk: GraphWalk, asset: AssetOf, kept: KeptResult)
     const { accepted, passing } = splitPayload(input, contract);
     if (!hasPayload(accepted) && hasPayload(passing)) return mergePayloads([passing, payloadOf(asset(node))]);
     const complete = withNodeAttachment(node, accepted, contract);
-    validateInputs(node, complete, contract);
     // Of the target the user wants another one.
     const result = node.id === walk.target ? undefined : kept(node, complete);
     if (result) return mergePayloads([passing, payloadOf(result)]);
+    validateInputs(node, complete, contract);
     generating.add(node.id);
     return mergePayloads([passing, payloadOf(placeholderOf(node, contract))]);
   };

@@ -1,5 +1,5 @@
 import { isLetter } from '@varnok/shell/lib/is-letter';
-import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf, undoLoss } from '../actions/node-actions';
+import { addNodeInMiddle, chooseNodeKind, nodeOf, openActionsOf, undoLast } from '../actions/node-actions';
 import { controlOf } from '../bubbles/own-control';
 import { NODE_WIDTH, VIDEO_HEIGHT } from '../graph/graph-records';
 import type { Size } from '../scene/bubble-shape';
@@ -23,7 +23,7 @@ export function followKeys(studio: Studio, stage: HTMLElement): () => void {
     const isUndo = isCommand && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
     // A text takes back its own words.
     if (isUndo && !(event.target instanceof HTMLTextAreaElement)) {
-      undoLoss(studio);
+      void undoLast(studio);
       event.preventDefault();
       return;
     }

@@ -87,6 +87,16 @@ test('versions are told by the service, and a failure can be tried again', async
   expect(selected).toHaveBeenCalledWith({ id: 'b', kind: 'file' });
 });
 
+test('of many versions the shown one is in sight, and the wheel leads to the others', async () => {
+  await page.viewport(600, 400);
+  const history = [...'bcdefghijklmnopqrstuvwxyza'].map((id) => ({ id, kind: 'zip', reference: { id, kind: 'file' } }));
+  await open({ kind: 'zip', history });
+  await expect.element(button('Version 26')).toBeInViewport({ ratio: 0.9 });
+  const strip = page.getByRole('navigation', { name: 'File versions' });
+  strip.element().dispatchEvent(new WheelEvent('wheel', { deltaY: -5000, bubbles: true }));
+  await expect.element(button('Version 1')).toBeInViewport({ ratio: 0.9 });
+});
+
 test('a document shows once it is converted, and says when it can’t be', async () => {
   const pdf = () => new Response(makePdf([{ lines: ['Hello'] }, { lines: ['World'] }]));
   await open(

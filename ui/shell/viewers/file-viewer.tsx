@@ -73,10 +73,16 @@ export function FileViewer(props: FileViewerProps) {
           {record?.name || 'File'}
         </h2>
         {versions.length > 1 && (
-          <nav className="file-versions" aria-label="File versions">
+          <nav
+            className="tabs file-versions"
+            aria-label="File versions"
+            // A plain wheel turns up and down only.
+            onWheel={({ deltaY, currentTarget }) => currentTarget.scrollBy({ left: deltaY })}
+          >
             {versions.map((version, at) => (
               <button
                 key={version.id}
+                ref={version.id === reference.id ? reveal : undefined}
                 type="button"
                 className="chip"
                 aria-label={`Version ${at + 1}`}
@@ -141,6 +147,7 @@ export function FileViewer(props: FileViewerProps) {
   );
 }
 
+const reveal = (version: HTMLElement | null) => version?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 const iconOf = (kind: string | undefined) => (kind === 'image' || kind === 'video' ? kind : 'file');
 
 /** Tab goes round the panel and the composer before it, never into what they cover. */

@@ -69,4 +69,6 @@ test('a picture that is made again is the next version of what its bubble showed
   const other = await make('other');
   const versions = (id: string) => files.versions(files.get('a', id)).map((version) => version.id);
   expect([versions(first), versions(other)]).toEqual([[first, second], [other]]);
+  const names = [first, second, other].map((id) => files.get('a', id).name);
+  expect(names).toEqual(['A harbour.png', 'A harbour 2.png', 'A harbour 3.png']);
 });

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { parse } from 'node:path';
 import { createSerialQueue } from '@varnok/common/serial-queue';
 import {
   type CreateGraph,
@@ -20,7 +21,7 @@ import type { SessionRow } from './create-sessions';
 import { frameAt, keepClip, keepPicture } from './make-media';
 import { createPostponed } from './postponed';
 import { imageSettings, videoSettings } from './send-request';
-import { fileTitle } from './titles';
+import { ownFileTitle } from './titles';
 
 export interface CreateRuns {
   of(session: string): CreateRun[];
@@ -92,6 +93,12 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
     return shown && files.find(account, shown.id)?.series;
   };
 
+  /** Of all files there, without their endings. */
+  const namesIn = (session: string) => {
+    const files = database.all<{ name: string }>('select name from files where owner = ?', session);
+    return new Set(files.map(({ name }) => parse(name).name));
+  };
+
   async function make(
     row: SessionRow,
     body: unknown,
@@ -113,15 +120,16 @@ export function createRuns(database: Database, files: FileRecords, engines: Engi
     );
     signal.throwIfAborted();
     const series = seriesOf(row, (node) => node.key === key);
-    const owner = { account, owner: session, ...(series ? { series } : {}) };
     const { prompt } = request;
+    const name = ownFileTitle(prompt, request.kind === 'image' ? 'Picture' : 'Clip', namesIn(session));
+    const file = { account, owner: session, name, ...(series ? { series } : {}) };
     if (request.kind === 'image') {
       const picture = await engines.picture({ prompt, settings: request.settings, references: pictures }, signal);
-      const stored = await keepPicture(files, picture, { ...owner, name: fileTitle(prompt, 'Picture') }, signal);
+      const stored = await keepPicture(files, picture, file, signal);
       return { kind: 'generated', id: stored.id };
     }
     const clip = await engines.video({ prompt, settings: request.settings, references: pictures }, signal);
-    const stored = await keepClip(files, clip, { ...owner, name: fileTitle(prompt, 'Clip') }, signal);
+    const stored = await keepClip(files, clip, file, signal);
     return { kind: 'video', id: stored.id };
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fileTitle } from './titles';
+import { fileTitle, ownFileTitle } from './titles';
 
 const family = '👩‍👩‍👧';
 
@@ -11,4 +11,17 @@ test.each([
   ['…', 'Picture'],
 ])('a picture of “%s” is called “%s”', (words, name) => {
   expect(fileTitle(words, 'Picture')).toBe(name);
+});
+
+test('pictures of similar words have names that tell them apart', () => {
+  const character = 'A card character: the same red pointed hat, ';
+  const taken = new Set<string>();
+  for (const who of ['a tired nurse', 'a young thief', 'a young thief']) {
+    taken.add(ownFileTitle(character + who, 'Picture', taken));
+  }
+  expect([...taken]).toEqual([
+    'A card character … a tired nurse',
+    'A card character … a young thief',
+    'A card character … a young thief 2',
+  ]);
 });

@@ -90,3 +90,13 @@ export function fileTitle(words: string, otherwise: string): string {
   const plain = words.replace(/[\p{Cc}<>:"/\\|?*]+/gu, ' ').replace(/^[\s.…]+/, '');
   return firstWords(plain).replace(/[\s.,;…]+$/, '') || otherwise;
 }
+
+/** The same for one of many that are made from similar words: their ends tell them apart, or else a number. */
+export function ownFileTitle(words: string, otherwise: string, taken: ReadonlySet<string>): string {
+  const all = words.trim().split(/\s+/);
+  const parts = all.length > MOST_WORDS ? [all.slice(0, 3), all.slice(-3)] : [all];
+  const title = parts.map((part) => fileTitle(part.join(' '), otherwise)).join(' … ');
+  let own = title;
+  for (let number = 2; taken.has(own); number++) own = `${title} ${number}`;
+  return own;
+}
