@@ -193,6 +193,14 @@ test('files of a project that was opened through a link have their short names',
   });
 });
 
+test('an old page that an agent declares to be in UTF-8 is, and the agent learns what it was in', async () => {
+  const page = '<meta charset="iso-8859-1">\n<p>Jürgen</p>\n';
+  await writeFile(join(folder, 'a.html'), page, 'latin1');
+  expect((await readPath.run({ path: 'a.html' }, call)).content).toMatch(/Jürgen.*\n\(The file is in windows-1252/);
+  await editFile.run({ path: 'a.html', old: 'iso-8859-1', new: 'utf-8' }, call);
+  expect(await read('a.html')).toBe(page.replace('iso-8859-1', 'utf-8'));
+});
+
 test('what can’t be written in a file’s encoding, or would be lost, is refused', async () => {
   const latin = Buffer.from('Größe\nb\n', 'latin1');
   const broken = Buffer.concat([Buffer.from('Größe, Maß\n'), Buffer.from('ß\nb\n', 'latin1')]);
