@@ -104,7 +104,7 @@ export function encodeText(text: string, before?: Buffer, last?: string): Buffer
   const narrow = text.replace(/[^\0-\x7f]/gu, (sign) => {
     const bytes = known.get(sign);
     if (bytes !== undefined) return bytes;
-    const way = namedEncoding(text) ? 'have the text name UTF-8 as its encoding' : 'convert the file to UTF-8 first';
+    const way = namedEncoding(text) ? 'declare UTF-8 in the text' : 'convert the file to UTF-8 first';
     throw new Error(
       `The file is not in Unicode: “${sign}” doesn’t exist in its encoding, ${encoding}. Use another character, or ${way}.`,
     );

@@ -32,6 +32,14 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
+/** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
+const PROSE =
+  /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
+/** Characters of a line. A longer one would hold up every key once it is wrapped: a page without line ends. */
+const MOST_WRAPPED = 5000;
+const isWrapped = (name: string, text: string) =>
+  PROSE.test(name) && text.split('\n').every((line) => line.length <= MOST_WRAPPED);
+
 /** Marks what comes from the file, not from the user. */
 const fromDisk = Annotation.define<true>();
 
@@ -132,6 +140,7 @@ function createEditor(
     autocompletion({ selectOnOpen: false }),
     keymap.of([{ key: 'Tab', run: acceptCompletion }, indentWithTab]),
     unit === undefined ? [] : indentUnit.of(unit),
+    isWrapped(name, sync.text) ? EditorView.lineWrapping : [],
     findPanel,
     EditorState.allowMultipleSelections.of(true),
     EditorState.readOnly.of(readOnly),
