@@ -260,12 +260,19 @@ function rewriteContent(before: Buffer | undefined, rewrite: Rewrite): Buffer | 
 async function writeChange(target: string, before: FileContent | null, content: Buffer | null, call: ToolCall) {
   const checkpoint = await call.checkpoints.of(target, before, content && { content, mode: before?.mode ?? 0o644 });
   noteWriter(target, call.session);
+  const shown = shownPath(call.session.directory, target);
+  /** Whoever types in the same file saves every other second. */
+  const mayReplace = async () => {
+    const now = await readContent(target);
+    if (before ? now?.content.equals(before.content) : now === null) return true;
+    throw new ToolError(`${shown} was changed just now. Try again.`);
+  };
   try {
     if (content === null) await rm(target);
-    else await writeFileAtomically(target, content, { usersFile: true });
+    else await writeFileAtomically(target, content, { usersFile: true, mayReplace });
   } catch (error) {
     checkpoint.withdraw();
-    throw fileError(error, shownPath(call.session.directory, target));
+    throw fileError(error, shown);
   }
   return async () => {
     if (before?.mode === LINK) await symlink(before.content.toString('utf8'), target);

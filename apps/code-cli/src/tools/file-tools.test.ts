@@ -213,6 +213,17 @@ test('what can’t be written in a file’s encoding, or would be lost, is refus
   expect((await searchFiles.run({ pattern: 'Maß' }, call)).content).toBe('broken.txt:1: Größe, Maß');
 });
 
+test('what the user saves while an edit is on its way stays', async () => {
+  await writeFile(join(folder, 'a.txt'), 'one\n');
+  const of = async () => {
+    await appendFile(join(folder, 'a.txt'), 'mine\n');
+    return { withdraw() {} };
+  };
+  const late = { ...call, checkpoints: { ...call.checkpoints, of } } as unknown as ToolCall;
+  await expect(editFile.run({ path: 'a.txt', old: 'one', new: 'two' }, late)).rejects.toThrow('changed just now');
+  expect(await read('a.txt')).toBe('one\nmine\n');
+});
+
 test('a patch that fails halfway leaves every file as it was', async () => {
   await writeFile(join(folder, 'edited.txt'), 'old');
   await writeFile(join(folder, 'deleted.txt'), 'kept');
