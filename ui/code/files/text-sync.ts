@@ -68,7 +68,8 @@ export interface TextSync {
 function saveFailure(reason: unknown): string {
   const text = failure(reason);
   const isProtected = /\b(?:EACCES|EPERM|EROFS|write-protected)\b/.test(text);
-  return isProtected ? 'This file is write-protected. Your text is kept here until it can be saved.' : text;
+  const problem = isProtected ? 'This file is write-protected' : text.replace(/\.$/, '');
+  return `${problem}. Your text is kept here until it can be saved.`;
 }
 
 export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
