@@ -8,7 +8,8 @@ test.each([
   ['iso-8859-1', 'Jü €', [0x4a, 0xfc, 0x20, 0x80]],
   ['iso-8859-2', 'łó', [0xb3, 0xf3]],
   ['windows-1251', 'Да', [0xc4, 0xe0]],
-  ['shift_jis', 'こん', [0x82, 0xb1, 0x82, 0xf1]],
+  ['shift_jis', 'こ髙', [0x82, 0xb1, 0xfb, 0xfc]],
+  ['big5', '十', [0xa4, 0x51]],
   // What it says is wrong, and every browser shows it so.
   ['utf-8', 'Jü', [0x4a, 0xfc]],
 ])('a page in %s is read by what it says, and written so', (charset, words, bytes) => {

@@ -65,9 +65,16 @@ function decodeIn(encoding: string, bytes: Buffer, { keepMark = false }: DecodeO
   return bytes.toString('latin1').replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS[sign.charCodeAt(0) - 0x80] ?? sign);
 }
 
-/** Some of the bytes stand for no character, and would be lost on the way back. */
+/** Some of the bytes stand for no character, or for one that has others too, and would be lost on the way back. */
 export function isBroken(bytes: Buffer): boolean {
-  return !isUtf8(bytes) && decodeText(bytes)?.includes('\uFFFD') === true;
+  if (isUtf8(bytes)) return false;
+  const encoding = encodingOf(bytes);
+  if (encoding === undefined) return false;
+  try {
+    return !encodeIn(encoding, decodeIn(encoding, bytes, { keepMark: true })).equals(bytes);
+  } catch {
+    return true;
+  }
 }
 
 /** What web pages, XML and style sheets say themselves about their encoding. */
@@ -94,7 +101,10 @@ function namedEncoding(text: string): string | undefined {
  * `last` is the encoding that the file had when it still held more than plain letters.
  */
 export function encodeText(text: string, before?: Buffer, last?: string): Buffer {
-  const encoding = nextEncoding(text, before, last);
+  return encodeIn(nextEncoding(text, before, last), text);
+}
+
+function encodeIn(encoding: string, text: string): Buffer {
   if (encoding === UTF_8) return Buffer.from(text);
   if (encoding.startsWith('utf-16')) {
     const bytes = Buffer.from(text, 'utf16le');
@@ -122,6 +132,9 @@ function nextEncoding(text: string, before?: Buffer, last?: string): string {
   return named;
 }
 
+/** Bytes of characters for which programs write others. */
+const UNUSUAL: Readonly<Record<string, RegExp>> = { shift_jis: /^[\xed\xee]/, big5: /^\xa2[\xcc\xce]/ };
+
 const tables = new Map<string, Map<string, string>>();
 
 /** For each character beyond ASCII the one or two bytes that stand for it, as characters of Latin-1. */
@@ -131,7 +144,8 @@ function bytesIn(encoding: string): Map<string, string> {
   tables.set(encoding, table);
   const note = (...bytes: number[]) => {
     const sign = decodeIn(encoding, Buffer.from(bytes));
-    if (/^[^\0-\x7f\uFFFD]$/u.test(sign) && !table.has(sign)) table.set(sign, String.fromCharCode(...bytes));
+    const code = String.fromCharCode(...bytes);
+    if (/^[^\0-\x7f\uFFFD]$/u.test(sign) && !table.has(sign) && !UNUSUAL[encoding]?.test(code)) table.set(sign, code);
   };
   const hasPairs = /^(?:gb|big5|euc|shift)/.test(encoding);
   for (let first = 0x80; first <= 0xff; first++) {
