@@ -1,7 +1,7 @@
 import { rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
-import { decodeText, encodeText, isBroken } from '@varnok/common/text-encoding';
+import { decodeText, encodeText, encodingOf, isBroken } from '@varnok/common/text-encoding';
 import { isWriteProtected } from '@varnok/common/write-protected';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
@@ -211,7 +211,8 @@ async function rewriteFiles(action: string, files: Rewrites, call: ToolCall): Pr
   const told = texts.map(({ target, before, content }) => {
     const verb =
       before === null ? 'Created file' : content === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
-    return `${verb} ${shownPath(directory, target)}`;
+    const encoding = (content && encodingOf(content)) ?? 'utf-8';
+    return `${verb} ${shownPath(directory, target)}${encoding === 'utf-8' ? '' : ` in ${encoding}`}`;
   });
   return { content: told.join('\n'), metadata: { files: diffs }, changed: diffs.map(({ file }) => file) };
 }
@@ -268,8 +269,10 @@ async function writeChange(target: string, before: FileContent | null, content: 
     throw new ToolError(`${shown} was changed just now. Try again.`);
   };
   try {
-    if (content === null) await rm(target);
-    else await writeFileAtomically(target, content, { usersFile: true, mayReplace });
+    if (content === null) {
+      await mayReplace();
+      await rm(target);
+    } else await writeFileAtomically(target, content, { usersFile: true, mayReplace });
   } catch (error) {
     checkpoint.withdraw();
     throw fileError(error, shown);

@@ -197,6 +197,11 @@ test('an old page that an agent declares to be in UTF-8 is, and the agent learns
   const page = '<meta charset="iso-8859-1">\n<p>Jürgen</p>\n';
   await writeFile(join(folder, 'a.html'), page, 'latin1');
   expect((await readPath.run({ path: 'a.html' }, call)).content).toMatch(/Jürgen.*\n\(The file is in windows-1252/);
+  const written = await writeWhole.run({ path: 'b.html', content: page }, call);
+  expect([written.content, await readFile(join(folder, 'b.html'), 'latin1')]).toEqual([
+    'Created file b.html in windows-1252',
+    page,
+  ]);
   await editFile.run({ path: 'a.html', old: 'iso-8859-1', new: 'utf-8' }, call);
   expect(await read('a.html')).toBe(page.replace('iso-8859-1', 'utf-8'));
 });
@@ -221,7 +226,9 @@ test('what the user saves while an edit is on its way stays', async () => {
   };
   const late = { ...call, checkpoints: { ...call.checkpoints, of } } as unknown as ToolCall;
   await expect(editFile.run({ path: 'a.txt', old: 'one', new: 'two' }, late)).rejects.toThrow('changed just now');
-  expect(await read('a.txt')).toBe('one\nmine\n');
+  const deletion = { changes: [{ path: 'a.txt', delete: true }] };
+  await expect(patchFiles.run(deletion, late)).rejects.toThrow('changed just now');
+  expect(await read('a.txt')).toBe('one\nmine\nmine\n');
 });
 
 test('a patch that fails halfway leaves every file as it was', async () => {
