@@ -113,7 +113,7 @@ test('whoever types without a pause is saved all the same', async () => {
 
 test.each([
   ['letter.txt', 'word '.repeat(200), true],
-  ['page.html', 'word '.repeat(200), true],
+  ['page.html', `<img src="data:image/png;base64,${'iVBO'.repeat(9000)}">\n${'word '.repeat(200)}`, true],
   // Its only line would take a second with every key.
   ['small.html', '<p>word</p>'.repeat(1000), false],
   ['menu.py', 'word '.repeat(200), false],

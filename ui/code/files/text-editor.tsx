@@ -41,10 +41,10 @@ interface TextFileEditorProps {
 /** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
 const PROSE =
   /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
-/** Characters of a line. A longer one would hold up every key once it is wrapped: a page without line ends. */
-const MOST_WRAPPED = 5000;
+/** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
+const MOST_TAGS = 300;
 const isWrapped = (name: string, text: string) =>
-  PROSE.test(name) && text.split('\n').every((line) => line.length <= MOST_WRAPPED);
+  PROSE.test(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
 
 /** Marks what comes from the file, not from the user. */
 const fromDisk = Annotation.define<true>();

@@ -40,7 +40,7 @@ interface DiskText {
 
 const PAUSE_MS = 500;
 /** Whoever types on and on has no pause, and others read the file meanwhile. */
-const LONGEST_WAIT_MS = 2000;
+const LONGEST_WAIT_MS = 1500;
 /**
  * Characters that are kept, and saved, while somebody types. More would hold up the typing and crowd out the drafts
  * of messages.
