@@ -131,13 +131,14 @@ test('what is typed without a pause outlives a sudden end', async () => {
   const typing = page.keyboard.type('and so on '.repeat(30), { delay: 25 }).catch(() => undefined);
   // The first of it was typed more than a second ago, however slow the computer is.
   await expect.poll(async () => (await lines())[0]).toMatch(/^(and so on ){10}/);
+  // Others read the file meanwhile.
+  await expect.poll(onDisk).toMatch(/^and so on .*one\n$/);
   application.process.kill('SIGKILL');
   await Promise.all([typing, application.ended]);
-  expect(await onDisk()).toBe('one\n');
   code = await code.restart();
   await code.composer.waitFor();
   await show();
-  // Opened again, it is saved at once.
+  // Opened again, the rest is saved at once.
   await expect.poll(onDisk).toMatch(/^(and so on ){4}.*one\n$/);
 });
 

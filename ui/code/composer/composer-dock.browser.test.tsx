@@ -1,6 +1,7 @@
 import '@varnok/shell/testing/set-up';
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { CodeViewEvent, SessionView } from '@varnok/desktop/shared/session-records';
+import { sendWindowEvent } from '@varnok/shell/lib/window-events';
 import { settled } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { flushSync } from 'react-dom';
@@ -451,6 +452,16 @@ test('a paste too long to edit becomes a file', async () => {
       text: 'Pasted text.txt why?',
       documents: [{ path: '/attachments/Pasted text.txt', size: 5_120_000 }],
     });
+});
+
+test('several places of a file go along, and each is removed by itself', async () => {
+  await show();
+  for (const name of ['line 1 of a.log', 'line 2 of a.log', 'line 3 of a.log', 'line 1 of a.log']) {
+    sendWindowEvent('varnok:attach-file', { path: '/shop/a.log', name, size: 9 });
+  }
+  await userEvent.click(page.getByRole('button', { name: 'Remove line 2 of a.log' }).first());
+  await userEvent.click(page.getByRole('button', { name: 'Send' }));
+  await expect.poll(() => sent(0)?.text).toBe('line 1 of a.log line 3 of a.log');
 });
 
 /** A command that waits for the user. */

@@ -1,4 +1,4 @@
-import { type DraftDocument, joinValues, segmentsToValue, type TokenBlock } from '../message/composer-value';
+import { documentKey, joinValues, segmentsToValue, type TokenBlock } from '../message/composer-value';
 import { isPicture, readAttachment } from './attached-files';
 import { type DraftState, MAX_IMAGES, type Receiver, release } from './draft-state';
 
@@ -31,13 +31,13 @@ export function createAttaching(state: DraftState) {
       for (const { id } of accepted) state.arriving.add(id);
       state.held = { ...state.held, images: [...state.held.images, ...accepted] };
 
-      const paths = new Set(state.outline.getState().documents.map(pathKey));
+      const known = new Set(state.outline.getState().documents.map(documentKey));
       const tokens = items.flatMap((item): TokenBlock[] => {
         if ('data' in item) {
           return accepted.includes(item) ? [{ kind: 'attachment-image', id: item.id, name: item.name }] : [];
         }
-        if (paths.has(pathKey(item))) return [];
-        paths.add(pathKey(item));
+        if (known.has(documentKey(item))) return [];
+        known.add(documentKey(item));
         return [{ kind: 'attachment-file', file: item }];
       });
       insert(tokens, before);
@@ -70,10 +70,6 @@ export function createAttaching(state: DraftState) {
       for (const reading of state.readings) reading.into = target;
     },
   };
-}
-
-function pathKey({ path }: DraftDocument): string {
-  return path.toLowerCase();
 }
 
 function leftOutNotice(count: number): string {

@@ -1,6 +1,8 @@
+import type { FileInfo } from '@varnok/desktop/shared/desktop-records';
 import { show } from '@varnok/shell/testing/show';
 import { bridge } from '@varnok/shell/testing/stub-bridge';
 import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import { FileTab } from './file-tab';
 
 test('a recording that is still being written is loaded anew when it is whole', async () => {
@@ -27,4 +29,25 @@ test('a recording that is still being written is loaded anew when it is whole', 
   expect(shown()).toBe(1);
   clearInterval(writing);
   await expect.poll(shown).toBe(modified);
+});
+
+test('the agent learns which lines are selected', async () => {
+  const info: FileInfo = { path: '/shop/a.log', name: 'a.log', size: 15, modified: 1, kind: 'text', head: [] };
+  const readText = async () => ({ text: 'one\ntwo\nthree\nfour\n', modified: 1 });
+  Object.assign(bridge.files, { info: async () => info, readText });
+  const [ask, nothing] = [vi.fn(), vi.fn()];
+  const others = { ask, openURL: nothing, openCopy: nothing, notify: nothing };
+  await show(<FileTab id="tab_2" file={info.path} folder="/shop" active {...others} />);
+  await expect.element(page.getByRole('textbox', { name: 'a.log' })).toHaveFocus();
+  const selections = [
+    ['{Shift>}{ArrowRight}{/Shift}', 'a.log'],
+    ['{ArrowDown}{Home}{Shift>}{End}{/Shift}', 'line 2 of a.log'],
+    ['{ArrowDown}{Home}{Shift>}{ArrowDown}{ArrowDown}{/Shift}', 'lines 2–3 of a.log'],
+  ];
+  for (const [keys = '', name] of selections) {
+    await userEvent.click(page.getByRole('textbox', { name: 'a.log' }), { position: { x: 1, y: 10 } });
+    await userEvent.keyboard(`{Control>}{Home}{/Control}${keys}`);
+    await userEvent.click(page.getByRole('button', { name: 'Ask Varnok' }));
+    expect(ask).toHaveBeenLastCalledWith({ ...info, name });
+  }
 });

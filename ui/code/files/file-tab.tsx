@@ -4,7 +4,7 @@ import { FileIcon } from '@varnok/shell/files/file-icon';
 import { baseName, localFileUrl } from '@varnok/shell/files/file-paths';
 import { Icon } from '@varnok/shell/kit/icon';
 import { Skeleton } from '@varnok/shell/kit/loading';
-import { lazy, type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { lazy, type ReactNode, type Ref, Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { ZipFileView } from './archive-view';
 import { FileInfoCard } from './file-info-card';
 import { FileToolbar, type FileViewState } from './file-toolbar';
@@ -12,6 +12,7 @@ import { ImageFileView } from './image-view';
 import { MarkdownFileView } from './markdown-view';
 import { PdfFileViewer, type PdfViewReport } from './pdf-view';
 import { SheetFileView } from './sheet-view';
+import type { TextFileEditorHandle } from './text-editor';
 import { isMissing } from './text-sync';
 import { heldText } from './unsaved-texts';
 import { fileTypeLabel, fileViewerKind, fileViewModes } from './viewer-kinds';
@@ -33,7 +34,7 @@ interface FileTabProps {
   /** Of a text, to be shown first. */
   wantedLine?: number;
   onLineShown?: () => void;
-  /** Attaches the file to the next message. */
+  /** Attaches the file to the next message, under a name that tells which lines are selected. */
   ask: (info: FileInfo) => void;
   openURL: (url: string) => void;
   /** Opens a copy that was taken out of an archive. */
@@ -55,6 +56,7 @@ export function FileTab(props: FileTabProps) {
   const [report, setReport] = useState<PdfViewReport>();
   const [problem, setProblem] = useState<string>();
   const findField = useRef<HTMLInputElement>(null);
+  const editor = useRef<TextFileEditorHandle>(null);
 
   const { info, error, isGone } = useFileInfo(file, view.isEditing);
   const kind = info && fileViewerKind(info);
@@ -94,7 +96,10 @@ export function FileTab(props: FileTabProps) {
         change={change}
         report={report}
         findField={findField}
-        ask={ask}
+        ask={(asked) => {
+          const lines = editor.current?.selectedLines();
+          ask(lines === undefined ? asked : { ...asked, name: `${lines} of ${asked.name}` });
+        }}
         fail={setProblem}
       />
       {problem !== undefined && (
@@ -118,7 +123,7 @@ export function FileTab(props: FileTabProps) {
         </p>
       ) : info ? (
         <Suspense fallback={<Opening name={info.name} />}>
-          <FileContent {...props} info={info} view={view} change={change} report={setReport} />
+          <FileContent {...props} editor={editor} info={info} view={view} change={change} report={setReport} />
         </Suspense>
       ) : (
         <Opening name={baseName(file)} />
@@ -132,6 +137,7 @@ function Opening({ name }: { name: string }) {
 }
 
 interface FileContentProps extends FileTabProps {
+  editor: Ref<TextFileEditorHandle>;
   info: FileInfo;
   view: FileViewState;
   change: (values: Partial<FileViewState>) => void;
@@ -149,6 +155,7 @@ function FileContent(props: FileContentProps): ReactNode {
   if (kind === 'text' || (isEditing && fileViewModes(info, kind))) {
     return (
       <TextFileEditor
+        ref={props.editor}
         file={file}
         name={name}
         active={active}

@@ -28,12 +28,12 @@ afterEach(async () => {
 const editor = page.getByRole('textbox', { name: 'menu.py' });
 
 /** What was left in a file stays with it, so each test has its own. */
-async function openFile(text: string) {
+async function openFile(text: string, name = 'menu.py') {
   disk = { text, modified: 1 };
-  const file = `/${crypto.randomUUID()}/menu.py`;
+  const file = `/${crypto.randomUUID()}/${name}`;
   const open = async () => {
-    await settled(() => root.render(<TextFileEditor file={file} name="menu.py" active onUnsaved={onUnsaved} />));
-    await expect.element(editor).toHaveFocus();
+    await settled(() => root.render(<TextFileEditor file={file} name={name} active onUnsaved={onUnsaved} />));
+    await expect.element(page.getByRole('textbox', { name })).toHaveFocus();
   };
   await open();
   return { open, lookElsewhere: () => settled(() => root.render(null)) };
@@ -91,6 +91,36 @@ test('what a write-protected file refuses is kept, and the keyboard stays in the
   await expect.poll(() => onUnsaved.mock.calls).toEqual([['menu.py']]);
   await open();
   await expect.element(editor).toHaveTextContent('more than just one');
+});
+
+test('an alert goes with the words that could not be saved', async () => {
+  await openFile('one\n');
+  writeText.mockRejectedValueOnce(new Error('“→” doesn’t exist in its encoding'));
+  await userEvent.keyboard('→');
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await userEvent.keyboard('{Backspace}');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
+test('whoever types without a pause is saved all the same', async () => {
+  await openFile('');
+  for (const end = Date.now() + 4000; disk.text === '' && Date.now() < end; ) {
+    await userEvent.keyboard('a');
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  expect(disk.text).toMatch(/^a+$/);
+});
+
+test.each([
+  ['letter.txt', 'word '.repeat(200), true],
+  ['page.html', `<img src="data:image/png;base64,${'iVBO'.repeat(9000)}">\n${'word '.repeat(200)}`, true],
+  // Its only line would take a second with every key.
+  ['small.html', '<p>word</p>'.repeat(1000), false],
+  ['menu.py', 'word '.repeat(200), false],
+])('the lines of prose are wrapped: %s', async (name, text, isWrapped) => {
+  await openFile(text, name);
+  const line = page.getByRole('textbox', { name }).element();
+  expect(line.clientHeight > 100).toBe(isWrapped);
 });
 
 test('kept words join what others have written meanwhile', async () => {

@@ -8,7 +8,7 @@ import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
 import { basicSetup, EditorView } from 'codemirror';
-import { useContext, useEffect, useRef, useState } from 'react';
+import { type Ref, useContext, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { codeEditorTheme, codeHighlightStyle } from './editor-theme';
 import { findPanel } from './find-panel';
 import { indentUnitOf } from './indent-unit';
@@ -18,7 +18,13 @@ import { PageKeyboard } from './page-keyboard';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
+export interface TextFileEditorHandle {
+  /** "lines 3–5", counted from 1, when the user has selected whole lines or several. */
+  selectedLines: () => string | undefined;
+}
+
 interface TextFileEditorProps {
+  ref?: Ref<TextFileEditorHandle>;
   file: string;
   name: string;
   /** Its tab is in front. */
@@ -32,18 +38,27 @@ interface TextFileEditorProps {
   onUnsaved: (name: string) => void;
 }
 
+/** Texts whose lines are paragraphs. In programs and tables they stand below each other for a reason. */
+const PROSE =
+  /\.(?:txt|text|md|markdown|mdx|rst|adoc|tex|html?|xhtml)$|^(?:readme|licen[cs]e|copying|changelog|notes|todo)$/i;
+/** In a line. With more it would hold up every key once it is wrapped: a page without line ends. */
+const MOST_TAGS = 300;
+const isWrapped = (name: string, text: string) =>
+  PROSE.test(name) && text.split('\n').every((line) => line.split('<').length <= MOST_TAGS);
+
 /** Marks what comes from the file, not from the user. */
 const fromDisk = Annotation.define<true>();
 
 /** Edits a text file in its place. It saves itself, and takes in what others write meanwhile. */
 export function TextFileEditor(props: TextFileEditorProps) {
-  const { file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
+  const { ref, file, name, active, readOnly = false, wantedLine, onLineShown, onUnsaved } = props;
   const takesKeyboard = useContext(PageKeyboard);
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const [sync, setSync] = useState<TextSync>();
   const [state, setState] = useState<TextSyncState>();
   const [error, setError] = useState<string>();
+  useImperativeHandle(ref, () => ({ selectedLines: () => editor.current && selectedLines(editor.current.state) }), []);
   const latest = useRef({ name, onUnsaved });
   useEffect(() => {
     latest.current = { name, onUnsaved };
@@ -132,6 +147,7 @@ function createEditor(
     autocompletion({ selectOnOpen: false }),
     keymap.of([{ key: 'Tab', run: acceptCompletion }, indentWithTab]),
     unit === undefined ? [] : indentUnit.of(unit),
+    isWrapped(name, sync.text) ? EditorView.lineWrapping : [],
     findPanel,
     EditorState.allowMultipleSelections.of(true),
     EditorState.readOnly.of(readOnly),
@@ -154,6 +170,16 @@ function createEditor(
     })
     .catch(() => undefined);
   return view;
+}
+
+/** A word alone is rather what somebody searched for. */
+function selectedLines({ doc, selection }: EditorState): string | undefined {
+  const { from, to, empty } = selection.main;
+  // Up to the beginning of a line is up to the end of the one before.
+  const [first, last] = [doc.lineAt(from), doc.lineAt(Math.max(from, to - 1))];
+  if (first.number < last.number) return `lines ${first.number}–${last.number}`;
+  const isWhole = !empty && doc.sliceString(from, to).trim() === first.text.trim();
+  return isWhole ? `line ${first.number}` : undefined;
 }
 
 /** A quote within a text in other quotes is one, and none that opens: `"'"`. */

@@ -39,7 +39,12 @@ interface DiskText {
 }
 
 const PAUSE_MS = 500;
-/** Characters that are kept while somebody types. More would hold up the typing and crowd out the drafts of messages. */
+/** Whoever types on and on has no pause, and others read the file meanwhile. */
+const LONGEST_WAIT_MS = 1500;
+/**
+ * Characters that are kept, and saved, while somebody types. More would hold up the typing and crowd out the drafts
+ * of messages.
+ */
 const MOST_KEPT = 1_000_000;
 
 /** Keeps an editor's text and its file the same, and neither writes over what the other side did. */
@@ -63,7 +68,8 @@ export interface TextSync {
 function saveFailure(reason: unknown): string {
   const text = failure(reason);
   const isProtected = /\b(?:EACCES|EPERM|EROFS|write-protected)\b/.test(text);
-  return isProtected ? 'This file is write-protected. Your text is kept here until it can be saved.' : text;
+  const problem = isProtected ? 'This file is write-protected' : text.replace(/\.$/, '');
+  return `${problem}. Your text is kept here until it can be saved.`;
 }
 
 export const isMissing = (error: unknown) => /\bENOENT\b|\bENOTDIR\b/.test(failure(error));
@@ -90,6 +96,8 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   let error: string | undefined;
   let isHeld = held !== undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the file is saved at the latest. */
+  let due: number | undefined;
   let holding: ReturnType<typeof setTimeout> | undefined;
 
   const show = () => {
@@ -172,11 +180,17 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
   const saveNow = async (): Promise<void> => {
     clearTimeout(timer);
+    due = undefined;
     if (question) {
       hold();
       return sync.hasUnsaved() ? undefined : compare();
     }
-    if (!edits) return;
+    if (!edits) {
+      if (error === undefined) return;
+      // The user took back what could not be saved.
+      error = undefined;
+      return compare();
+    }
     if (mine() === disk.text) {
       edits = undefined;
       return settle();
@@ -185,9 +199,18 @@ export async function openText({ file, files, changed, change }: TextSyncOptions
   };
   const saveSoon = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => void sync.save(), PAUSE_MS);
+    const now = performance.now();
+    due ??= disk.text.length > MOST_KEPT ? Infinity : now + LONGEST_WAIT_MS;
+    timer = setTimeout(
+      () => {
+        // The save may have to wait for another one, and more letters come meanwhile.
+        due = undefined;
+        void sync.save();
+      },
+      Math.min(PAUSE_MS, due - now),
+    );
   };
-  /** Whoever types on and on has no pause in which it is saved. */
+  /** Until then the words are safe from a power cut. */
   const holdMeanwhile = () => {
     if (disk.text.length > MOST_KEPT) return;
     holding ??= setTimeout(() => {

@@ -9,6 +9,11 @@ export interface DraftDocument {
   size: number;
 }
 
+/** The same file may be attached several times, each for other lines. */
+export function documentKey({ path, name }: DraftDocument): string {
+  return `${path.toLowerCase()}\n${name}`;
+}
+
 /** What a token stands for, without its place in a text. */
 export type TokenBlock =
   | { kind: 'goal' }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { encodeText } from '@varnok/common/text-encoding';
 import { type FileContent, readContent } from '../files/file-content';
 import type { ChangedFile } from '../files/folder-mark';
 import { storesIn } from '../files/folder-memory';
@@ -84,7 +85,7 @@ export async function userSaves(cache: string, file: string, text: string): Prom
   const store = join(storesIn(cache), 'saved');
   const there = (await readContent(path)) ?? null;
   const before = await keepState(store, there);
-  const after = await keepState(store, { content: Buffer.from(text), mode: there?.mode ?? 0o644 });
+  const after = await keepState(store, { content: encodeText(text, there?.content), mode: there?.mode ?? 0o644 });
   tellOthers(undefined, { store, path, before, after });
 }
 

@@ -5,6 +5,7 @@ import { errorCode } from '@varnok/common/error-code';
 import { inGroups } from '@varnok/common/in-groups';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { decodeText } from '@varnok/common/text-encoding';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
@@ -13,7 +14,6 @@ import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
 import { ownChange, type TextStep } from '../files/own-change';
 import { isText, shownPath } from '../files/paths';
-import { decodeText } from '../files/text-encoding';
 import type { FileChange, FileState, StepBack } from './session';
 
 /*

@@ -1,12 +1,12 @@
 import { rm, symlink } from 'node:fs/promises';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { decodeText, encodeText, encodingOf, isBroken } from '@varnok/common/text-encoding';
 import { isWriteProtected } from '@varnok/common/write-protected';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../files/file-content';
 import { shownPath } from '../files/paths';
-import { decodeText, encodeLike } from '../files/text-encoding';
 import { isOutdated, noteFile, noteWriter } from '../sessions/known-files';
 import { fileDiff } from '../sessions/snapshots';
 import { closestLines } from './closest-lines';
@@ -55,7 +55,8 @@ export const editFile: Tool = {
 export const writeFile: Tool = {
   name: 'write',
   description:
-    'Create a text file, with its folders, or replace all of one, which keeps its line endings. ' +
+    'Create a text file, with its folders, or replace all of one, which keeps its line endings, ' +
+    'and its encoding unless the text names another. ' +
     'To change parts of a file, use `edit`.',
   parameters: {
     type: 'object',
@@ -210,7 +211,8 @@ async function rewriteFiles(action: string, files: Rewrites, call: ToolCall): Pr
   const told = texts.map(({ target, before, content }) => {
     const verb =
       before === null ? 'Created file' : content === null ? 'Deleted' : action === 'write' ? 'Wrote' : 'Edited';
-    return `${verb} ${shownPath(directory, target)}`;
+    const encoding = (content && encodingOf(content)) ?? 'utf-8';
+    return `${verb} ${shownPath(directory, target)}${encoding === 'utf-8' ? '' : ` in ${encoding}`}`;
   });
   return { content: told.join('\n'), metadata: { files: diffs }, changed: diffs.map(({ file }) => file) };
 }
@@ -239,25 +241,17 @@ async function newTexts(files: Rewrites, { session }: ToolCall) {
   );
 }
 
-/** The new content of a file, in the encoding that it has: what the change leaves alone keeps every byte. */
+/** The new content of a file, in the encoding that it has unless the new text names another. */
 function rewriteContent(before: Buffer | undefined, rewrite: Rewrite): Buffer | null {
   const old = before ? decodeText(before, { keepMark: true }) : null;
   if (old === undefined) throw new ToolError('It holds no text.');
   const text = rewrite(old);
   if (text === null) return null;
   if (text.length > MAX_TEXT) throw new ToolError('It would be too large.');
-  if (!before || old === null) return Buffer.from(text);
-  const content = encodeLike(before, text);
-  if (!content) {
-    throw new ToolError(
-      'The file is not in Unicode, and some of these characters don’t exist in its encoding. ' +
-        'Use others, or convert the file with a command first.',
-    );
-  }
-  if (text.includes('\uFFFD') && !encodeLike(before, old)?.equals(before)) {
+  if (before && text.includes('\uFFFD') && isBroken(before)) {
     throw new ToolError('The file holds broken characters, which this would spoil. Change it with a command.');
   }
-  return content;
+  return encodeText(text, before);
 }
 
 /**
@@ -267,12 +261,21 @@ function rewriteContent(before: Buffer | undefined, rewrite: Rewrite): Buffer | 
 async function writeChange(target: string, before: FileContent | null, content: Buffer | null, call: ToolCall) {
   const checkpoint = await call.checkpoints.of(target, before, content && { content, mode: before?.mode ?? 0o644 });
   noteWriter(target, call.session);
+  const shown = shownPath(call.session.directory, target);
+  /** Whoever types in the same file saves every other second. */
+  const mayReplace = async () => {
+    const now = await readContent(target);
+    if (before ? now?.content.equals(before.content) : now === null) return true;
+    throw new ToolError(`${shown} was changed just now. Try again.`);
+  };
   try {
-    if (content === null) await rm(target);
-    else await writeFileAtomically(target, content, { usersFile: true });
+    if (content === null) {
+      await mayReplace();
+      await rm(target);
+    } else await writeFileAtomically(target, content, { usersFile: true, mayReplace });
   } catch (error) {
     checkpoint.withdraw();
-    throw fileError(error, shownPath(call.session.directory, target));
+    throw fileError(error, shown);
   }
   return async () => {
     if (before?.mode === LINK) await symlink(before.content.toString('utf8'), target);

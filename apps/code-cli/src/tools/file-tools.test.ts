@@ -193,6 +193,19 @@ test('files of a project that was opened through a link have their short names',
   });
 });
 
+test('an old page that an agent declares to be in UTF-8 is, and the agent learns what it was in', async () => {
+  const page = '<meta charset="iso-8859-1">\n<p>Jürgen</p>\n';
+  await writeFile(join(folder, 'a.html'), page, 'latin1');
+  expect((await readPath.run({ path: 'a.html' }, call)).content).toMatch(/Jürgen.*\n\(The file is in windows-1252/);
+  const written = await writeWhole.run({ path: 'b.html', content: page }, call);
+  expect([written.content, await readFile(join(folder, 'b.html'), 'latin1')]).toEqual([
+    'Created file b.html in windows-1252',
+    page,
+  ]);
+  await editFile.run({ path: 'a.html', old: 'iso-8859-1', new: 'utf-8' }, call);
+  expect(await read('a.html')).toBe(page.replace('iso-8859-1', 'utf-8'));
+});
+
 test('what can’t be written in a file’s encoding, or would be lost, is refused', async () => {
   const latin = Buffer.from('Größe\nb\n', 'latin1');
   const broken = Buffer.concat([Buffer.from('Größe, Maß\n'), Buffer.from('ß\nb\n', 'latin1')]);
@@ -203,6 +216,19 @@ test('what can’t be written in a file’s encoding, or would be lost, is refus
   expect(await readFile(join(folder, 'latin.txt'))).toEqual(latin);
   expect(await readFile(join(folder, 'broken.txt'))).toEqual(broken);
   expect((await searchFiles.run({ pattern: 'Maß' }, call)).content).toBe('broken.txt:1: Größe, Maß');
+});
+
+test('what the user saves while an edit is on its way stays', async () => {
+  await writeFile(join(folder, 'a.txt'), 'one\n');
+  const of = async () => {
+    await appendFile(join(folder, 'a.txt'), 'mine\n');
+    return { withdraw() {} };
+  };
+  const late = { ...call, checkpoints: { ...call.checkpoints, of } } as unknown as ToolCall;
+  await expect(editFile.run({ path: 'a.txt', old: 'one', new: 'two' }, late)).rejects.toThrow('changed just now');
+  const deletion = { changes: [{ path: 'a.txt', delete: true }] };
+  await expect(patchFiles.run(deletion, late)).rejects.toThrow('changed just now');
+  expect(await read('a.txt')).toBe('one\nmine\nmine\n');
 });
 
 test('a patch that fails halfway leaves every file as it was', async () => {

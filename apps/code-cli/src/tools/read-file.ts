@@ -1,9 +1,9 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { createDocumentReader, tellDocument } from '@varnok/common/document-reader';
+import { decodeText, encodingOf } from '@varnok/common/text-encoding';
 import type { DocumentKind } from '@varnok/desktop/shared/service-records';
 import { shownPath } from '../files/paths';
-import { decodeText } from '../files/text-encoding';
 import { type CodeHost, perHost } from '../host/code-host';
 import { noteLines } from '../sessions/known-files';
 import { fileError, reachFile } from './file-access';
@@ -71,7 +71,10 @@ export const readFile: Tool = {
       const first = positive(offset) ?? 1;
       const { content, next } = cutLines(text, shown, first, positive(limit) ?? MAX_LINES);
       noteLines(call, path, bytes, first, next);
-      return { content };
+      const encoding = kind ? undefined : encodingOf(bytes);
+      return {
+        content: content + (encoding && encoding !== 'utf-8' ? `\n(The file is in ${encoding}, not UTF-8)` : ''),
+      };
     } catch (error) {
       throw fileError(error, shown);
     }

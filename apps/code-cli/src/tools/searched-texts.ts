@@ -3,8 +3,8 @@ import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { isInside } from '@varnok/common/is-inside';
+import { decodeNarrow, decodeText, wideDecoder } from '@varnok/common/text-encoding';
 import { isText } from '../files/paths';
-import { decodeNarrow, decodeText, wideDecoder } from '../files/text-encoding';
 import { ToolError } from './tool';
 
 /** Larger files are searched only when one is named. */

@@ -35,9 +35,10 @@ test.each([
   ['text', 'Grüße', 'text'],
   ['an empty file', '', 'text'],
   ['a character cut by the end of the sample', `${'a'.repeat(8191)}é${'b'.repeat(99)}`, 'text'],
-  ['a character cut by the end of the file', Buffer.from([0x61, 0xc3]), 'binary'],
-  ['another encoding', Buffer.from('Gr\u00fc\u00dfe', 'latin1'), 'binary'],
+  ['another encoding', Buffer.from('Gr\u00fc\u00dfe', 'latin1'), 'text'],
+  ['UTF-16', Buffer.from('\ufeffGr\u00fc\u00dfe', 'utf16le'), 'text'],
   ['a zero byte', 'a\0b', 'binary'],
+  ['bytes without a zero', Buffer.from([0x99, 1, 0x0d, 4, 0x5f, 0xe1]), 'binary'],
 ] as const)('%s', async (_, content, kind) => {
   const { files, write } = await setUp();
   const info = await files.info(await write('file.x', content));
@@ -51,13 +52,23 @@ test('a text comes back exactly, or not at all', async () => {
   const { text, modified } = await files.readText(file);
   expect([text, modified]).toEqual(['\ufeffeins\r\nzwei', (await stat(file)).mtimeMs]);
 
-  const late = await write('late.txt', Buffer.concat([Buffer.alloc(9000, 'a'), Buffer.from([0xff])]));
-  await expect(files.readText(late)).rejects.toThrow('This file is not UTF-8 text. Open it with another app.');
+  const broken = await write('broken.txt', Buffer.concat([Buffer.from('Gr\u00fc\u00dfe'), Buffer.from([0xff])]));
+  await expect(files.readText(broken)).rejects.toThrow('This file holds broken characters');
   const large = await write('large.txt', '');
   await truncate(large, 20 * 1024 * 1024 + 1);
   await expect(files.readText(large)).rejects.toThrow('This file is too large to edit here. Open it with another app.');
   await expect(files.readText(outside)).rejects.toThrow('This file is not open in Varnok');
   expect(await files.info(project)).toMatchObject({ kind: 'folder', size: 0, head: [] });
+});
+
+test('a text is saved in its own encoding, or not at all', async () => {
+  const { files, write } = await setUp();
+  const file = await write('a.csv', Buffer.from('M\u00fcller;1\r\n', 'latin1'));
+  expect((await files.readText(file)).text).toBe('M\u00fcller;1\r\n');
+  // While somebody types, its only umlaut may be gone for a moment.
+  for (const text of ['M', 'M\u00f6ller']) await files.writeText(file, text);
+  await expect(files.writeText(file, 'M\u00f6ller \u2192')).rejects.toThrow('\u201c\u2192\u201d doesn\u2019t exist');
+  expect(await readFile(file, 'latin1')).toBe('M\u00f6ller');
 });
 
 test('saves of one file follow each other, and it stays a program', async () => {

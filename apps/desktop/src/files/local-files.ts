@@ -1,9 +1,11 @@
+import { isAscii } from 'node:buffer';
 import { lstatSync, realpathSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, resolve } from 'node:path';
 import { writeFileAtomically } from '@varnok/common/atomic-file';
 import { isInside } from '@varnok/common/is-inside';
 import { createSerialQueue } from '@varnok/common/serial-queue';
+import { decodeText, encodeText, encodingOf, isBroken } from '@varnok/common/text-encoding';
 import { isWriteProtected } from '@varnok/common/write-protected';
 import { folderKey } from '../code/folders';
 import { notFound } from '../pages/interface-files';
@@ -42,10 +44,13 @@ const SAMPLE_BYTES = 8192;
 const HEAD_BYTES = 256;
 const TEXT_LIMIT_BYTES = 20 * 1024 * 1024;
 const REFUSED = 'This file is not open in Varnok';
+const NO_TEXT = 'This file is not text. Open it with another app.';
 
 export function createLocalFiles({ projects, roots, platform, saving }: LocalFilesOptions): LocalFiles {
   const granted = new Set<string>();
   const writes = createSerialQueue();
+  /** Of files that were opened with more than plain letters in them. While a text is edited those may be gone for a while. */
+  const encodings = new Map<string, string | undefined>();
   const keyOf = (path: string) => folderKey(path, platform);
   const folders = () => [...projects(), ...roots()];
 
@@ -88,7 +93,13 @@ export function createLocalFiles({ projects, roots, platform, saving }: LocalFil
       }
     },
     info: async (file) => readInfo(check(file)),
-    readText: async (file) => readText(check(file)),
+    async readText(file) {
+      const path = check(file);
+      const { bytes, modified } = await readWhole(path);
+      const text = exactText(bytes);
+      if (!isAscii(bytes)) encodings.set(keyOf(path), encodingOf(bytes));
+      return { text, modified };
+    },
     async writeText(file, text, seen) {
       const path = check(file);
       if (typeof text !== 'string') throw new Error('Invalid text');
@@ -102,7 +113,8 @@ export function createLocalFiles({ projects, roots, platform, saving }: LocalFil
         const needed = project || dirname(target);
         await stat(needed).catch(() => Promise.reject(new Error(`The folder ${needed} is gone`)));
         let answer: number | 'changed' | 'deleted' = 0;
-        await writeFileAtomically(target, text, {
+        const content = encodeText(text, await readFile(target).catch(() => undefined), encodings.get(keyOf(path)));
+        await writeFileAtomically(target, content, {
           usersFile: true,
           async mayReplace(modified) {
             // Writing takes a while, and so does telling: somebody else may have been faster.
@@ -153,36 +165,26 @@ async function readInfo(path: string): Promise<FileInfo> {
   // Reading a pipe or a device may never end.
   if (!stats.isFile()) return { ...record, size: 0, kind: 'binary', head: [] };
   const sample = await readStart(path, SAMPLE_BYTES);
-  const kind = looksLikeText(sample) ? 'text' : 'binary';
+  const kind = encodingOf(Buffer.from(sample)) ? 'text' : 'binary';
   return { ...record, size: stats.size, kind, head: [...sample.subarray(0, HEAD_BYTES)] };
 }
 
-function looksLikeText(sample: Uint8Array): boolean {
-  if (sample.includes(0)) return false;
-  try {
-    // A full sample may end within a character.
-    new TextDecoder('utf-8', { fatal: true }).decode(sample, { stream: sample.length === SAMPLE_BYTES });
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-async function readText(path: string): Promise<{ text: string; modified: number }> {
+async function readWhole(path: string): Promise<{ bytes: Buffer; modified: number }> {
   const stats = await stat(path);
   if (stats.size > TEXT_LIMIT_BYTES) {
     throw new Error('This file is too large to edit here. Open it with another app.');
   }
-  const text = stats.isFile() ? decodeText(await readFile(path)) : undefined;
-  if (text === undefined) throw new Error('This file is not UTF-8 text. Open it with another app.');
-  return { text, modified: stats.mtimeMs };
+  // Reading a pipe or a device may never end.
+  if (!stats.isFile()) throw new Error(NO_TEXT);
+  return { bytes: await readFile(path), modified: stats.mtimeMs };
 }
 
 /** The exact text: an editor saves what it was given, and anything lost here would be lost in the file. */
-function decodeText(bytes: Uint8Array): string | undefined {
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return undefined;
+function exactText(bytes: Buffer): string {
+  const text = decodeText(bytes, { keepMark: true });
+  if (text === undefined) throw new Error(NO_TEXT);
+  if (isBroken(bytes)) {
+    throw new Error('This file holds broken characters, which saving would spoil. Open it with another app.');
   }
+  return text;
 }

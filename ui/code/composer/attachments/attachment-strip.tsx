@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 import type { DraftImage } from '../../drafts/image-drafts';
 import { ImageLightbox } from '../../images/image-lightbox';
 import { type ImageMarks, zoneLetter } from '../../images/marks-record';
-import type { DraftDocument } from '../../message/composer-value';
+import { type DraftDocument, documentKey } from '../../message/composer-value';
 import { AttachedFileCard } from './file-card';
 import '@varnok/shell/composer/attached-files.css';
 
@@ -29,7 +29,7 @@ export function AttachmentStrip(props: AttachmentStripProps) {
   return (
     <div className="attachments" role="group" aria-label="Attachments">
       {documents.map((document) => (
-        <AttachedFileCard key={document.path} file={document} remove={() => removeDocument(document)} />
+        <AttachedFileCard key={documentKey(document)} file={document} remove={() => removeDocument(document)} />
       ))}
       {images.map(({ id, name, url, marks }, at) => (
         <span key={id} className="attachment-thumb">

@@ -1,4 +1,5 @@
 import type { ShownDraft } from '../../drafts/use-draft';
+import { documentKey } from '../../message/composer-value';
 import { BrowserCommentChips } from '../editor/token-view';
 import { AppshotStrip } from './appshot-strip';
 import { AttachmentStrip } from './attachment-strip';
@@ -19,9 +20,9 @@ export function DraftAttachments({ draft }: { draft: ShownDraft }) {
           else draft.removeImage(id);
         }}
         removeDocument={(document) => {
-          const { path } = document;
-          const isToken = blocks.some((block) => block.kind === 'attachment-file' && block.file.path === path);
-          if (isToken) editor()?.removeAttachment(path);
+          const key = documentKey(document);
+          const isToken = blocks.some((block) => block.kind === 'attachment-file' && documentKey(block.file) === key);
+          if (isToken) editor()?.removeAttachment(key);
           else draft.removeDocument(document);
         }}
         mark={draft.mark}

@@ -27,7 +27,13 @@ import {
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react';
 import { readComposerClipboard, writeComposerClipboard } from '../../message/clipboard';
 import { type AttachmentBlock, isAttachmentBlock } from '../../message/composer-tokens';
-import { type ComposerValue, sliceComposerValue, startsWithGoal, type TokenBlock } from '../../message/composer-value';
+import {
+  type ComposerValue,
+  documentKey,
+  sliceComposerValue,
+  startsWithGoal,
+  type TokenBlock,
+} from '../../message/composer-value';
 import { ComposerBlockNode, isBlockNode, removeToken } from './block-node';
 import { insertBlockAt, insertComposerValue, insertSpacedText, replaceQuery, setEditorValue } from './insertion';
 import { selectTokensByPointer } from './pointer-selection';
@@ -241,7 +247,7 @@ function showCaret(root: HTMLElement | null) {
 }
 
 function attachmentKey(block: AttachmentBlock): string {
-  return block.kind === 'attachment-image' ? block.id : block.file.path;
+  return block.kind === 'attachment-image' ? block.id : documentKey(block.file);
 }
 
 /** Tells the owner what happens, and lets tokens behave like letters. */
