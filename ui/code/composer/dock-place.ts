@@ -1,6 +1,7 @@
-import { focusedElement, isFocusFree } from '@varnok/shell/lib/is-focus-free';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { type RefObject, useEffect } from 'react';
 import { isCovered } from '../workspace/covering';
+import { isAtComposer } from '../workspace/keyboard-owner';
 
 /** Between the composer, what floats above it and the top of the pane. */
 const GAP = 8;
@@ -59,9 +60,14 @@ export function keepKeyboard(card: HTMLElement | null): () => void {
   };
 }
 
-/** True when the user types into a file, a terminal or a design beside the conversation, which keeps the keyboard. */
-export function isWritingElsewhere(): boolean {
-  if (isCovered()) return true;
-  const field = focusedElement()?.closest('input, textarea, [contenteditable]:not([contenteditable="false"])');
-  return !!field && !field.closest('.composer-dock');
+/** Whether what appears in the dock by itself may take the keyboard. */
+export function mayTakeKeyboard(): boolean {
+  return !isCovered() && isAtComposer();
+}
+
+/** Leads the keyboard into a question that comes in the composer's place. */
+export function useQuestionFocus(card: RefObject<HTMLElement | null>, isInItsPlace: boolean) {
+  useEffect(() => {
+    if (isInItsPlace && mayTakeKeyboard()) focusQuestion(card.current);
+  }, [card, isInItsPlace]);
 }
