@@ -32,7 +32,7 @@ export function useTypingWatch(write: (card: Element) => void) {
     const typed = (event: KeyboardEvent) => {
       const { key, target, timeStamp } = event;
       // They write nothing, and lead into the card that is to be answered next.
-      if (key === 'Tab' || key === 'Shift') return;
+      if (key === 'Tab' || key === 'Shift' || key === 'F6') return;
       const card = target instanceof Element ? target.closest('.card-ask') : null;
       if (card && !isForMessage(event)) return;
       lastTyped = timeStamp;

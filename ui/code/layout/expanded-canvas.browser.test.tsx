@@ -178,7 +178,11 @@ test.each(['beside', 'under'])(
     ask(host, 'per_2');
     await userEvent.keyboard(' all');
     expect(focusedElement()?.textContent).toContain('In all');
-    if (place === 'beside') return;
+    if (place === 'beside') {
+      await userEvent.keyboard('{F6}');
+      await expect.element(button('Allow once 1')).toHaveFocus();
+      return;
+    }
 
     // One can turn to the question, and put it aside again.
     await page.getByRole('heading', { name: 'Run this command?' }).click();

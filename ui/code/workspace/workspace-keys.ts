@@ -83,6 +83,6 @@ function stepOf({ altKey, ctrlKey, metaKey, key }: KeyboardEvent): -1 | 1 | unde
   return key === 'ArrowLeft' ? -1 : key === 'ArrowRight' ? 1 : undefined;
 }
 
-function hasModal(): boolean {
+export function hasModal(): boolean {
   return [...document.querySelectorAll(MODAL)].some((element) => element.checkVisibility());
 }
