@@ -1,5 +1,5 @@
 import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect } from 'react';
 import { doPanelsCover, isCovered } from '../workspace/covering';
 import { isAtComposer } from '../workspace/keyboard-owner';
 import { hasModal } from '../workspace/workspace-keys';
@@ -40,6 +40,11 @@ export async function writeAfter(opening: Promise<unknown>) {
   if (isFocusFree()) focusComposer();
 }
 
+function focusCanvas() {
+  const stage = document.querySelector<HTMLElement>('.code .side-panel-page:not([hidden]) .cv-stage');
+  stage?.focus({ preventScroll: true });
+}
+
 /** Leads the keyboard into a question. */
 export function focusQuestion(card: HTMLElement | null | undefined) {
   // Whoever comes back to it is there already.
@@ -71,6 +76,14 @@ export function useQuestionFocus(card: RefObject<HTMLElement | null>, isInItsPla
   useEffect(() => {
     if (isInItsPlace && mayTakeKeyboard()) focusQuestion(card.current);
   }, [card, isInItsPlace]);
+  useLayoutEffect(() => {
+    const question = card.current;
+    return () => {
+      if (!question?.contains(document.activeElement)) return;
+      // Whoever has answered it below a canvas works on there, and the next one takes nothing either.
+      queueMicrotask(() => isCovered() && focusCanvas());
+    };
+  }, [card]);
   useEffect(() => {
     const pressed = (event: KeyboardEvent) => {
       const question = card.current;

@@ -189,7 +189,12 @@ test.each(['beside', 'under'])(
     await expect.poll(hasChat).toBe(true);
     await userEvent.keyboard('{Escape}');
     await expect.poll(hasChat).toBe(false);
-    await expect.element(button('Allow once 1')).toBeVisible();
+
+    // Nor does the next one come over the canvas when one was answered there.
+    await button('Allow once 1').click();
+    ask(host, 'per_3');
+    await expect.element(page.getByRole('region', { name: 'Orders' })).toHaveFocus();
+    expect(hasChat()).toBe(false);
   },
 );
 

@@ -32,10 +32,11 @@ export function useCanvasChat(
   useEffect(() => {
     const element = pane.current;
     if (!isExpanded || !element) return undefined;
-    const focused = ({ target }: Event) => {
+    const focused = ({ target, relatedTarget }: FocusEvent) => {
       if (!(target instanceof Element)) return;
       if (target.closest(WRITTEN_IN)) canvas.openChat();
-      else if (target.matches(TURNED_TO)) canvas.openQuestion();
+      // From a pressed answer the keyboard goes to the card around it, until that is gone.
+      else if (target.matches(TURNED_TO) && !target.contains(relatedTarget as Node | null)) canvas.openQuestion();
     };
     // The pane itself, beside thread and composer.
     const pressed = ({ target }: Event) => {

@@ -33,8 +33,10 @@ export function createExpandedCanvas(store: WorkspaceStore, views: LiveViews['st
     const view = views.getState().get(currentPlace(store.getState()).key)?.view;
     const question = (view?.permissions[0] ?? view?.forms[0])?.id;
     if (question === asked) return;
+    // The next one comes where the one before was answered.
+    const isTurnedTo = asked === undefined ? isAtComposer() : store.getState().canvasAsks;
     asked = question;
-    store.setState({ canvasAsks: question !== undefined && isAtComposer() });
+    store.setState({ canvasAsks: question !== undefined && isTurnedTo });
   };
   return {
     toggle: () => store.setState(({ canvasExpanded }) => ({ canvasExpanded: !canvasExpanded })),
