@@ -49,7 +49,7 @@ export function createWorkspace() {
   const models = createModelChoices(store);
   const panels = createPanels(store);
   const terminals = createTerminals(store, panels);
-  const canvas = createExpandedCanvas(store);
+  const canvas = createExpandedCanvas(store, views.store);
   const conversations = createConversations({
     store,
     projects,

@@ -26,7 +26,9 @@ export function followKeys(canvas: Canvas): () => void {
   const { store, live } = canvas;
   const letGo = () => store.setState({ spaceHeld: false, altHeld: false });
   const down = (event: KeyboardEvent) => {
-    if (press(canvas, event)) event.preventDefault();
+    if (!press(canvas, event)) return;
+    event.preventDefault();
+    live.takeFreeKeys();
   };
   const up = ({ code, key }: KeyboardEvent) => {
     if (code === 'Space') store.setState({ spaceHeld: false });

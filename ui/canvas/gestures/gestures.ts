@@ -130,6 +130,7 @@ export function followPointer(canvas: Canvas, stage: HTMLElement): () => void {
 
   const wheel = (event: WheelEvent) => {
     event.preventDefault();
+    live.takeFreeKeys();
     const { x, y, zoom } = live.current;
     const { width = 0, height = 0 } = live.stageRect() ?? {};
     if (event.ctrlKey || event.metaKey) {

@@ -116,6 +116,11 @@ export class LiveViewport {
     this.#stage?.focus({ preventScroll: true, focusVisible: isByKey } as FocusOptions);
   }
 
+  /** The canvas is used while nobody has the keys: from now on it has them, and nothing that comes up takes them. */
+  takeFreeKeys(): void {
+    if (document.activeElement === document.body) this.focusStage();
+  }
+
   /** The stage may have moved without changing its size. */
   forgetPlace(): void {
     this.#stageRect = undefined;

@@ -3,7 +3,7 @@ import { useDictation } from '@varnok/shell/dictation/use-dictation';
 import { useCallback, useEffect, useRef } from 'react';
 import type { Draft } from '../drafts/draft';
 import { joinValues } from '../message/composer-value';
-import { isWritingElsewhere } from './dock-place';
+import { mayTakeKeyboard } from './dock-place';
 
 /** Dictation into the draft: what was said goes on a line of its own behind what is written. */
 export function useComposerDictation(draft: Pick<Draft, 'read' | 'set' | 'editor'>, submit: () => Promise<void>) {
@@ -24,7 +24,7 @@ export function useComposerDictation(draft: Pick<Draft, 'read' | 'set' | 'editor
 
   const last = useRef(phase);
   useEffect(() => {
-    if (phase === 'idle' && last.current !== 'idle' && !isWritingElsewhere()) editor()?.focus();
+    if (phase === 'idle' && last.current !== 'idle' && mayTakeKeyboard()) editor()?.focus();
     last.current = phase;
   }, [phase, editor]);
 

@@ -527,6 +527,17 @@ test.each(['please do not run this', '3 tests fail', '/btw why', '@'])(
   },
 );
 
+test('who chooses something at the composer goes on choosing when a question comes', async () => {
+  await show();
+  await userEvent.click(page.getByRole('button', { name: 'Ask', exact: true }));
+  await pause(2100);
+  await show({ live: asks('p1') });
+  await read();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => calls.map(([method]) => method)).toContain('session.setPermissions');
+  expect(replies()).toEqual([]);
+});
+
 test('a form keeps the letters of its fields, and no others', async () => {
   const options = ['Yes', 'No'].map((label) => ({ label, value: label }));
   const form = (field: object) =>

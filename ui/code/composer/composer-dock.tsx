@@ -3,7 +3,6 @@ import type { CodeViewEvent, PermissionProfile } from '@varnok/desktop/shared/se
 import { DictationNotice } from '@varnok/shell/composer/dictation-notice';
 import { useFileDrop } from '@varnok/shell/composer/file-drop';
 import { Icon } from '@varnok/shell/kit/icon';
-import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useNewest } from '@varnok/shell/lib/newest';
 import { isWindows } from '@varnok/shell/lib/platform';
 import { useLeaving } from '@varnok/shell/lib/use-leaving';
@@ -17,6 +16,7 @@ import { viewInbox } from '../records/messages';
 import type { Turn } from '../turns/turn';
 import { closeLastOpened, useClosingByEscape } from '../workspace/closing-keys';
 import { isCovered } from '../workspace/covering';
+import { isKeyboardFree } from '../workspace/keyboard-owner';
 import { AddToMessagePopover } from './attachments/add-popover';
 import { DraftAttachments } from './attachments/draft-attachments';
 import { BusyFolderCard } from './busy-folder-card';
@@ -204,7 +204,9 @@ export function ComposerDock(props: ComposerDockProps) {
   useClosingByEscape(dictation.isRecording, () => void dictation.finish(false));
 
   const question = pendingQuestion(live?.view, folder);
-  const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping());
+  // Choices open from the composer would go with it, and the next key would answer instead of choose.
+  const isChoosing = () => document.querySelector('.composer-area .popover') !== null;
+  const [isBeside, bringComposer] = useIsBeside(question, () => !facts.isBlank || isTyping() || isChoosing());
   const isCoveredByQuestion = question !== undefined && !isBeside;
   useTypingWatch((card) => {
     if (isCovered() && !questionSlot.current?.contains(card)) return;
@@ -400,6 +402,6 @@ function placeholder(working: boolean, hasThread: boolean): string {
 /** Whoever opens a conversation or has answered a question goes on writing. */
 function useComposerFocus(editor: ShownDraft['editor'], isUsable: boolean, question: string | undefined) {
   useEffect(() => {
-    if (isUsable && isFocusFree() && !isCovered()) editor()?.focus();
+    if (isUsable && !isCovered() && isKeyboardFree()) editor()?.focus();
   }, [editor, isUsable, question]);
 }

@@ -1,6 +1,8 @@
-import { focusedElement, isFocusFree } from '@varnok/shell/lib/is-focus-free';
-import { type RefObject, useEffect } from 'react';
-import { isCovered } from '../workspace/covering';
+import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
+import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { doPanelsCover, isCovered } from '../workspace/covering';
+import { isAtComposer } from '../workspace/keyboard-owner';
+import { hasModal } from '../workspace/workspace-keys';
 
 /** Between the composer, what floats above it and the top of the pane. */
 const GAP = 8;
@@ -38,6 +40,11 @@ export async function writeAfter(opening: Promise<unknown>) {
   if (isFocusFree()) focusComposer();
 }
 
+function focusCanvas() {
+  const stage = document.querySelector<HTMLElement>('.code .side-panel-page:not([hidden]) .cv-stage');
+  stage?.focus({ preventScroll: true });
+}
+
 /** Leads the keyboard into a question. */
 export function focusQuestion(card: HTMLElement | null | undefined) {
   // Whoever comes back to it is there already.
@@ -59,9 +66,35 @@ export function keepKeyboard(card: HTMLElement | null): () => void {
   };
 }
 
-/** True when the user types into a file, a terminal or a design beside the conversation, which keeps the keyboard. */
-export function isWritingElsewhere(): boolean {
-  if (isCovered()) return true;
-  const field = focusedElement()?.closest('input, textarea, [contenteditable]:not([contenteditable="false"])');
-  return !!field && !field.closest('.composer-dock');
+/** Whether what appears in the dock by itself may take the keyboard. */
+export function mayTakeKeyboard(): boolean {
+  return !isCovered() && isAtComposer();
+}
+
+/** Leads the keyboard into a question: by itself when that comes in the composer's place, and by F6 from anywhere. */
+export function useQuestionFocus(card: RefObject<HTMLElement | null>, isInItsPlace: boolean) {
+  useEffect(() => {
+    if (isInItsPlace && mayTakeKeyboard()) focusQuestion(card.current);
+  }, [card, isInItsPlace]);
+  useLayoutEffect(() => {
+    const question = card.current;
+    return () => {
+      if (!question?.contains(document.activeElement)) return;
+      // Whoever has answered it below a canvas works on there, and the next one takes nothing either.
+      queueMicrotask(() => isCovered() && focusCanvas());
+    };
+  }, [card]);
+  useEffect(() => {
+    const pressed = (event: KeyboardEvent) => {
+      const question = card.current;
+      if (event.key !== 'F6' || !question?.closest('.composer-dock') || hasModal()) return;
+      if (doPanelsCover() && isCovered()) return;
+      event.preventDefault();
+      // A terminal or a page would take it, too.
+      event.stopImmediatePropagation();
+      focusQuestion(question);
+    };
+    window.addEventListener('keydown', pressed, true);
+    return () => window.removeEventListener('keydown', pressed, true);
+  }, [card]);
 }

@@ -1,10 +1,10 @@
 import { PERMISSION_KINDS, permissionKind } from '@varnok/desktop/shared/permission-kinds';
 import { Icon } from '@varnok/shell/kit/icon';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { AppMark } from '../apps/app-mark';
 import type { PermissionPrompt } from '../turns/permission-prompt';
-import { focusQuestion, isWritingElsewhere, keepKeyboard } from './dock-place';
+import { keepKeyboard, useQuestionFocus } from './dock-place';
 import { useAnswerGuard } from './stray-keys';
 import './forms/ask-card.css';
 
@@ -27,9 +27,7 @@ export function PermissionCard({ prompt, isBeside = false, isInThread = false, d
   const card = useRef<HTMLElement>(null);
   const guard = useAnswerGuard();
 
-  useEffect(() => {
-    if (!isBeside && !isInThread && !isWritingElsewhere()) focusQuestion(card.current);
-  }, [isBeside, isInThread]);
+  useQuestionFocus(card, !isBeside && !isInThread);
 
   const answer = async (decision: PermissionDecision) => {
     const giveBack = keepKeyboard(card.current);

@@ -31,8 +31,8 @@ export function useTypingWatch(write: (card: Element) => void) {
   useEffect(() => {
     const typed = (event: KeyboardEvent) => {
       const { key, target, timeStamp } = event;
-      // It writes nothing, and leads into the card that is to be answered next.
-      if (key === 'Tab') return;
+      // They write nothing, and lead into the card that is to be answered next.
+      if (key === 'Tab' || key === 'Shift' || key === 'F6') return;
       const card = target instanceof Element ? target.closest('.card-ask') : null;
       if (card && !isForMessage(event)) return;
       lastTyped = timeStamp;

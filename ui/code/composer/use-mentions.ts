@@ -4,7 +4,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { Draft } from '../drafts/draft';
 import type { ComposerValue, TokenBlock } from '../message/composer-value';
 import { useFileAnswer } from '../records/code-queries';
-import { isWritingElsewhere } from './dock-place';
+import { mayTakeKeyboard } from './dock-place';
 import type { ComposerTrigger } from './editor/trigger';
 import {
   commandOptions,
@@ -80,7 +80,7 @@ export function useMentions(scope: MentionScope) {
     const draft = read();
     const row = draft.text.startsWith(trigger + text, at) ? current : undefined;
     // It would take the keyboard away.
-    if (row && isWritingElsewhere()) return;
+    if (row && !mayTakeKeyboard()) return;
     if (row) pick(row);
     if (draft === written && (sends === 'with row' || (sends && !row))) submit();
   });

@@ -3,6 +3,7 @@ import { Icon } from '@varnok/shell/kit/icon';
 import { useRef } from 'react';
 import { useKeysBack } from '../composer/use-keys-back';
 import { counted } from '../steps/step-texts';
+import { isCovered } from '../workspace/covering';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 import type { WorkspaceState } from '../workspace/workspace-state';
 import { displayTitle } from './session-labels';
@@ -18,9 +19,11 @@ export function DockNotices({ folder, conversation }: { folder: string; conversa
   );
   const queued = useWorkspaceState((state) => state.queued);
   const place = useRef<HTMLDivElement>(null);
-  const keys = useKeysBack(() =>
-    place.current?.parentElement?.querySelector<HTMLElement>('.composer-editor')?.focus({ preventScroll: true }),
-  );
+  const keys = useKeysBack(() => {
+    // The conversation would come over the canvas.
+    if (isCovered()) return;
+    place.current?.parentElement?.querySelector<HTMLElement>('.composer-editor')?.focus({ preventScroll: true });
+  });
   return (
     <div ref={place} className="dock-notices" {...keys}>
       {notice !== undefined && (

@@ -146,28 +146,57 @@ test('layers that the draft names stay clear, and a question of the agent comes 
   await expect.poll(() => pane().style.getPropertyValue('--cv-spotlight-mask')).toBe('none');
 
   await new Promise((resolve) => setTimeout(resolve, 2100));
-  await userEvent.click(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
-  await userEvent.keyboard('v');
-  const ask = (id: string) => {
-    const permission = { id, action: 'shell', resources: ['npm test'] };
-    host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });
-  };
-  ask('per_1');
+  ask(host, 'per_1');
   await expect.poll(hasChat).toBe(true);
   // Its keys answer at once.
   await expect.element(button('Allow once 1')).toHaveFocus();
   host.show('a', '/projects/shop', {}, { working: true });
   await expect.poll(hasChat).toBe(false);
   await expect.element(composer).not.toHaveFocus();
-
-  // Whoever writes in the design writes on.
-  await userEvent.dblClick(page.getByRole('region', { name: 'Orders' }).getByText('Total'));
-  await userEvent.keyboard('In');
-  ask('per_2');
-  await expect.poll(hasChat).toBe(true);
-  await userEvent.keyboard(' all');
-  expect(focusedElement()?.textContent).toContain('In all');
 });
+
+const ask = (host: ReturnType<typeof stubHost>, id: string) => {
+  const permission = { id, action: 'shell', resources: ['npm test'] };
+  host.show('a', '/projects/shop', { permissions: [permission as never] }, { working: true });
+};
+
+test.each(['beside', 'under'])(
+  'who works on a canvas %s the conversation goes on when the agent asks',
+  async (place) => {
+    const { host } = await open({ folder: '/projects/shop', session: 'a' });
+    if (place === 'under') await button('Expand canvas').click();
+    const total = page.getByRole('region', { name: 'Orders' }).getByText('Total');
+    await userEvent.click(total);
+    await expect.poll(() => document.querySelector('[data-selected-id]')).not.toBeNull();
+    ask(host, 'per_1');
+    await expect.element(button('Allow once 1')).toBeVisible();
+    await expect.element(page.getByRole('region', { name: 'Orders' })).toHaveFocus();
+    expect(hasChat()).toBe(false);
+
+    await userEvent.dblClick(total);
+    await userEvent.keyboard('In');
+    ask(host, 'per_2');
+    await userEvent.keyboard(' all');
+    expect(focusedElement()?.textContent).toContain('In all');
+    if (place === 'beside') {
+      await userEvent.keyboard('{F6}');
+      await expect.element(button('Allow once 1')).toHaveFocus();
+      return;
+    }
+
+    // One can turn to the question, and put it aside again.
+    await page.getByRole('heading', { name: 'Run this command?' }).click();
+    await expect.poll(hasChat).toBe(true);
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(hasChat).toBe(false);
+
+    // Nor does the next one come over the canvas when one was answered there.
+    await button('Allow once 1').click();
+    ask(host, 'per_3');
+    await expect.element(page.getByRole('region', { name: 'Orders' })).toHaveFocus();
+    expect(hasChat()).toBe(false);
+  },
+);
 
 test('over a canvas one learns why nothing was drawn', async () => {
   const { host } = await open({ folder: '/projects/shop', session: 'a' });
@@ -176,8 +205,18 @@ test('over a canvas one learns why nothing was drawn', async () => {
   host.show('a', '/projects/shop', { messages: [asked] }, { working: true });
   await expect.element(page.getByText('Draw a menu')).toBeInTheDocument();
   expect(hasChat()).toBe(false);
-  const answer = { id: 'msg_2', type: 'assistant', content: [], error: { code: 'varnok_busy' } };
-  host.show('a', '/projects/shop', { messages: [answer as never, asked] });
+  const fail = (id: string) => {
+    const answer = { id, type: 'assistant', content: [], error: { code: 'varnok_busy' } };
+    host.show('a', '/projects/shop', { messages: [answer as never, { ...asked, id: `${id}_asked` }] });
+  };
+  // The canvas has the keyboard, and stays in sight.
+  fail('msg_2');
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  expect(hasChat()).toBe(false);
+  await button('Dismiss').click();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  expect(hasChat()).toBe(false);
+  fail('msg_3');
   await expect.poll(hasChat).toBe(true);
   await expect.element(page.getByRole('alert')).toBeVisible();
   await userEvent.keyboard('{Escape}');

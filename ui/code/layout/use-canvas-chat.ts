@@ -1,4 +1,5 @@
 import { desktop } from '@varnok/shell/bridge';
+import { chatErrorText } from '@varnok/shell/errors/error-kinds';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ThreadPlace } from '../thread/thread-list';
 import type { Turn } from '../turns/turn';
@@ -8,6 +9,8 @@ import { useExpandedCanvas } from '../workspace/use-expanded-canvas';
 import { useWorkspace, useWorkspaceState } from '../workspace/workspace';
 
 const WRITTEN_IN = '.dock :is([contenteditable="true"], .composer-editor, textarea)';
+/** Whoever turns to a question wants to see what led to it, except for a click on its answers. */
+const TURNED_TO = '.dock .card-ask, .dock .card-ask :is(input, :focus-visible)';
 
 /** Over an expanded canvas the conversation comes when it is needed, and goes when the user turns back. */
 export function useCanvasChat(
@@ -21,16 +24,19 @@ export function useCanvasChat(
   useThreadPlace(thread, isExpanded, expanded?.hasChat ?? false);
   useSpotlight(pane);
   const failed = latest?.error ? latest.id : undefined;
-  // Nothing on the canvas would say why nothing is drawn.
+  const reason = latest?.error && (latest.error.cause ?? chatErrorText(latest.error));
   useEffect(() => {
-    if (failed !== undefined) canvas.openChat();
-  }, [canvas, failed]);
+    if (failed !== undefined && reason) canvas.showFailure(reason);
+  }, [canvas, failed, reason]);
 
   useEffect(() => {
     const element = pane.current;
     if (!isExpanded || !element) return undefined;
-    const focused = ({ target }: Event) => {
-      if (target instanceof Element && target.closest(WRITTEN_IN)) canvas.openChat();
+    const focused = ({ target, relatedTarget }: FocusEvent) => {
+      if (!(target instanceof Element)) return;
+      if (target.closest(WRITTEN_IN)) canvas.openChat();
+      // From a pressed answer the keyboard goes to the card around it, until that is gone.
+      else if (target.matches(TURNED_TO) && !target.contains(relatedTarget as Node | null)) canvas.openQuestion();
     };
     // The pane itself, beside thread and composer.
     const pressed = ({ target }: Event) => {

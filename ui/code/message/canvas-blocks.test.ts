@@ -26,7 +26,7 @@ test('a message pins its canvases, and what stands between them stays', async ()
   }));
   if (!first || !second) throw new Error();
   const value = segmentsToValue([first, { kind: 'text', text: ' like\n' }, second, { kind: 'text', text: '.' }]);
-  const pinned = await injectCanvasBlocks(value, 'cnv_9', capture);
+  const pinned = await injectCanvasBlocks(value, { canvasId: 'cnv_9', isExpanded: true }, capture);
   expect(pinned.text).toBe(
     '[@Form](varnok://canvas/cnv_1?page_id=pg_1&sent_revision=7) like\n' +
       '[@Form](varnok://canvas/cnv_2/lyr_1?page_id=pg_1&sent_revision=7).',
@@ -38,11 +38,17 @@ test('a message pins its canvases, and what stands between them stays', async ()
   ]);
 });
 
-test('the canvas beside the conversation is added when the message names none', async () => {
-  const capture = async (canvasId: string) => ({ canvasId, layerIds: ['lyr_1'], ...state });
+const WHOLE = ' [@Canvas](varnok://canvas/cnv_9?page_id=pg_1&sent_revision=7)';
+const LAYER = WHOLE.replace('?', '/lyr_1?');
+
+test.each([
+  ['over the workspace', { canvasId: 'cnv_9', isExpanded: true }, [], WHOLE],
+  ['over the workspace, with a selection', { canvasId: 'cnv_9', isExpanded: true }, ['lyr_1'], LAYER],
+  ['beside the conversation', { canvasId: 'cnv_9', isExpanded: false }, [], ''],
+  ['beside the conversation, with a selection', { canvasId: 'cnv_9', isExpanded: false }, ['lyr_1'], LAYER],
+  ['nowhere', { canvasId: undefined, isExpanded: false }, ['lyr_1'], ''],
+])('what a message takes along of a canvas %s', async (_, shown, layerIds, added) => {
+  const capture = async (canvasId: string) => ({ canvasId, layerIds, ...state });
   const value = segmentsToValue([{ kind: 'text', text: 'Make it blue' }]);
-  expect((await injectCanvasBlocks(value, 'cnv_9', capture)).text).toBe(
-    'Make it blue [@Canvas](varnok://canvas/cnv_9/lyr_1?page_id=pg_1&sent_revision=7)',
-  );
-  expect(await injectCanvasBlocks(value, undefined, capture)).toBe(value);
+  expect((await injectCanvasBlocks(value, shown, capture)).text).toBe(`Make it blue${added}`);
 });

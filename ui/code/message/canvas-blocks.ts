@@ -35,19 +35,31 @@ export function canvasSelectionBlocks({ canvasId, canvasName: name, ids, labels 
 /** Asks the shell which page and revision a canvas shows now, and which layers are selected. */
 type CaptureCanvas = (canvasId: string, layerIds?: string[]) => Promise<CanvasReference>;
 
+interface ShownCanvas {
+  /** In front of the side panel. */
+  canvasId: string | undefined;
+  /** It lies over the workspace. */
+  isExpanded: boolean;
+}
+
 /**
- * Pins every canvas of a message to what it shows at this moment. Without any,
- * the canvas open beside the conversation is added, since the words likely mean it.
+ * Pins every canvas of a message to what it shows at this moment. Without any, an expanded
+ * canvas is added, since the words likely mean it, and one beside the conversation when
+ * something is selected there: "this" would mean whatever is selected when the agent looks.
  */
 export async function injectCanvasBlocks(
   value: ComposerValue,
-  canvasAtSend: string | undefined,
+  { canvasId, isExpanded }: ShownCanvas,
   capture: CaptureCanvas,
 ): Promise<ComposerValue> {
   const segments = valueToSegments(value);
   if (!value.blocks.some(({ kind }) => kind === 'canvas')) {
-    if (!canvasAtSend) return value;
-    const reference = await capture(canvasAtSend);
+    if (!canvasId) return value;
+    const reference = await capture(canvasId).catch((problem: unknown) => {
+      // Most words beside a canvas are about something else, and go out without it.
+      if (isExpanded) throw problem;
+    });
+    if (!reference || (!isExpanded && reference.layerIds.length === 0)) return value;
     const canvas: CanvasMention = { ...reference, label: 'Canvas' };
     return segmentsToValue([
       ...segments,

@@ -139,6 +139,29 @@ test('beside another task a message shows once its folder is found free', async 
   expect(await sent).toBe(true);
 });
 
+test('"this" is what was selected on the canvas beside the conversation when the message was sent', async () => {
+  const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
+  const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
+  const tab = { id: 'tab_1', kind: 'canvas', canvasId: 'cnv_1', name: 'Orders' } as const;
+  store.setState({ panels: new Map([['/shop', { open: true, tabs: [tab], active: 'tab_1' }]]) });
+  let selected = 'lyr_1';
+  bridge.canvas.captureReference = async (_, canvasId) => ({
+    canvasId,
+    layerIds: [selected],
+    pageId: 'p',
+    sentRevision: 7,
+  });
+  host.answers['project.execution'] = () => {
+    selected = 'lyr_2';
+    return { blocked: true };
+  };
+  host.answers['conversations.enqueue'] = { session: 'a' };
+  await sending.send(message('Delete this'));
+  await sending.send(message('Delete this', { mode: 'wait' }));
+  const text = 'Delete this [@Canvas](varnok://canvas/cnv_1/lyr_1?page_id=p&sent_revision=7)';
+  expect(host.asked('conversations.enqueue')).toMatchObject([{ text }]);
+});
+
 test('whoever has left the conversation hears that the message did not go', async () => {
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending, conversations } = await startWorkspace({ folder: '/shop', session: 'a' });

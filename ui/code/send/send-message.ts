@@ -10,7 +10,7 @@ import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { BusyFolder, Outgoing, SendMessage } from '../composer/submit';
 import { draftOf, settleDrafts } from '../drafts/drafts';
 import { injectCanvasBlocks } from '../message/canvas-blocks';
-import { segmentsToText } from '../message/composer-value';
+import { type ComposerValue, segmentsToText } from '../message/composer-value';
 import { type SendPayload, valueToPayload } from '../message/payload';
 import { messageBlocks, segmentMentions } from '../message/sent-blocks';
 import { viewInbox } from '../records/messages';
@@ -22,7 +22,7 @@ import {
   currentPlace,
   placeOf,
 } from '../workspace/current-session';
-import { type ExpandedCanvas, expandedCanvas } from '../workspace/expanded-canvas';
+import { type ExpandedCanvas, expandedCanvas, frontCanvas } from '../workspace/expanded-canvas';
 import { readSendReply } from '../workspace/host-records';
 import type { LiveViews } from '../workspace/live-views';
 import type { Projects } from '../workspace/projects';
@@ -195,18 +195,27 @@ export function createSending(options: SendingOptions) {
     return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
   };
 
-  /** Checks the folder, pins the canvases and sends. */
+  /** While the user is asked how it runs, its words go on to mean what was selected when they were sent. */
+  let heldBack: { id: string; pinned: ComposerValue } | undefined;
+  /** Pins the canvases, checks the folder and sends. */
   const deliver = async (delivery: Delivery, message: Outgoing): Promise<boolean | BusyFolder> => {
     const { directory, session, key, isLoose, hasMovedOn } = delivery;
     const state = store.getState();
-    const [shown, canvases] = [expandedCanvas(state), canvasFolder(directory, state)];
+    const canvases = canvasFolder(directory, state);
     const isChecked = !message.mode && !isLoose && !views.newest(key)?.working;
     // Beside another task it would come and go at once, for the question how it shall run.
     if (!isChecked || !isAtWork(directory)) showPending(delivery, message);
+    // Before anything else: the user goes on, and what they select next is not what they wrote about.
+    const shown = { canvasId: frontCanvas(state)?.canvasId, isExpanded: expandedCanvas(state) !== undefined };
+    const capture = (canvasId: string, layerIds?: string[]) =>
+      desktop.canvas.captureReference(canvases, canvasId, layerIds);
+    const answered = message.mode && heldBack?.id === message.id ? heldBack.pinned : undefined;
+    const pinned = answered ?? (await injectCanvasBlocks(message.value, shown, capture));
     if (isChecked) {
       const answer: unknown = await code.call('project.execution', { directory, session });
       if (isPlainObject(answer) && answer.blocked === true) {
         tellOfReturn(delivery, 'Another task is using the folder.');
+        heldBack = { id: message.id, pinned };
         return { worktree: answer.worktree === true };
       }
     }
@@ -214,9 +223,6 @@ export function createSending(options: SendingOptions) {
       showPending(delivery, message);
       canvas.closeChat();
     }
-    const pinned = await injectCanvasBlocks(message.value, shown, (canvasId, layerIds) =>
-      desktop.canvas.captureReference(canvases, canvasId, layerIds),
-    );
     return request(delivery, message, valueToPayload(pinned));
   };
 

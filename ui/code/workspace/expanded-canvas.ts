@@ -1,6 +1,8 @@
 import { watch } from '@varnok/shell/lib/watch';
 import { onWindowEvent } from '@varnok/shell/lib/window-events';
 import { currentPlace } from './current-session';
+import { isAtComposer } from './keyboard-owner';
+import type { LiveViews } from './live-views';
 import type { SidePanelTab } from './panel-tabs';
 import type { WorkspaceState, WorkspaceStore } from './workspace-state';
 
@@ -19,28 +21,51 @@ export function expandedCanvas(state: WorkspaceState): string | undefined {
   return state.canvasExpanded && !state.page ? frontCanvas(state)?.canvasId : undefined;
 }
 
-export function createExpandedCanvas(store: WorkspaceStore) {
+export function createExpandedCanvas(store: WorkspaceStore, views: LiveViews['store']) {
   const setChat = (isOpen: boolean) => {
     if (store.getState().canvasChatOpen !== isOpen) store.setState({ canvasChatOpen: isOpen });
   };
   /** Brings the conversation over the canvas. */
   const openChat = () => setChat(expandedCanvas(store.getState()) !== undefined);
+  let asked: string | undefined;
+  /** A question comes with its conversation, but covers nothing that the user is at: there it waits below. */
+  const followQuestion = () => {
+    const view = views.getState().get(currentPlace(store.getState()).key)?.view;
+    const question = (view?.permissions[0] ?? view?.forms[0])?.id;
+    if (question === asked) return;
+    // The next one comes where the one before was answered.
+    const isTurnedTo = asked === undefined ? isAtComposer() : store.getState().canvasAsks;
+    asked = question;
+    store.setState({ canvasAsks: question !== undefined && isTurnedTo });
+  };
   return {
     toggle: () => store.setState(({ canvasExpanded }) => ({ canvasExpanded: !canvasExpanded })),
     openChat,
+    /** Nothing on the canvas would say why nothing is drawn. */
+    showFailure(reason: string) {
+      if (expandedCanvas(store.getState()) === undefined) return;
+      if (isAtComposer()) openChat();
+      else store.notify(reason);
+    },
+    /** Back to the question that waits below the canvas, until it is answered. */
+    openQuestion: () => store.setState({ canvasAsks: true }),
     /** Back to the canvas, with the keyboard. */
     closeChat() {
-      if (!store.getState().canvasChatOpen) return;
-      setChat(false);
+      const state = store.getState();
+      if (expandedCanvas(state) === undefined || !(state.canvasChatOpen || state.canvasAsks)) return;
+      store.setState({ canvasChatOpen: false, canvasAsks: false });
       const { activeElement } = document;
       if (activeElement instanceof HTMLElement && activeElement.closest('.code .pane')) activeElement.blur();
     },
     /** Answers the function that ends it. */
     follow() {
+      followQuestion();
       const stops = [
         watch(store, expandedCanvas, (canvas) => canvas === undefined && setChat(false)),
         // What was added is written about next.
         onWindowEvent('varnok:attach-canvas', openChat),
+        store.subscribe(followQuestion),
+        views.subscribe(followQuestion),
       ];
       return () => stops.forEach((stop) => stop());
     },

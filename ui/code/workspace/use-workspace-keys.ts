@@ -18,7 +18,7 @@ export function useWorkspaceKeys(own: Pick<WorkspaceKeys, 'toggleSidebar' | 'nav
         closeTab: panel?.open && panel.active ? panels.closeActiveTab : undefined,
         toggleTerminal: folder && !isLoose ? panels.toggleTerminal : undefined,
         toggleCanvas: state.page || !frontCanvas(state) ? undefined : canvas.toggle,
-        closeChat: state.canvasChatOpen ? canvas.closeChat : undefined,
+        closeChat: canvas.closeChat,
       });
     };
     window.addEventListener('keydown', pressed);

@@ -9,8 +9,8 @@ export interface WorkspaceKeys {
   toggleTerminal?: () => void;
   /** Absent while no canvas is in front. */
   toggleCanvas?: () => void;
-  /** Absent while no conversation lies over a canvas. */
-  closeChat?: () => void;
+  /** Takes the conversation away that lies over a canvas. */
+  closeChat: () => void;
   toggleSidebar: () => void;
   navigate: (step: -1 | 1) => void;
 }
@@ -36,7 +36,7 @@ export function handleWorkspaceKeys(event: KeyboardEvent, keys: WorkspaceKeys) {
   }
   if (event.key === 'Escape' && !hasModal()) {
     if (closeLastOpened()) event.preventDefault();
-    else keys.closeChat?.();
+    else keys.closeChat();
     return;
   }
   if (event.target instanceof Element && event.target.closest(TEXT_FIELDS)) return;
@@ -83,6 +83,6 @@ function stepOf({ altKey, ctrlKey, metaKey, key }: KeyboardEvent): -1 | 1 | unde
   return key === 'ArrowLeft' ? -1 : key === 'ArrowRight' ? 1 : undefined;
 }
 
-function hasModal(): boolean {
+export function hasModal(): boolean {
   return [...document.querySelectorAll(MODAL)].some((element) => element.checkVisibility());
 }

@@ -95,6 +95,8 @@ export interface WorkspaceState extends PlaceFacts {
   canvasExpanded: boolean;
   /** The user has turned to the conversation over it. */
   canvasChatOpen: boolean;
+  /** A question of the agent has brought it there. */
+  canvasAsks: boolean;
   /** Layers that the draft names. */
   canvasRefs: readonly CanvasRef[];
 }
@@ -142,6 +144,7 @@ export function createWorkspaceStore(panels: WorkspaceState['panels']): Workspac
     panelWidth: readWidth('panelWidth'),
     canvasExpanded: false,
     canvasChatOpen: false,
+    canvasAsks: false,
     canvasRefs: [],
   }));
   const notify = (notice: string) => store.setState({ notice });

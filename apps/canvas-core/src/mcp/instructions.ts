@@ -2,6 +2,7 @@
 export const CANVAS_MCP_INSTRUCTIONS = [
   'varnok-canvas is for inspecting, composing, varying, editing and capturing visual designs in Varnok Canvas.',
   'When the user gives a varnok://canvas reference, pass the whole URI as reference to canvas_context, even if they have switched tabs since.',
+  'Without a reference in the message, the selection in canvas_context is what the user has selected by now, perhaps for work of their own: ask before you take it for what their words mean.',
   'Look at a design that serves as a visual reference with canvas_references and keep its ids apart from the destination; use images that the user attached directly.',
   'Always call canvas_context or canvas_get_tree before you edit existing layers.',
   'Read the saved visual preferences in canvas_context before you design; call canvas_preference only when the user explicitly asks to remember, change or forget one. A one-off edit is no preference.',

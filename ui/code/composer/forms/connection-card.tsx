@@ -1,8 +1,8 @@
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { focusQuestion, isWritingElsewhere, keepKeyboard } from '../dock-place';
+import { keepKeyboard, useQuestionFocus } from '../dock-place';
 import { useAnswerGuard } from '../stray-keys';
 import type { ConnectionOffer } from './agent-forms';
 import './ask-card.css';
@@ -27,9 +27,7 @@ export function ConnectionProposalCard({ folder, session, isBeside = false, id, 
   const guard = useAnswerGuard();
 
   // The card and not a button: nothing may be decided by a key that was meant for the message.
-  useEffect(() => {
-    if (!isBeside && !isWritingElsewhere()) focusQuestion(card.current);
-  }, [isBeside]);
+  useQuestionFocus(card, !isBeside);
 
   const decide = async (decision: 'add' | 'decline') => {
     const giveBack = keepKeyboard(card.current);

@@ -1,11 +1,11 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
-import { isFocusFree } from '@varnok/shell/lib/is-focus-free';
 import { useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { keepUnsent, readUnsent } from '../../drafts/unsent';
-import { focusQuestion, isWritingElsewhere, keepKeyboard } from '../dock-place';
+import { isKeyboardFree } from '../../workspace/keyboard-owner';
+import { focusQuestion, keepKeyboard, useQuestionFocus } from '../dock-place';
 import { useAnswerGuard } from '../stray-keys';
 import type { QuestionFormRecord } from './agent-forms';
 import {
@@ -50,11 +50,11 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
   const guard = useAnswerGuard();
   const visible = activeFields(form.fields, answers).filter(({ hidden }) => !hidden);
 
+  useQuestionFocus(element, !isBeside && child === undefined);
   useEffect(() => {
     // A subagent asks from the thread, while the user may be writing a message.
-    const mayTakeFocus = child === undefined ? !isWritingElsewhere() : isFocusFree();
-    if (!isBeside && mayTakeFocus) focusQuestion(element.current);
-  }, [isBeside, child]);
+    if (child !== undefined && isKeyboardFree(element.current)) focusQuestion(element.current);
+  }, [child]);
 
   /** The form stays busy until the next view drops it. */
   const reply = async (method: 'session.replyForm' | 'session.cancelForm', answer?: Record<string, unknown>) => {

@@ -93,7 +93,7 @@ async function inSite(expression: string, tab = view): Promise<unknown> {
   return result.value;
 }
 
-test('keys go to the page alone, and Tab leads out behind its last field', async () => {
+test('keys go to the page alone but for F6, and Tab leads out behind its last field', async () => {
   await page.evaluate('keys.length = 0');
   await click(AT.name);
   // Who came by the mouse knows where it is.
@@ -101,12 +101,13 @@ test('keys go to the page alone, and Tab leads out behind its last field', async
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Ünder');
   await expect.poll(() => inSite('document.querySelector("#name").value')).toBe('Ünder');
+  await page.keyboard.press('F6');
   for (let tab = 0; tab < 5; tab++) {
     await page.keyboard.press('Tab');
     await pause(100);
   }
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('after');
-  expect(await page.evaluate('keys')).toEqual([]);
+  expect(await page.evaluate('keys')).toEqual(['F6']);
 });
 
 test('composed text, and what the clipboards hold, pass between page and user', async () => {

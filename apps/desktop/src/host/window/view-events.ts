@@ -95,7 +95,8 @@ export function keepKeys(viewOf: ViewOf, report: Report, hasPasted: () => boolea
   const mac = navigator.platform.startsWith('Mac');
   const pass = (action: 'down' | 'up') => (event: KeyboardEvent) => {
     const place = viewOf(event);
-    if (!place) return;
+    // As in every browser, this one leads out of the page.
+    if (!place || event.key === 'F6') return;
     event.stopImmediatePropagation();
     const { field, controls } = place;
     if (event.composedPath()[0] !== field) {
