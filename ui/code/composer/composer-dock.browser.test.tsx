@@ -214,6 +214,20 @@ test('commands run instead of being sent, chosen or typed', async () => {
   await expect.element(field).toHaveTextContent('/review the cart');
 });
 
+test('a goal can be typed with its objective, wherever one can be set', async () => {
+  const project = { models: [], mode: 'build', permissions, goal: true, current: null } as const;
+  await show();
+  await write('/goal ship it{Enter}');
+  render({ project: { ...project, models: [] } });
+  await write('/Goal ship it{Enter}');
+  await expect
+    .poll(() => [0, 1].map((at) => [sent(at)?.kind, sent(at)?.text]))
+    .toEqual([
+      ['message', '/goal ship it'],
+      ['goal', 'ship it'],
+    ]);
+});
+
 test('a chosen undo finds the draft as the user wrote it, without the command', async () => {
   const found: string[] = [];
   await show({ undo: () => found.push(draftOf(props.draftDirectory).read().text) });

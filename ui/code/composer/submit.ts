@@ -1,7 +1,13 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { DraftContents } from '../drafts/draft-state';
 import type { ShownDraft } from '../drafts/use-draft';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE, joinValues, startsWithGoal } from '../message/composer-value';
+import {
+  type ComposerValue,
+  EMPTY_COMPOSER_VALUE,
+  joinValues,
+  sliceComposerValue,
+  startsWithGoal,
+} from '../message/composer-value';
 import { type SlashCommand, typedCommand } from './slash-commands';
 
 /** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
@@ -47,6 +53,14 @@ interface SubmittingDock {
 
 const MAX_FILES = 50;
 
+/** A draft that begins with the words of the token; nothing when it has the token, or no objective. */
+function typedGoal(value: ComposerValue): ComposerValue | undefined {
+  const [word] = /^\s*\/goal(?=\s+\S)/i.exec(value.text) ?? [];
+  if (word === undefined || startsWithGoal(value)) return undefined;
+  const token: ComposerValue = { text: '/goal', blocks: [{ kind: 'goal', start: 0, end: 5 }] };
+  return joinValues(token, sliceComposerValue(value, word.length), '');
+}
+
 /** Sends the draft, one message at a time. */
 export function createSubmit(dock: () => SubmittingDock) {
   let inFlight = false;
@@ -77,9 +91,11 @@ export function createSubmit(dock: () => SubmittingDock) {
       if ((await typed.command.run(typed.argument)) === false) draft.set(joinValues(value, draft.read()));
       return;
     }
+    const goal = commands.some(({ name }) => name === '/goal') ? typedGoal(value) : undefined;
+    if (goal) draft.set(goal);
     inFlight = true;
     try {
-      await send(value, mode);
+      await send(goal ?? value, mode);
     } finally {
       inFlight = false;
     }
