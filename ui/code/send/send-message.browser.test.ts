@@ -96,12 +96,16 @@ test('a message that fails leaves the thread and says why', async () => {
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
+  const rewound = { key: 'a', files: 1 };
+  store.setState({ rewound });
   const sent = sending.send(message('', { shots: [shot('1', 'Mail')] }));
   await expect.poll(() => store.getState().pending.get('a')?.text).toBe('Mail');
   slow.give(new Error('The worker has left.'));
   expect(await sent).toBe(false);
   const { pending, notice } = store.getState();
   expect([pending.size, notice]).toEqual([0, 'The worker has left.']);
+  // It can still be undone.
+  expect(store.getState().rewound).toEqual(rewound);
 
   // Failures of a known kind read like everywhere else.
   host.answers['session.send'] = new Error('fetch failed');

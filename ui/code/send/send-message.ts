@@ -240,6 +240,7 @@ export function createSending(options: SendingOptions) {
       },
     };
 
+    const { rewound, keptIn } = state;
     store.setState({ notice: undefined, rewound: undefined, keptIn: undefined, appIssue: undefined });
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
       tellOfReturn(delivery, failure(error), { isSeenThere: false });
@@ -248,7 +249,11 @@ export function createSending(options: SendingOptions) {
     if (outcome === true) {
       message.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
       setTimeout(() => dropPending(delivery), PENDING_LIMIT);
-    } else dropPending(delivery);
+    } else {
+      dropPending(delivery);
+      // Only a message that arrived ends the time in which a rewind can be undone.
+      store.setState((now) => ({ rewound: now.rewound ?? rewound, keptIn: now.keptIn ?? keptIn }));
+    }
     return outcome;
   };
 
