@@ -5,6 +5,7 @@ import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, desktop, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import { chatErrorText } from '@varnok/shell/errors/error-kinds';
+import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { BusyFolder, Outgoing, SendMessage } from '../composer/submit';
@@ -29,6 +30,7 @@ import type { Projects } from '../workspace/projects';
 import type { ModelChoices } from '../workspace/session-models';
 import { type WorkspaceStore } from '../workspace/workspace-state';
 import { type MessageContent, messageContent } from './message-attachments';
+import { createTakingBack } from './returned-messages';
 
 interface SendingOptions {
   store: WorkspaceStore;
@@ -63,6 +65,7 @@ const PENDING_LIMIT = 15_000;
 /** From the composer to a running turn, or back into the composer. */
 export function createSending(options: SendingOptions) {
   const { store, views, projects, conversations, models, canvas, isShown } = options;
+  const takeBack = createTakingBack(options);
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
   const dropPending = ({ key, id }: Delivery) => {
@@ -290,15 +293,27 @@ export function createSending(options: SendingOptions) {
       (draftKey, message) =>
         void followFirst(draftKey, message).catch((error: unknown) => store.notify(failure(error))),
     );
+    void takeBack();
   };
 
-  return { send, settle, followViews: () => views.store.subscribe(settle) };
+  return {
+    send,
+    settle,
+    followViews() {
+      const stops = [
+        views.store.subscribe(settle),
+        watch(store, ({ rewinding, restores }) => [rewinding, restores], takeBack),
+      ];
+      return () => stops.forEach((stop) => stop());
+    },
+  };
 }
 
 export type Sending = ReturnType<typeof createSending>;
 
 function holds({ view }: CodeViewEvent, id: string): boolean {
-  return view.messages.some((message) => message.id === id) || viewInbox(view).some((message) => message.id === id);
+  const isIt = (message: { id: string }) => message.id === id;
+  return view.messages.some(isIt) || viewInbox(view).some(isIt) || view.returned?.some(isIt) === true;
 }
 
 /** What the thread shows of a message that no view holds yet. */

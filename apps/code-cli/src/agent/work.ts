@@ -100,9 +100,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     runs.delete(session.id);
     closeReply(session);
     const { goal } = session.records;
-    if (goal?.status === 'active' && outcome !== 'succeeded') {
-      const reason = failure?.sentence ?? 'You stopped the task.';
-      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason } } });
+    if (goal?.status === 'active' && failure) {
+      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: failure.sentence } } });
     }
     if (failure) explain(session, failure);
     session.keepIfPossible({ message: endOfTurn(outcome, failure) });
@@ -115,6 +114,19 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     });
     run.ended?.(outcome);
     if (outcome === 'failed' || !startNext(session)) rest(session);
+  };
+
+  /** What was to follow builds on what is stopped here: nothing of it begins before the user says so. */
+  const holdBack = (session: Session) => {
+    const { goal, queue, returned = [] } = session.records;
+    const sends = host.waitingSends.of(session.id);
+    if (queue.length + sends.length > 0) {
+      session.keepIfPossible({ set: { queue: [], returned: [...returned, ...queue, ...sends] } });
+      for (const { id } of sends) void host.waitingSends.cancel(id).catch(() => {});
+    }
+    if (goal?.status === 'active') {
+      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: 'You stopped the task.' } } });
+    }
   };
 
   /** Gives the first message that waits its turn; a goal that was taken up again comes last. */
@@ -160,6 +172,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     interrupt(session) {
       const run = runs.get(session.id);
       if (!run) return;
+      holdBack(session);
       run.stop.abort(new Stopped());
       host.emit('canvas.interrupted', { directory: session.directory, sessionID: session.id });
       if (run.ended) settle(run, 'interrupted');

@@ -8,6 +8,7 @@ import type {
   SessionView,
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
+import { restoredDraft } from './restored-draft';
 import type { ChangedMessages, Session } from './session';
 
 const EMPTY_VIEW: SessionView = {
@@ -82,6 +83,7 @@ function sessionView({ id, records, live }: Session): Omit<SessionView, 'message
     permissions: live.permissions,
     forms: live.forms,
     inbox: records.queue.map(inboxEntry),
+    returned: records.returned?.map((message) => ({ id: message.id, draft: restoredDraft(message, true) })),
     retrying: live.retrying,
     compacting: live.compacting,
     compactionFailed: live.compactionFailed,

@@ -173,9 +173,14 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       const hasFocus = root === document.activeElement;
       editor.update(
         () => {
+          const read = readComposerValue();
+          const { text } = read.value;
+          // Of words that came in front of what is being written, the caret takes no notice.
+          const behind = value.text.endsWith(text) ? text.length - selectionOffsets(read).end : 0;
           setEditorValue(value);
-          if (hasFocus) $getRoot().selectEnd();
-          else $setSelection(null);
+          if (!hasFocus) $setSelection(null);
+          else if (behind > 0) selectTextRange(value.text.length - behind);
+          else $getRoot().selectEnd();
         },
         { discrete: true },
       );
