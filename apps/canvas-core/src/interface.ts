@@ -15,7 +15,7 @@ export {
   parentIdOf,
 } from './document/find-layer';
 export { makeId } from './document/ids';
-export { getLayerNumericBounds, parsePx } from './document/layer-box';
+export { getLayerNumericBounds, parsePx, readLineHeight } from './document/layer-box';
 export { mergeCanvasTokens, type PartialTokens } from './document/new-document';
 export { countCanvasItems, getPageItems, hasCanvasContent, type PageItem } from './document/page-items';
 export type * from './document/types';

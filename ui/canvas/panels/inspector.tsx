@@ -1,4 +1,4 @@
-import type { LayerPatch } from '@varnok/canvas-core/interface';
+import { type LayerPatch, readLineHeight } from '@varnok/canvas-core/interface';
 import { Icon } from '@varnok/shell/kit/icon';
 import { useLayoutEffect, useState } from 'react';
 import { useCanvas, useCanvasState } from '../state/canvas-state';
@@ -374,7 +374,12 @@ function TypographySection({ send, common }: FormPart) {
           if (fontSize > 0) send(() => ({ setTypography: { fontSize } }));
         }}
       />
-      <InspectorField label="Line-height" room="long" value={read('lineHeight')} commit={set('lineHeight')} />
+      <InspectorField
+        label="Line-height"
+        room="long"
+        value={read('lineHeight')}
+        commit={set('lineHeight', readLineHeight)}
+      />
       <InspectorField
         label="Tracking"
         room="long"

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { icon, shape, text } from '../testing/documents';
-import { getLayerNumericBounds, parsePx } from './layer-box';
+import { getLayerNumericBounds, parsePx, readLineHeight } from './layer-box';
 
 test.each<[unknown, number | null]>([
   [12, 12],
@@ -11,6 +11,17 @@ test.each<[unknown, number | null]>([
   ...['+4', '.5', '5.', '1e3', '2em', '50%', 'auto', '', null, {}].map((value): [unknown, null] => [value, null]),
 ])('parsePx(%j) is %j', (value, pixels) => {
   expect(parsePx(value)).toBe(pixels);
+});
+
+test('lines are so many pixels high, or a share of their letters', () => {
+  expect(['38', 24, '34px', '1.4', 2, 'normal'].map(readLineHeight)).toEqual([
+    '38px',
+    '24px',
+    '34px',
+    '1.4',
+    2,
+    'normal',
+  ]);
 });
 
 test.each([

@@ -8,6 +8,15 @@ export function parsePx(value: unknown): number | null {
   return number === undefined ? null : Number(number);
 }
 
+/** "38" is meant in pixels; "1.4" says how many times as high as its letters a line is. */
+export function readLineHeight<Value>(value: Value): Value | string {
+  const height = parsePx(value);
+  return height !== null && height >= LEAST_LINE ? `${height}px` : value;
+}
+
+/** No text has so many times the height of its letters for a line, nor so few pixels. */
+const LEAST_LINE = 5;
+
 const ICON_SIZE = 20;
 /** Width of an average character, in font sizes. */
 const CHARACTER_WIDTH = 0.62;

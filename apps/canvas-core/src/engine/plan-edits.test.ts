@@ -76,6 +76,25 @@ test('a removed field is gone', () => {
   expect(edit({ layerId: 'icon', setStyle: { fill: null, width: null } })?.style).toStrictEqual({});
 });
 
+test('a new colour of a stroke takes the place of one that was kept as CSS, and undo brings that back', () => {
+  const stroke = { color: 'red', width: 2, align: 'center' };
+  const style = { borderTop: '4px solid red', stroke, extraCss: { 'border-color': 'beige', float: 'left' } };
+  const engine = new CanvasSessionEngine(documentWith([frame('frm_a', [box('card', [], { style })])]));
+  const write = (changes: object) => {
+    engine.editLayers([{ layerId: 'card', setStyle: { stroke: { ...stroke, ...changes } } }], { actor: 'user' });
+    return findLayerInDoc(engine.snapshot(), 'card')?.layer.style;
+  };
+  expect(write({ width: 3 })).toEqual({ ...style, stroke: { ...stroke, width: 3 } });
+  expect(write({ color: 'blue' })).toEqual({
+    ...style,
+    stroke: { ...stroke, color: 'blue' },
+    extraCss: { float: 'left' },
+  });
+  engine.undo();
+  engine.undo();
+  expect(findLayerInDoc(engine.snapshot(), 'card')?.layer.style).toEqual(style);
+});
+
 test.each<[string, LayerPatch, Actor, string]>([
   ['an unknown layer', { layerId: 'gone' }, 'user', 'Layer "gone" not found.'],
   ['layout of a text', { layerId: 'text', setLayout: { gap: '1px' } }, 'user', 'Only containers support set_layout.'],

@@ -26,6 +26,7 @@ import { readPrimitives } from '../markup/safe-markup';
 import type { Draft, Plan } from './draft';
 import { type Change, deletedItem } from './history';
 import { followingName, layerName } from './new-layers';
+import { writtenFields } from './written-fields';
 
 /** New values of fields; null removes a field. */
 export type FieldPatch = Readonly<Record<string, unknown>>;
@@ -106,14 +107,17 @@ export function planEdits(
 type SetField = (field: string, value: unknown) => void;
 
 function fieldSetter(draft: Draft, id: string): SetField {
-  return (field, value) => {
-    const item = findItemInDoc(draft.doc, id);
+  return (path, given) => {
+    let item = findItemInDoc(draft.doc, id);
     if (!item) return;
-    const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, field);
-    if (JSON.stringify(before) === JSON.stringify(value)) return;
-    const change = { field, before, after: frozenCopy(value) };
-    if (isFrameLocation(item)) draft.add({ kind: 'frame_prop', frameId: id, ...change });
-    else draft.add({ kind: 'layer_prop', frameId: item.frame?.id ?? null, layerId: id, ...change });
+    for (const [field, value] of writtenFields(isFrameLocation(item) ? item.frame : item.layer, path, given)) {
+      const before = getNestedField(isFrameLocation(item) ? item.frame : item.layer, field);
+      if (JSON.stringify(before) === JSON.stringify(value)) continue;
+      const change = { field, before, after: frozenCopy(value) };
+      if (isFrameLocation(item)) draft.add({ kind: 'frame_prop', frameId: id, ...change });
+      else draft.add({ kind: 'layer_prop', frameId: item.frame?.id ?? null, layerId: id, ...change });
+      item = findItemInDoc(draft.doc, id) ?? item;
+    }
   };
 }
 

@@ -244,11 +244,14 @@ function styleDeclarations(style: FieldMap): Declaration[] {
       ['gradient', 'background-image'],
     ]),
   );
+  const extraCss = isRecord(style.extraCss) ? style.extraCss : {};
+  // It takes the browser's own line from a button, not one that is drawn for it.
+  if (extraCss.border === '0') list.push(['border', '0']);
   list.push(...renderStrokeAndShadowDecls(style), ...fields(style, EDGES));
   present(list, 'opacity', style.opacity);
   list.push(...fields(style, FLOW));
-  for (const [property, value] of Object.entries(isRecord(style.extraCss) ? style.extraCss : {})) {
-    if (property && isSet(value)) list.push([property, text(value)]);
+  for (const [property, value] of Object.entries(extraCss)) {
+    if (property && isSet(value) && !(property === 'border' && value === '0')) list.push([property, text(value)]);
   }
   return list;
 }
@@ -267,9 +270,13 @@ function fields(map: FieldMap | undefined, known: readonly Field[]): Declaration
   for (const [field, property] of known) {
     const value = map[field];
     if (!isSet(value) && !(value === 0 && COUNTS_AS_ZERO.test(property))) continue;
-    list.push([property, typeof value === 'number' && LENGTH.test(property) ? `${value}px` : text(value)]);
+    list.push([property, cssValue(property, value)]);
   }
   return list;
+}
+
+export function cssValue(property: string, value: unknown): string {
+  return typeof value === 'number' && LENGTH.test(property) ? `${value}px` : text(value);
 }
 
 /** A number 0 usually stands for nothing set, but these aren't 0 by themselves. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mergeChange } from './line-diff';
+import { mergeChange } from './line-merge';
 import { isText } from './paths';
 
 /*

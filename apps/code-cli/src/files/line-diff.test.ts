@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { testFolder } from '@varnok/common/test-folder';
 import { expect, test } from 'vitest';
-import { mergeChange, unifiedDiff } from './line-diff';
+import { unifiedDiff } from './line-diff';
 
 test.each([
   ['a\nb\nc\n', 'a\nB\nc\n', '@@ -1,3 +1,3 @@\n a\n-b\n+B\n c\n', 1, 1],
@@ -39,19 +39,4 @@ test('every diff turns the old text into the new one', async () => {
     execFileSync('git', ['apply', '--unidiff-zero', '-'], { cwd: folder, input: patch });
     expect(execFileSync('cat', [file], { encoding: 'utf8' })).toBe(after);
   }
-});
-
-test.each([
-  ['a change elsewhere stays', 'a\nb\nc\nd\ne\n', 'a\nb\nc\nd\nE\n', 'A1\nA2\nb\nc\nd\ne\n', 'A1\nA2\nb\nc\nd\nE\n'],
-  ['the same lines conflict', 'a\nb\nc\n', 'a\nX\nc\n', 'a\nY\nc\n', undefined],
-  ['touching lines conflict', 'a\nb\nc\n', 'a\nX\nc\n', 'a\nb\nY\n', undefined],
-  [
-    'several changes',
-    '1\n2\n3\n4\n5\n6\n7\n',
-    '1\n3\n4\n5\n6\n7\n8\n',
-    '1\n2\n3\n4\n4b\n5\n6\n7\n',
-    '1\n3\n4\n4b\n5\n6\n7\n8\n',
-  ],
-])('merging: %s', (_, base, theirs, mine, merged) => {
-  expect(mergeChange(base, theirs, mine)).toBe(merged);
 });

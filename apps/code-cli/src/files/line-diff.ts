@@ -1,10 +1,7 @@
-/*
- * Differences between two texts by line: for diffs on screen, and to take back
- * a change while keeping what someone else wrote into the same file since.
- */
+/* Differences between two texts by line. */
 
 /** A run of lines that differ: `[from, to)` in the old and in the new text. */
-interface Hunk {
+export interface Hunk {
   oldFrom: number;
   oldTo: number;
   newFrom: number;
@@ -15,9 +12,9 @@ interface Hunk {
 const MAX_DIFFERENCES = 2000;
 
 /** Lines with their ends, so that a missing last line feed counts as a difference. */
-const splitLines = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+export const splitLines = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 
-function compareLines(before: readonly string[], after: readonly string[]): Hunk[] {
+export function compareLines(before: readonly string[], after: readonly string[]): Hunk[] {
   let start = 0;
   while (start < before.length && start < after.length && before[start] === after[start]) start++;
   let tail = 0;
@@ -149,29 +146,4 @@ export function unifiedDiff(before: string, after: string): { patch: string; add
     first = last + 1;
   }
   return { patch: out.join(''), additions, deletions };
-}
-
-/**
- * The text `mine` with the change from `base` to `theirs` made in it;
- * undefined when both changed the same lines.
- */
-export function mergeChange(base: string, theirs: string, mine: string): string | undefined {
-  const [old, there, here] = [splitLines(base), splitLines(theirs), splitLines(mine)];
-  const wanted = compareLines(old, there);
-  const made = compareLines(old, here);
-  const out: string[] = [];
-  let place = 0;
-  let shift = 0;
-  let next = 0;
-  for (const hunk of wanted) {
-    for (let own = made[next]; own && own.oldTo < hunk.oldFrom; own = made[++next]) {
-      shift += own.newTo - own.newFrom - (own.oldTo - own.oldFrom);
-    }
-    const own = made[next];
-    // Changes that merely touch could belong together, so they count as a conflict.
-    if (own && own.oldFrom <= hunk.oldTo) return undefined;
-    out.push(...here.slice(place, hunk.oldFrom + shift), ...there.slice(hunk.newFrom, hunk.newTo));
-    place = hunk.oldTo + shift;
-  }
-  return [...out, ...here.slice(place)].join('');
 }

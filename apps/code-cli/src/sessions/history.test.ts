@@ -178,5 +178,6 @@ test('what undo takes away after a command, which may be the only copy, is kept 
   // What was only moved lies in its old place again.
   expect([await undoCommand('mv a.txt b.txt'), await readdir(folder)]).toEqual(['', ['a.txt']]);
   await undoCommand('echo new | tee 1 2 3 > 4; echo mine > a.txt');
-  expect(named).toEqual(['a.txt', 'a.txt', 'a.txt', undefined, 'a.txt, 1, 2 and 2 more']);
+  // Of the third, a.txt is named among what wasn't taken back.
+  expect(named).toEqual(['a.txt', 'a.txt', '', undefined, 'a.txt, 1, 2 and 2 more']);
 });

@@ -81,7 +81,9 @@ export async function stepBack(host: CodeHost, session: Session, id: string): Pr
     const folder = await putAside(host.paths.data, store, session.directory, [...kept, ...thrownAway(step)]);
     // Not worth a word otherwise: the agent alone had written it, or it was only moved.
     const last = perhapsLast(kept, step);
-    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, last) };
+    // Of what stays, an earlier version lies there too; but nothing took the file away.
+    const taken = last.filter((path) => !stay.includes(path));
+    if (folder && (isPartly || lost.length > 0 || last.length > 0)) keptIn = { folder, files: listed(session, taken) };
     const hidden = { message: id, files, unfinished: true, ...(setsGoal ? { goal } : {}) };
     session.keep({ set: { stepsBack: [...stepsBack, hidden], goal: setsGoal ? goalBefore : goal } });
   };

@@ -89,6 +89,17 @@ test('other lines that someone else wrote since stay, byte for byte', async () =
   expect(await readFile(file('a.txt'))).toEqual(text('a', 'b', 'c', 'Größe'));
 });
 
+test('of a new file only what someone else has added to it stays, but one that a command made stays whole', async () => {
+  for (const name of ['report.md', 'log.txt', 'plain.txt']) await change(name, 'one\n\ntwo');
+  await writeFile(file('report.md'), 'one\n\ntwo\n\nmine');
+  await writeFile(file('log.txt'), 'one\n\ntwo\n\nmine');
+  await writeFile(file('plain.txt'), 'one\n\ntwo\n');
+  const ofCommand = (each: FileChange) => (each.path === file('log.txt') ? { ...each, command: true as const } : each);
+  await bringBack(store, folder, waysBack(changes.map(ofCommand)));
+  expect([await read('report.md'), await read('log.txt')]).toEqual(['\nmine', 'one\n\ntwo\n\nmine']);
+  await expect(read('plain.txt')).rejects.toThrow('ENOENT');
+});
+
 test('what someone else wrote between two changes stays when both are taken back', async () => {
   const text = (...words: string[]) => `${words.join('\n\n\n')}\n`;
   await writeFile(file('a.txt'), text('a', 'b', 'c'));

@@ -8,7 +8,8 @@ import { createSerialQueue } from '@varnok/common/serial-queue';
 import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { messageOf } from '@varnok/desktop/shared/values';
 import { type FileContent, keepContent, LINK, readContent } from '../files/file-content';
-import { mergeChange, unifiedDiff } from '../files/line-diff';
+import { unifiedDiff } from '../files/line-diff';
+import { mergeChange } from '../files/line-merge';
 import { type FolderMode, foldersAround, modesOf } from '../files/modes';
 import { isText, shownPath } from '../files/paths';
 import { decodeText } from '../files/text-encoding';
@@ -84,6 +85,8 @@ export interface Return {
   to: FileState;
   /** Only commands changed it. */
   command?: true;
+  /** The agent wrote it anew: what others have added to it stays when the rest goes. */
+  isNew?: boolean;
 }
 
 /**
@@ -108,6 +111,8 @@ export function waysBack(changes: readonly FileChange[]): Return[] {
         from: after,
         to: before,
         command,
+        // What a command made may only have been moved, and then belongs together.
+        isNew: !before && !command,
       })),
     ),
   );
@@ -134,13 +139,15 @@ export async function bringBack(
     return [path, await currentState(store, path, paths)];
   });
   const found = new Map(states);
-  for (const { path, from, to, command } of files) {
+  for (const { path, from, to, command, isNew } of files) {
     if (stay.has(path)) continue;
     const plan = plans.get(path);
     const now = plan ? plan.to : (found.get(path) ?? null);
     // Someone else may have taken it all back; what these changes did themselves still has to be.
     if (same(now, to) || (!same(now, from) && same(now, goals.get(path) ?? null))) continue;
-    const target = same(now, from) ? { state: keptPrivate(now, from, to) } : await mergeInto(store, now, from, to);
+    const target = same(now, from)
+      ? { state: keptPrivate(now, from, to) }
+      : await mergeInto(store, now, from, to, isNew);
     if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (command) {
       // Taken back by half, a text would have gaps.
@@ -201,18 +208,20 @@ function keptPrivate(now: FileState, from: FileState, to: FileState): FileState 
   return now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to;
 }
 
-async function mergeInto(store: string, now: FileState, from: FileState, to: FileState) {
-  if (!now || !from || !to || [now, from, to].some(({ mode }) => mode === LINK)) return undefined;
-  const texts = await Promise.all([from, to, now].map((state) => readFile(join(store, state.hash))));
+async function mergeInto(store: string, now: FileState, from: FileState, to: FileState, isNew?: boolean) {
+  if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return undefined;
+  const texts = await Promise.all(
+    [from, to, now].map(async (state) => (await keptContent(store, state)) ?? Buffer.alloc(0)),
+  );
   if (!texts.every(isText)) return undefined;
   // Keeps every byte, whatever the file's characters are.
   const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('latin1'));
   const merged = mergeChange(base, theirs, mine);
+  if (merged === undefined) return undefined;
+  if (!to && !merged.trim()) return { state: null };
   // Someone else may have changed that too.
-  const mode = now.mode === from.mode ? to.mode : now.mode;
-  return merged === undefined
-    ? undefined
-    : { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode }) };
+  const mode = to && now.mode === from.mode ? to.mode : now.mode;
+  return { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode }) };
 }
 
 /** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */

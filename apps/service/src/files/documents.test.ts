@@ -63,6 +63,35 @@ test('what stands around the words of a Word document is told once, what was mov
   );
 });
 
+test('crossed-out words of a Word document are marked, and ticked boxes told from empty ones', () => {
+  const run = (text: string, look = '') => `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const sign = (font: string, code: string) => `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`;
+  const price = [
+    run('Rent '),
+    run('90', '<w:strike/>'),
+    run('0', '<w:dstrike/>'),
+    run(' 800', '<w:strike w:val="0"/>'),
+  ];
+  const boxes = [
+    sign('Wingdings', 'F0FE'),
+    run(' clean '),
+    sign('Wingdings', 'F0A8'),
+    run(' damaged '),
+    sign('Symbol', 'F0A3'),
+  ];
+  const body = [
+    ...price,
+    '</w:p><w:p>',
+    run('No pets', '<w:strike/>'),
+    '</w:p><w:p>',
+    ...boxes,
+    sign('MS Gothic', '2612'),
+  ];
+  expect(wordText(word(`<w:p>${body.join('')}</w:p>`)).text).toBe(
+    'Rent ~~900~~ 800\n~~No pets~~\n☒ clean ☐ damaged ≤☒',
+  );
+});
+
 test('charts and diagrams are told where they stand', () => {
   const point = (at: number, value: string | number) => `<w:pt idx="${at}"><w:v>${value}</w:v></w:pt>`;
   const cached = (format: string, values: number[]) =>
@@ -114,6 +143,28 @@ test('a workbook is read by its cells, however far apart, with formulas that nob
   );
 });
 
+test('crossed-out cells of a workbook are marked, and crossed-out words within one', () => {
+  const book = utils.book_new();
+  utils.book_append_sheet(
+    book,
+    utils.aoa_to_sheet([
+      ['Lift', 240],
+      ['Rent', 900],
+    ]),
+    'A & B',
+  );
+  const parts = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', bookSST: true })));
+  const change = (name: string, from: RegExp | string, to: string) => {
+    parts[name] = strToU8(strFromU8(parts[name] ?? new Uint8Array()).replace(from, to));
+  };
+  change('xl/styles.xml', '</fonts>', '<font><strike/></font></fonts>');
+  change('xl/styles.xml', '</cellXfs>', '<xf fontId="1"/><xf fontId="0"/></cellXfs>');
+  change('xl/worksheets/sheet1.xml', /r="B1"( s="\d")?/, 'r="B1" s="1"');
+  change('xl/worksheets/sheet1.xml', /r="B2"( s="\d")?/, 'r="B2" s="2"');
+  change('xl/sharedStrings.xml', '<t>Rent</t>', '<r><rPr><strike/></rPr><t>Rent</t></r><r><t>, heating</t></r>');
+  expect(sheetText(zipSync(parts)).text).toBe('[Sheet “A & B”]\nLift,~~240~~\n"~~Rent~~, heating",900');
+});
+
 /** Two pages; on the first lie the given annotations, the second leads in a circle. */
 function pdf(annotations: readonly string[], page = 'BT /F1 12 Tf 10 50 Td (Total) Tj ET'): Uint8Array {
   const letters = 'BT /F1 12 Tf 5 4 Td (1) Tj 30 0 Td (2) Tj ET';
@@ -143,16 +194,52 @@ test('what is filled in, typed and noted on a PDF is read; a damaged page costs 
     '/Subtype /FreeText /Rect [0 0 50 20] /Contents (Paid) /DA (/F1 9 Tf)',
     '/Subtype /Text /Rect [0 0 20 20] /Contents (Too dear)',
     '/Subtype /Highlight /Rect [10 48 40 62] /QuadPoints [10 62 40 62 10 48 40 48] /Contents (With tax?)',
+    '/Subtype /StrikeOut /Rect [10 48 40 62] /QuadPoints [10 62 40 62 10 48 40 48]',
   ];
   const { text } = await pdfText(pdf(annotations));
   expect(text).toBe(
-    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment: With tax? (about “Total”)\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
+    "[Page 1]\nTotal\nPaid\nComment: Too dear\nComment: With tax? (about “Total”)\nCrossed out: “Total”\nTotal: 900\nPets allowed: Yes\nHeating: Gas\nFlat: 12\n\n[Page 2]\n(This page can't be read.)",
   );
 });
 
 test('words of neighbouring columns stay apart, whichever was printed first', async () => {
   const { text } = await pdfText(pdf([], 'BT /F1 12 Tf 150 50 Td (Price) Tj -140 0 Td (Boat) Tj ET'));
   expect(text).toContain('Price Boat');
+});
+
+test('values of a table in a PDF stand under their headings, and text around it stays as it is', async () => {
+  const row = (...cells: [at: number, text: string][]) => {
+    const shown = cells.map(([at, text]) => `1 0 0 1 ${at} 0 Tm (${text}) Tj`);
+    return shown.join(' ');
+  };
+  const lines = [
+    row([10, 'Bill 2025 of the whole house']),
+    row([10, 'Item'], [80, 'Paid'], [150, 'Owed']),
+    row([10, 'Lift'], [150, '240']),
+    row([10, 'Water,'], [80, '300']),
+    row([10, 'warm']),
+    row([153, '20']),
+    row([10, '1.'], [40, 'All of it is due within a month, and no later than in May']),
+  ];
+  const page = lines.map((line, at) => line.replaceAll(' 0 Tm', ` ${90 - 12 * at} Tm`)).join(' ');
+  const { text } = await pdfText(pdf([], `BT /F1 9 Tf ${page} ET`));
+  expect(text.split('\n\n')[0]?.split('\n')).toEqual([
+    '[Page 1]',
+    'Bill 2025 of the whole house',
+    'Item    Paid  Owed',
+    'Lift          240',
+    'Water,  300',
+    'warm',
+    '              20',
+    '1. All of it is due within a month, and no later than in May',
+  ]);
+});
+
+test('a page without text is told among others', async () => {
+  const { text } = await pdfText(pdf(['/Subtype /Text /Rect [0 0 20 20] /Contents (Signed?)'], ''));
+  expect(text).toContain(
+    '[Page 1]\n(This page has no text of its own. It may be a scan, a picture or empty.)\nComment: Signed?',
+  );
 });
 
 test.each([

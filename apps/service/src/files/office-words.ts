@@ -1,4 +1,5 @@
 import { isOff, localName, parseMarkup } from './office-package';
+import { symbolOf } from './symbols';
 import type { ParagraphSigns } from './word-numbering';
 
 export const PICTURES_LEFT_OUT = { warning: 'Its pictures are left out, only the text is read.' };
@@ -17,6 +18,10 @@ interface Paragraph {
   sign: string;
 }
 
+/** Stands before and after crossed-out words. */
+const STRUCK = '~~';
+/** Such as "fi" as one sign, in words copied from something typeset: nobody would find them. */
+const JOINED_LETTERS = /[ﬀ-ﬆ]/g;
 const LONGEST_SUBJECT = 200;
 
 interface Surroundings {
@@ -39,6 +44,9 @@ export function wordsOf(
   let isTicked: boolean | undefined;
   const paragraphs: Paragraph[] = [];
   let isText = false;
+  /** Whether the words that are read are crossed out, and whether those before them were. */
+  let isStruck = false;
+  let wasStruck = false;
   /** Rows and cells that are open. */
   let cells = 0;
   let passing = 0;
@@ -52,10 +60,15 @@ export function wordsOf(
       if (subject.length >= LONGEST_SUBJECT) commented.delete(id);
     }
   };
+  const markStruck = (value: boolean) => {
+    if (value !== wasStruck) out.push(STRUCK);
+    wasStruck = value;
+  };
   const say = (text: string) => {
     const paragraph = paragraphs.at(-1);
     if (paragraph?.sign) out.push(paragraph.sign);
     if (paragraph) paragraph.sign = '';
+    markStruck(isStruck);
     out.push(text);
     gather(text);
   };
@@ -73,6 +86,13 @@ export function wordsOf(
       else if (name === 'tab' && !isSettling) say('\t');
       else if (name === 'br' || name === 'cr') out.push('\n');
       else if (name === 'noBreakHyphen') say('-');
+      else if (name === 'sym' && attributes['w:char'])
+        say(symbolOf(String(attributes['w:font']), String(attributes['w:char'])));
+      else if (name === 'r') isStruck = false;
+      // Slides have an attribute for it.
+      else if (name === 'rPr') isStruck = /^(sng|dbl)Strike$/.test(String(attributes.strike));
+      else if ((name === 'strike' || name === 'dstrike') && !isSettling)
+        isStruck ||= !isOff(attributes['w:val'] ?? attributes.val);
       else if (name === 'chart' || name === 'relIds') {
         const words = drawn(String(attributes['r:id'] ?? attributes['r:dm']));
         if (words) out.push(`\n${words}\n`);
@@ -105,6 +125,7 @@ export function wordsOf(
         isSettling = false;
         if (paragraph && !paragraph.isGone) paragraph.sign = signOf(paragraph);
       } else if (name === 'p') {
+        markStruck(false);
         paragraphs.pop();
         gather(' ');
         // Inside a table the row is the line.
@@ -117,6 +138,7 @@ export function wordsOf(
   });
   return out
     .join('')
+    .replace(JOINED_LETTERS, (letters) => letters.normalize('NFKC'))
     .replace(/[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -43,10 +43,12 @@ export function writtenOnPage(annotations: readonly Annotation[], words: readonl
       return value ? [`${labelOf(each, fields, words)}: ${value}`] : [];
     }
     const text = each.contentsObj?.str.trim() || each.textContent?.join('\n').trim();
-    if (!text || SILENT.has(each.subtype)) return [];
-    if (each.subtype === 'FreeText') return [text];
+    const isStruck = each.subtype === 'StrikeOut';
+    if ((!text && !isStruck) || SILENT.has(each.subtype)) return [];
+    if (text && each.subtype === 'FreeText') return [text];
     const marked = markedWords(each, words);
-    return [`Comment: ${text}${marked && ` (about “${marked}”)`}`];
+    const about = marked && ` (about “${marked}”)`;
+    return [...(isStruck && marked ? [`Crossed out: “${marked}”`] : []), ...(text ? [`Comment: ${text}${about}`] : [])];
   });
 }
 

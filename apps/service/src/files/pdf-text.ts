@@ -2,12 +2,20 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { DocumentText } from '@varnok/common/document-reader';
 import type { PDFPageProxy } from 'pdfjs-dist';
-import type { TextItem } from 'pdfjs-dist/types/src/display/api';
 import { dynamicFormText } from './pdf-dynamic-form';
 import { writtenOnPage } from './pdf-fields';
+import { type Line, layOutTables, linesOf } from './pdf-lines';
 
 const UNREADABLE_PAGE = "(This page can't be read.)";
 const UNREADABLE_WORDS = "(The words of this page can't be read.)";
+const NO_WORDS = '(This page has no text of its own. It may be a scan, a picture or empty.)';
+
+interface PageText {
+  /** What is printed; nothing for a page that has none. */
+  lines?: Line[];
+  /** What lies over them. */
+  written: string[];
+}
 
 /** What stands on the pages of a PDF, and what people have filled in, typed or noted there. */
 export async function pdfText(bytes: Uint8Array): Promise<DocumentText> {
@@ -33,52 +41,47 @@ async function readPages(data: Uint8Array, enableXfa: boolean): Promise<Document
   try {
     const document = await task.promise;
     const isForm = document.isPureXfa;
-    const pages: string[] = [];
+    const pages: PageText[] = [];
     let failure: unknown;
     let read = 0;
     for (let number = 1; number <= document.numPages; number++) {
-      let text: string;
       try {
         const page = await document.getPage(number);
-        text = isForm ? dynamicFormText(await page.getXfa()) : await pageWords(page);
+        pages.push(isForm ? { written: [dynamicFormText(await page.getXfa())] } : await pageText(page));
         page.cleanup();
         read++;
       } catch (error) {
         failure ??= error;
-        text = UNREADABLE_PAGE;
+        pages.push({ written: [UNREADABLE_PAGE] });
       }
-      if (text) pages.push(`[Page ${number}]\n${text}`);
     }
     if (read === 0) throw failure;
-    return isForm && pages.length === 0 ? undefined : { text: pages.join('\n\n') };
+    layOutTables(pages.map(({ lines = [] }) => lines));
+    const texts = pages.map(({ lines, written }) => {
+      const printed = lines && legible(lines.map(({ text }) => text).join('\n'));
+      return { isScan: printed === '', text: [printed, ...written].filter(Boolean).join('\n') };
+    });
+    if (!texts.some(({ text }) => text)) return isForm ? undefined : { text: '' };
+    const told = texts.flatMap(({ isScan, text }, at) => {
+      const words = [isScan ? NO_WORDS : '', text].filter(Boolean).join('\n');
+      return words ? [`[Page ${at + 1}]\n${words}`] : [];
+    });
+    return { text: told.join('\n\n') };
   } finally {
     await task.destroy();
   }
 }
 
-async function pageWords(page: PDFPageProxy): Promise<string> {
+async function pageText(page: PDFPageProxy): Promise<PageText> {
   const [{ items }, annotations] = await Promise.all([page.getTextContent(), page.getAnnotations()]);
   const words = items.flatMap((item) => ('str' in item ? [item] : []));
-  const lines = words.map((item, at) => {
-    if (item.hasEOL) return `${item.str}\n`;
-    return goesBack(item, words[at + 1]) ? `${item.str} ` : item.str;
-  });
-  const printed = legible(lines.join(''));
-  return [printed, ...writtenOnPage(annotations, words)].filter(Boolean).join('\n');
+  return { lines: linesOf(words), written: writtenOnPage(annotations, words) };
 }
-
-/** The next words begin further left and almost as high, in another column; the library takes them for the same line. */
-const goesBack = (item: TextItem, next: TextItem | undefined): boolean =>
-  next !== undefined &&
-  next.str !== '' &&
-  item.dir === 'ltr' &&
-  next.dir === 'ltr' &&
-  item.transform[4] - next.transform[4] > 2 * item.height;
 
 /** Where a font doesn't tell which letters its signs are, they come as control characters. */
 function legible(text: string): string {
   const signs = text.match(/[\0-\x08\x0e-\x1f\x7f]/g)?.length ?? 0;
-  if (signs === 0) return text.trim();
+  if (signs === 0) return text.replace(/^\s*\n/, '').trimEnd();
   const letters = text.replace(/\s/g, '').length;
   return signs * 2 > letters ? UNREADABLE_WORDS : text.replace(/[\0-\x08\x0e-\x1f\x7f]+/g, ' ').trim();
 }

@@ -2,25 +2,29 @@ import { type CellObject, read, utils } from '@e965/xlsx';
 import type { DocumentText } from '@varnok/common/document-reader';
 import { plainArchive } from '@varnok/desktop/shared/bounded-archive';
 import { cellText } from '@varnok/desktop/shared/cell-text';
+import { wordsOf } from './office-words';
+import { struckCells } from './struck-cells';
 
 /** More empty cells in a row than this are told by the name of the next one. */
 const MOST_EMPTY = 50;
 
 /** The sheets of a workbook as rows with commas. Only cells that exist cost time: a range may name a million rows. */
 export function sheetText(bytes: Uint8Array): DocumentText {
-  const book = read(plainArchive(bytes), {
+  const archive = plainArchive(bytes);
+  const book = read(archive, {
     dense: true,
     cellDates: true,
     cellHTML: false,
     cellNF: true,
     sheetStubs: true,
   });
+  const struck = struckCells(archive);
   const tables = book.SheetNames.flatMap((name) => {
     const lines: string[] = [];
     const comments: string[] = [];
     const rows: (CellObject[] | undefined)[] = book.Sheets[name]?.['!data'] ?? [];
     for (const row of placesOf(rows)) {
-      const line = rowText(rows[row] ?? [], row, comments);
+      const line = rowText(rows[row] ?? [], row, comments, struck.get(name));
       if (line) lines.push(line);
     }
     if (comments.length > 0) lines.push('', 'Comments:', ...comments);
@@ -33,7 +37,7 @@ export function sheetText(bytes: Uint8Array): DocumentText {
 const placesOf = (list: readonly unknown[]) => Object.keys(list).map(Number);
 
 /** Adds what is remarked on the cells to `comments`. */
-function rowText(cells: readonly CellObject[], row: number, comments: string[]): string {
+function rowText(cells: readonly CellObject[], row: number, comments: string[], struck?: ReadonlySet<string>): string {
   let line = '';
   let next = 0;
   for (const column of placesOf(cells)) {
@@ -44,8 +48,10 @@ function rowText(cells: readonly CellObject[], row: number, comments: string[]):
       const name = author && !said.startsWith(`${author}:`) ? `${author}: ` : '';
       comments.push(`${utils.encode_cell({ r: row, c: column })}, ${name}${said.trim()}`);
     }
-    const text = cellText(cell);
-    if (!text) continue;
+    const plain = cellText(cell);
+    if (!plain) continue;
+    const isStruck = struck?.has(utils.encode_cell({ r: row, c: column }));
+    const text = isStruck ? `~~${plain}~~` : partlyStruck(cell) || plain;
     const empty = column - next;
     line += empty > MOST_EMPTY ? `(${utils.encode_cell({ r: row, c: column })}) ` : ','.repeat(empty);
     line += `${/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text},`;
@@ -53,3 +59,7 @@ function rowText(cells: readonly CellObject[], row: number, comments: string[]):
   }
   return line.slice(0, -1);
 }
+
+/** Only some of its words may be crossed out; they have a markup of their own. */
+const partlyStruck = ({ r: markup }: CellObject): string =>
+  typeof markup === 'string' && markup.includes('strike') ? wordsOf(`<p>${markup}</p>`) : '';

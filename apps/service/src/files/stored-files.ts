@@ -5,9 +5,21 @@ import { inGroups } from '@varnok/common/in-groups';
 
 /**
  * What is made out of a file: a smaller picture, a document's contents or pages, the last frames of a clip.
- * "text" and "words" are what older readers made of documents: they left so much out that those are read again.
+ * "text", "words" and "contents" are what older readers made of documents: they left so much out that
+ * those are read again.
  */
-const FORMS = ['small', 'contents', 'words', 'text', 'pdf', 'frame-0', 'frame-1', 'frame-2', 'frame-3'] as const;
+const FORMS = [
+  'small',
+  'reading',
+  'contents',
+  'words',
+  'text',
+  'pdf',
+  'frame-0',
+  'frame-1',
+  'frame-2',
+  'frame-3',
+] as const;
 export type Form = (typeof FORMS)[number];
 
 /** Bytes of uploads and results, each under an id that this service made. */

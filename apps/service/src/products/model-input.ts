@@ -11,6 +11,8 @@ export interface ModelInput {
   messages: ModelMessage[];
   /** Documents of the conversation, for reading on, by the names that the model knows. */
   documents: ReadonlyMap<string, FileRow>;
+  /** Whether it holds more pictures than every server takes. */
+  hasManyPictures: boolean;
 }
 export interface InputSource {
   account: string;
@@ -18,8 +20,11 @@ export interface InputSource {
   texts: DocumentTexts;
 }
 
-/** Pictures a model gets at once; of more, those further back are only named. */
-const MOST_PICTURES = 8;
+/** Pictures that every server takes at once, and how many go to a model with much room. Those further back are only named. */
+const SURE_PICTURES = 8;
+const MOST_PICTURES = 16;
+/** Room, in bytes, for each of them: they are far larger, but a model reads one like a few pages. */
+const ROOM_A_PICTURE = 30_000;
 /** Models look at pictures in about this size, in pixels of the longer side. */
 const PICTURE_PIXELS = 2048;
 const LARGE_PICTURE = 1024 * 1024;
@@ -58,11 +63,15 @@ export async function modelInput(
   const messages: ModelMessage[] = [];
   const documents = new Map<string, FileRow>();
   let pictures = 0;
+  const mostPictures = Math.min(Math.max(Math.floor(room / ROOM_A_PICTURE), SURE_PICTURES), MOST_PICTURES);
   const spokenOf = thread.flatMap((message) => filesOf(message).flatMap((id) => files.find(account, id) ?? []));
   const known = nameFiles(spokenOf, files.versions);
 
   async function pictureOf(file: FileRow, name: string): Promise<Exclude<ChatContent, string>> {
-    if (++pictures > MOST_PICTURES) return [{ type: 'text', text: `(An earlier picture, “${name}”)` }];
+    if (++pictures > mostPictures) {
+      const text = `(“${name}”, a picture too far back for you to see. If you need it, ask the user to send it again.)`;
+      return [{ type: 'text', text }];
+    }
     const content = await readFile(files.stored.path(file.id));
     const isLarge = content.length > LARGE_PICTURE;
     const limit = { width: PICTURE_PIXELS, height: PICTURE_PIXELS, fit: 'inside', withoutEnlargement: true } as const;
@@ -151,5 +160,5 @@ export async function modelInput(
     if (onlyWords) messages.push({ role: 'user', content: [...content.map((part) => part.text), text].join('\n\n') });
     else messages.push({ role: 'user', content: [...content, { type: 'text', text }] });
   }
-  return { messages: messages.reverse(), documents };
+  return { messages: messages.reverse(), documents, hasManyPictures: Math.min(pictures, mostPictures) > SURE_PICTURES };
 }

@@ -44,7 +44,7 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
   const searching = search ? searchTools(search, engines.readPage, sources) : [];
   let room = (chosen.entry?.context ?? USUAL_CONTEXT) * BYTES_A_TOKEN * SHARE_OF_CONTEXT;
   for (;;) {
-    const { messages, documents } = await modelInput(thread, room, { account, files, texts });
+    const { messages, documents, hasManyPictures } = await modelInput(thread, room, { account, files, texts });
     const hasTools = chosen.entry?.tools !== false && takesTools(chosen.id);
     const tools = hasTools ? [...searching, ...toolsForFiles(work, workshop, documents, sources)] : [];
     const canChangePicture = tools.some(({ name }) => name === 'change_picture');
@@ -62,9 +62,11 @@ export async function write(work: AnswerWork, workshop: Workshop, selection: Cha
     try {
       return await writeAnswer(request, signal);
     } catch (error) {
-      const isTooLong = error instanceof ModelError && error.failure.type === 'provider.context-overflow';
-      if (!isTooLong || answer.text) throw error;
-      // Not every server tells how much its model takes.
+      const refused = error instanceof ModelError ? error.failure.type : '';
+      const isTooMuch =
+        refused === 'provider.context-overflow' || (hasManyPictures && refused === 'provider.invalid-request');
+      if (!isTooMuch || answer.text) throw error;
+      // Not every server tells how much its model takes, and how many pictures.
       room /= 2;
       if (room > SMALLEST_ROOM) continue;
       if (thread.length > 1) throw error;

@@ -7,6 +7,7 @@ import {
 import type { DocumentTexts } from '../files/document-text';
 import type { FileRecords, FileRow, NewFile } from '../files/file-records';
 import type { AnswerTool } from './answer-text';
+import { patternOf } from './find-words';
 import type { MakePicture, Picture } from './picture';
 
 export interface FileToolOptions {
@@ -55,7 +56,7 @@ function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
       properties: {
         name: { type: 'string', enum: [...documents.keys()] },
         from: { type: 'integer', description: 'The character to begin with' },
-        find: { type: 'string', description: 'Words to look for, in place of `from`' },
+        find: { type: 'string', description: 'Words to look for, from there on' },
       },
     },
     activity: { file_activity: 'read_file' },
@@ -65,8 +66,8 @@ function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
       if (!file) throw new Error(`There is no document “${String(name)}”.`);
       const { text, problem } = await texts.textOf(file);
       if (problem) return problem;
-      if (typeof find === 'string' && find.trim()) return places(text, find.trim());
       const start = Math.min(Math.max(0, Math.floor(Number(from)) || 0), text.length);
+      if (typeof find === 'string' && find.trim()) return places(text, find.trim(), start);
       const end = Math.min(text.length, start + PIECE);
       return `${text.slice(start, end)}\n(Characters ${start} to ${end} of ${text.length})`;
     },
@@ -74,16 +75,29 @@ function readDocument({ documents, texts }: FileToolOptions): AnswerTool {
 }
 
 const MOST_PLACES = 12;
+/** In characters: an expression of much more is refused. */
+const LONGEST_SEARCH = 2000;
 const AROUND = 400;
 
-function places(text: string, words: string): string {
-  const [lower, wanted] = [text.toLowerCase(), words.toLowerCase()];
-  const found: string[] = [];
-  for (let at = lower.indexOf(wanted); at >= 0 && found.length < MOST_PLACES; ) {
-    found.push(`At ${at}: …${text.slice(Math.max(0, at - AROUND), at + AROUND)}…`);
-    at = lower.indexOf(wanted, at + AROUND);
+function places(text: string, words: string, start: number): string {
+  if (words.length > LONGEST_SEARCH) throw new Error('These are too many words to look for. Take the first of them.');
+  const pattern = patternOf(words);
+  const found: number[] = [];
+  pattern.lastIndex = start;
+  for (let match = pattern.exec(text); match; match = pattern.exec(text)) {
+    found.push(match.index);
+    // What is shown around it needn't be shown again.
+    pattern.lastIndex = Math.max(pattern.lastIndex, match.index + AROUND);
   }
-  return found.join('\n\n') || 'The document doesn’t hold these words.';
+  if (found.length === 0)
+    return `The document doesn’t hold these words${start > 0 ? ` from character ${start} on` : ''}.`;
+  const shown = found.slice(0, MOST_PLACES);
+  const told = shown.map((at) => `At ${at}: …${text.slice(Math.max(0, at - AROUND), at + AROUND)}…`);
+  const next = found[MOST_PLACES];
+  if (next !== undefined) {
+    told.push(`(${found.length - shown.length} more places. To see them, look for the same words from ${next}.)`);
+  }
+  return told.join('\n\n');
 }
 
 function writeFile(options: FileToolOptions): AnswerTool {

@@ -28,6 +28,11 @@ test.each<[string, object, object]>([
   ],
   ['a border', { kind: 'shape', style: { border: '2px dashed #ccc' } }, { border: '2px dashed #ccc' }],
   [
+    'a border on one side',
+    { kind: 'text', style: { border: 'none', borderBottom: '1px solid red' } },
+    { border: '0', 'border-bottom': '1px solid red' },
+  ],
+  [
     'a gradient',
     { kind: 'frame', style: { background: 'linear-gradient(red, blue)' } },
     { 'background-image': 'linear-gradient(red, blue)' },
@@ -99,13 +104,19 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     'replaces gradient and colour',
     'frame',
     { set_style: { background: '#fff' } },
-    { setStyle: { fill: '#fff', gradient: null } },
+    { setStyle: { 'extraCss.background': null, fill: '#fff', gradient: null } },
   ],
   [
     'colours a border, which keeps its width',
     'frame',
     { set_style: { stroke: { color: 'red' } } },
     { setStyle: { stroke: { color: 'red', width: 3 } } },
+  ],
+  [
+    'colours a border by its CSS name',
+    'frame',
+    { set_style: { borderColor: 'red' } },
+    { setStyle: { 'extraCss.border-color': null, stroke: { color: 'red', width: 3 } } },
   ],
   [
     'colours icons',
@@ -124,6 +135,12 @@ test.each<[string, LayerNode['kind'], object, Partial<LayerPatch>]>([
     'path',
     { set_style: { fill: 'red', stroke: { color: 'blue', width: 3 } } },
     { replacePath: { fill: 'red', stroke: 'blue', strokeWidth: '3' } },
+  ],
+  [
+    'sets lines apart by pixels',
+    'text',
+    { set_typography: { line_height: 24 } },
+    { setTypography: { lineHeight: '24px' } },
   ],
   [
     'takes snake case',

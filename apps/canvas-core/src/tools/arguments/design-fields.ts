@@ -1,6 +1,6 @@
 import { CanvasError } from '../../document/canvas-error';
 import { type Fields, isRecord, textOf } from '../../document/fields';
-import { parsePx } from '../../document/layer-box';
+import { parsePx, readLineHeight } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import { DRAWING_FIELDS, isPicture } from '../../markup/css-declarations';
 
@@ -47,6 +47,8 @@ export function designFields(target: Target, given: Partial<Record<MapName, unkn
       put(fields, target, map, name, value);
     }
   }
+  const { typography } = fields;
+  if ('lineHeight' in typography) typography.lineHeight = readLineHeight(typography.lineHeight);
   return fields;
 }
 
@@ -100,10 +102,13 @@ function putProperty(fields: DesignFields, target: Target, name: string, value: 
   const { style } = fields;
   const stroke = property === 'border' ? strokeOf(value) : undefined;
   const place = PLACES.get(property);
-  if (stroke !== undefined) style.stroke = stroke;
-  else if (property === 'background' && isPlainBackground(value)) {
+  if (stroke !== undefined) {
+    // Browsers give some elements a line, which is only gone when somebody says so.
+    Object.assign(style, NO_SIDES, { 'extraCss.border': stroke || value === null ? null : '0', stroke });
+  } else if (property === 'background' && isPlainBackground(value)) {
     const picture = isPicture(String(value));
-    Object.assign(style, { fill: picture ? null : fillOf(value), gradient: picture ? value : null });
+    const plain = { fill: picture ? null : fillOf(value), gradient: picture ? value : null };
+    Object.assign(style, { 'extraCss.background': null, ...plain });
   } else if (target.kind === 'icon' && property === 'color') fields.own.color = value;
   else if (property === 'left' || property === 'top') putSide(style, property, value);
   else if (place && isDrawn(target, place.map)) fields[place.map][place.field] = value;
@@ -136,6 +141,30 @@ export function keepLineHeight(current: Fields, changes: Record<string, unknown>
   if (line === undefined || !before || !after || changes.lineHeight !== undefined) return;
   changes.lineHeight = `${Number(((Number(line) * after) / before).toFixed(2))}px`;
 }
+
+/** A colour or width alone changes the line that there is; width and style make one. */
+export function keepStroke(current: Fields, changes: Record<string, unknown>): void {
+  const old = isRecord(current.stroke) ? current.stroke : undefined;
+  if (isRecord(changes.stroke)) changes.stroke = { ...old, ...changes.stroke };
+  const given: Record<string, string> = {};
+  for (const part of LINE) {
+    const value = textOf(changes[`extraCss.border-${part}`])?.trim();
+    if (value) given[part] = value;
+  }
+  const hasSides = Object.keys(NO_SIDES).some((side) => changes[side] ?? current[side]);
+  const made = given.width && given.style && !hasSides ? { color: 'currentColor', align: 'center' } : undefined;
+  const line = changes.stroke === undefined ? (old ?? made) : changes.stroke;
+  const width = parsePx(given.width ?? (isRecord(line) ? line.width : undefined));
+  // What differs from side to side stays as CSS.
+  const isWhole = width !== null && Object.values(given).every((value) => !/\s(?![^(]*\))/.test(value));
+  if (!isRecord(line) || !isWhole || Object.keys(given).length === 0) return;
+  for (const part of Object.keys(given)) changes[`extraCss.border-${part}`] = null;
+  const isGone = width === 0 || given.style === 'none';
+  Object.assign(changes, isGone ? { 'extraCss.border': '0', stroke: null } : { stroke: { ...line, ...given, width } });
+}
+
+const LINE = ['width', 'style', 'color'] as const;
+const NO_SIDES = { borderTop: null, borderRight: null, borderBottom: null, borderLeft: null };
 
 /** An icon by the name that HTML has for it, as in "lucide:sun", or by its own alone. */
 export function readIconName(value: unknown): { readonly iconName: string; readonly catalog?: string } {

@@ -4,7 +4,7 @@ import { makeId } from '../../document/ids';
 import { parsePx } from '../../document/layer-box';
 import { MOST_LEVELS, tooDeep } from '../../document/nested-levels';
 import type { LayerNode, PathPrimitive } from '../../document/types';
-import { designFields, keepLines, looseFields, readIconName, withExtraCss } from './design-fields';
+import { designFields, keepLines, keepStroke, looseFields, readIconName, withExtraCss } from './design-fields';
 
 export type Sizing = 'content' | 'authored';
 
@@ -39,6 +39,7 @@ export function normalizeRawLayer(raw: unknown, level = 0): LayerNode {
   }
   const given = { ...looseFields(raw), ...(isRecord(raw.style) && raw.style), ...shorthands(raw) };
   const fields = designFields({ kind, takesLayout: true }, { ...raw, style: given });
+  keepStroke({}, fields.style);
   const style = withExtraCss(fields.style);
   const { layout, effects, typography } = fields;
   const own = ownFields(kind, raw, fields.own, level);

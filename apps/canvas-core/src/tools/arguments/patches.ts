@@ -4,7 +4,7 @@ import { parsePx } from '../../document/layer-box';
 import type { LayerNode } from '../../document/types';
 import type { LayerPatch } from '../../engine/plan-edits';
 import { DRAWING_FIELDS } from '../../markup/css-declarations';
-import { camelCase, designFields, keepLineHeight, keepLines, readIconName } from './design-fields';
+import { camelCase, designFields, keepLineHeight, keepLines, keepStroke, readIconName } from './design-fields';
 
 export const layoutFields: ReadonlySet<string> = new Set(DRAWING_FIELDS.layout.map(([field]) => field));
 const LAYOUT_PROPERTIES = new Set(DRAWING_FIELDS.layout.map(([, property]) => property));
@@ -65,9 +65,7 @@ export function mapRawPatch(patch: unknown, find: (id: string) => ChangedItem | 
       typography: raw.set_typography,
     },
   );
-  // A colour alone leaves the line as wide as it is.
-  const stroke = layer?.style?.stroke;
-  if (isRecord(style.stroke) && isRecord(stroke)) style.stroke = { ...stroke, ...style.stroke };
+  keepStroke(layer?.style ?? {}, style);
   const setIcon = operation(raw, 'set_icon');
   const icon = {
     ...(kind === 'icon' && own),
