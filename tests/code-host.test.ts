@@ -401,8 +401,11 @@ test('when the user stops the agent nothing else begins, and what waited comes b
   // Like one that was sent while another task used the folder.
   await host.call('conversations.enqueue', { ...words, text: 'Push it', choice: AUTO });
   await host.call('session.interrupt', at);
-  const stopped = await host.rest(session);
-  expect([stopped.view.inbox, returned(stopped)]).toEqual([[], ['Commit it', 'Push it']]);
+  // It was on its way when the user stopped.
+  await host.call('session.queue', { ...words, text: 'Release it' });
+  const stopped = await host.until(session, (now) => returned(now)?.length === 3);
+  expect([stopped.working, stopped.view.inbox]).toEqual([false, []]);
+  expect(returned(stopped)).toEqual(['Commit it', 'Push it', 'Release it']);
   expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
 
   const compacted = host.call('session.compact', at);
@@ -414,7 +417,7 @@ test('when the user stops the agent nothing else begins, and what waited comes b
   const next = await start([], { home: host.home });
   await next.call('project.open', at);
   const found = await next.until(session, () => true);
-  expect([found.working, returned(found)]).toEqual([false, ['Commit it', 'Push it', 'Tell Ada']]);
+  expect([found.working, returned(found)]).toEqual([false, ['Commit it', 'Push it', 'Release it', 'Tell Ada']]);
   expect(found.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
   for (const { id } of found.view.returned ?? []) await next.call('session.cancelQueued', { ...at, id });
   await next.until(session, (now) => returned(now)?.length === 0);

@@ -612,3 +612,14 @@ test('Shift+Tab changes the mode, Escape stops the work', async () => {
     ['session.interrupt', { directory: '/work/shop', session: 'ses_1' }],
   ]);
 });
+
+test('the second click on Stop does not send what stands there', async () => {
+  await show({ working: true });
+  await write('half');
+  // The agent rests before the second click, which finds another button there.
+  props.run = async () => flushSync(() => render({ working: false }));
+  render({});
+  await userEvent.dblClick(page.getByRole('button', { name: 'Stop' }));
+  await expect.element(page.getByRole('button', { name: 'Send' })).toBeEnabled();
+  expect(send).not.toHaveBeenCalled();
+});

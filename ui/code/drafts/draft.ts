@@ -40,6 +40,8 @@ export function createDraft(key: string) {
   const attaching = createAttaching(state);
   /** The id that the next message got when an earlier one was put here. */
   let restoredId: string | undefined;
+  /** The words that came back last. */
+  let returned = EMPTY_COMPOSER_VALUE;
 
   /** Takes out what is there, but for pictures whose token is gone. */
   const takeAll = () => {
@@ -179,8 +181,9 @@ export function createDraft(key: string) {
       if (!value.text.startsWith(words.text)) write(joinValues(words, value, words.text.endsWith(' ') ? '' : '\n'));
     },
     /**
-     * Messages that waited when the user stopped the work, in front of what is there. After a kill they
-     * come again, and what stands here already is not repeated. To be called once the draft has `loaded`.
+     * Messages that waited when the user stopped the work, in front of what is there but behind those that
+     * came before. After a kill they come again, and what stands here already is not repeated. To be called
+     * once the draft has `loaded`.
      */
     takeBack(messages: readonly ReturnedMessage[]) {
       const { held } = state;
@@ -193,8 +196,10 @@ export function createDraft(key: string) {
         shots: [],
         comments: [],
       });
-      if (isThere) hold(back);
-      else write(joinValues(value, held.value), back);
+      if (isThere) return hold(back);
+      const behind = withoutSent(held.value, returned);
+      returned = behind ? joinValues(returned, value) : value;
+      write(joinValues(returned, behind ?? held.value), back);
     },
     /** What a sent message carried, put back by an undo, a rewind or a fork. */
     restore(message: RestoreDraft) {

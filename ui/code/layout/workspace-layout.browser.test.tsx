@@ -382,6 +382,11 @@ test('what waited when the agent was stopped stands before what is being written
   expect(host.asked('session.cancelQueued')).toEqual([]);
   await expect.poll(() => host.asked('session.cancelQueued').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
   expect(await readDraftImages('a')).toHaveLength(4);
+  // One that was on its way when the agent was stopped comes later, and still behind them.
+  host.show('a', '/work/shop', { returned: [{ id: 'msg_2', draft: { text: 'Ship it' } }] });
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngShip itAnd tell Ada');
+  await userEvent.keyboard('!');
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngShip itAnd! tell Ada');
 
   // Killed before the host heard of it.
   const draft = createDraft('a');
@@ -389,7 +394,7 @@ test('what waited when the agent was stopped stands before what is being written
   await draft.loaded();
   draft.takeBack(returned);
   expect([draft.read().text, draft.outline.getState().images.length]).toEqual([
-    'Use a.png\nSee a.png\nAnd tell Ada',
+    'Use a.png\nSee a.png\nShip it\nAnd! tell Ada',
     4,
   ]);
 });

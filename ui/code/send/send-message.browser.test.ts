@@ -288,7 +288,11 @@ test('while the agent works a message joins the queue, and an app can stop one',
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.show('a', '/shop', {}, { working: true });
-  expect(await sending.send(message('Then this'))).toBe(true);
+  const sent = sending.send(message('Then this'));
+  // Stopped before the message was ready, the agent must not begin with it.
+  host.show('a', '/shop');
+  expect(await sent).toBe(true);
+  host.show('a', '/shop', {}, { working: true });
   expect([host.asked('session.queue').length, store.getState().pending.size]).toEqual([1, 0]);
   const computer = message('', { value: withTokens('Click there', { kind: 'computer' }) });
   expect(await sending.send(computer)).toBe(false);

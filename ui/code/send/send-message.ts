@@ -53,6 +53,8 @@ interface Delivery {
   draftKey: string;
   /** Begun without a project. */
   isLoose: boolean;
+  /** Written to a task at work, for when that ends. It may have been stopped since. */
+  follows: boolean;
   /** Answers whether the user has left the conversation since. */
   hasMovedOn: () => boolean;
   /** The conversation goes on elsewhere, and the user with it. */
@@ -80,15 +82,10 @@ export function createSending(options: SendingOptions) {
     }
     delivery.key = key;
   };
-  /** A message to a task at work is read before its next step. */
-  const joinsQueue = ({ session, key }: Delivery) => {
-    const live = views.newest(key);
-    return session !== null && (live?.working || live?.busy) === true;
-  };
   /** The thread has the message before any view holds it. */
   const showPending = (delivery: Delivery, message: Outgoing) => {
-    const { key, id } = delivery;
-    if (message.mode === 'wait' || joinsQueue(delivery) || store.getState().pending.get(key)?.id === id) return;
+    const { key, id, follows } = delivery;
+    if (message.mode === 'wait' || follows || store.getState().pending.get(key)?.id === id) return;
     setPending(key, { id, text: pendingText(message) });
   };
   const isAtWork = (folder: string) => {
@@ -185,7 +182,7 @@ export function createSending(options: SendingOptions) {
       const reply = readSendReply(await code.call('session.command', { ...rest, name: 'goal', args }));
       return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
     }
-    if (session && joinsQueue(delivery)) {
+    if (session && delivery.follows) {
       if (payload.computer) throw new Error('Wait for the current response before using Computer.');
       await code.call('session.queue', { directory, session, id, ...content });
       return true;
@@ -229,6 +226,7 @@ export function createSending(options: SendingOptions) {
     if (!folder || state.creating || state.rewinding.has(key)) return false;
     let target = state.active;
     origin = target;
+    const live = views.newest(key);
     const delivery: Delivery = {
       id: message.id,
       directory: folder,
@@ -236,6 +234,7 @@ export function createSending(options: SendingOptions) {
       key,
       draftKey,
       isLoose,
+      follows: target.session !== null && (live?.working || live?.busy) === true,
       hasMovedOn: () => store.getState().active !== target,
       moveTo(next) {
         target = next;

@@ -116,7 +116,7 @@ export const sessionMethods = {
   'session.queue': method(v.object({ ...sentMessage.entries, session: text }), async (params, host) => {
     const session = await host.sessions.open(params.session);
     const message = userMessage(params);
-    if (!hasArrived(session, message.id)) host.work.begin(session, message);
+    if (!hasArrived(session, message.id)) host.work.follow(session, message);
   }),
   'session.cancelQueued': method(messageIn, async ({ session: from, id }, host) => {
     const session = await host.sessions.open(from);

@@ -174,12 +174,11 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       editor.update(
         () => {
           const read = readComposerValue();
-          const { text } = read.value;
-          // Of words that came in front of what is being written, the caret takes no notice.
-          const behind = value.text.endsWith(text) ? text.length - selectionOffsets(read).end : 0;
+          const behind = read.value.text.slice(selectionOffsets(read).end);
           setEditorValue(value);
           if (!hasFocus) $setSelection(null);
-          else if (behind > 0) selectTextRange(value.text.length - behind);
+          // Of words that came in front of what is being written, the caret takes no notice.
+          else if (behind && value.text.endsWith(behind)) selectTextRange(value.text.length - behind.length);
           else $getRoot().selectEnd();
         },
         { discrete: true },
