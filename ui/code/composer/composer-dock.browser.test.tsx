@@ -214,17 +214,20 @@ test('commands run instead of being sent, chosen or typed', async () => {
   await expect.element(field).toHaveTextContent('/review the cart');
 });
 
-test('a goal can be typed with its objective, wherever one can be set', async () => {
+test('a goal can be typed with its objective wherever there are any, also for when the agent has ended', async () => {
   const project = { models: [], mode: 'build', permissions, goal: true, current: null } as const;
   await show();
   await write('/goal ship it{Enter}');
   render({ project: { ...project, models: [] } });
   await write('/Goal ship it{Enter}');
+  render({ working: true });
+  await write('/goal tell Ada{Enter}');
   await expect
-    .poll(() => [0, 1].map((at) => [sent(at)?.kind, sent(at)?.text]))
+    .poll(() => [0, 1, 2].map((at) => [sent(at)?.kind, sent(at)?.text]))
     .toEqual([
       ['message', '/goal ship it'],
       ['goal', 'ship it'],
+      ['goal', 'tell Ada'],
     ]);
 });
 

@@ -42,6 +42,8 @@ export type SendMessage = (message: Outgoing) => Promise<boolean | BusyFolder>;
 interface SubmittingDock {
   choice: ModelChoice;
   commands: readonly SlashCommand[];
+  /** Sessions here can have one. */
+  takesGoals: boolean;
   draft: Pick<ShownDraft, 'read' | 'set' | 'send' | 'arrived' | 'refused' | 'documents'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;
@@ -82,7 +84,7 @@ export function createSubmit(dock: () => SubmittingDock) {
   };
 
   const submit = async (mode?: SendMode) => {
-    const { draft, commands, maySend } = dock();
+    const { draft, commands, takesGoals, maySend } = dock();
     const value = draft.read();
     if (inFlight || !maySend(value)) return;
     const typed = value.blocks.length === 0 ? typedCommand(value.text, commands) : undefined;
@@ -91,7 +93,7 @@ export function createSubmit(dock: () => SubmittingDock) {
       if ((await typed.command.run(typed.argument)) === false) draft.set(joinValues(value, draft.read()));
       return;
     }
-    const goal = commands.some(({ name }) => name === '/goal') ? typedGoal(value) : undefined;
+    const goal = takesGoals ? typedGoal(value) : undefined;
     if (goal) draft.set(goal);
     inFlight = true;
     try {

@@ -8,7 +8,7 @@ import type {
   SessionView,
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
-import { restoredDraft } from './restored-draft';
+import { objectiveOf, restoredDraft } from './restored-draft';
 import type { ChangedMessages, Session } from './session';
 
 const EMPTY_VIEW: SessionView = {
@@ -104,7 +104,9 @@ function newestFirst(session: Session, only: ChangedMessages): Message[] {
   return found;
 }
 
-function inboxEntry({ id, text, skills, files = [] }: UserMessage): InboxEntry {
+function inboxEntry(message: UserMessage): InboxEntry {
+  const { id, skills, files = [] } = message;
+  const text = objectiveOf(message) ?? message.text;
   const named = files.flatMap(({ uri, name, mention }) => (uri && mention ? [{ uri, name, mention }] : []));
   return { id, type: 'user', payload: { text, skills, files: named } };
 }
