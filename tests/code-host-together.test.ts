@@ -207,8 +207,11 @@ test('a goal goes on by itself until it is met, and stops with the user', async 
   await host.send(folder, 'Busy', { session });
   await host.call('session.command', { ...command, session, args: 'Later' });
   expect(await host.call('session.goal', at)).toBeNull();
+  const waiting = await host.until(session, ({ view }) => view.inbox.length > 0);
+  expect(waiting.view.inbox).toMatchObject([{ payload: { text: 'Later' } }]);
   await host.call('session.interrupt', at);
-  expect(await host.call('session.goal', at)).toMatchObject({ objective: 'Later', status: 'active' });
+  const { view } = await host.until(session, ({ working }) => !working);
+  expect(view.returned).toMatchObject([{ draft: { text: 'Later', goal: true } }]);
 });
 
 test('a goal that is paused begins nothing more, and what was said meanwhile comes before its next step', async () => {

@@ -9,7 +9,7 @@ import type { DiffFile, ProjectState } from '@varnok/desktop/shared/code-records
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import type { CodeHostProcess, HostOptions } from './support/code-host';
+import { AUTO, type CodeHostProcess, type HostOptions } from './support/code-host';
 import { running } from './support/running-programs';
 import { atOnce, folder, startHost, tools } from './support/test-hosts';
 
@@ -386,6 +386,41 @@ test('what waits when a task fails follows it once it is resumed, and before a n
     await host.until(session, (state) => !state.working && asked(state).join() === wanted.join());
     await host.end();
   }
+});
+
+test('when the user stops the agent nothing else begins, and what waited comes back to them, also after a kill', async () => {
+  const waiting = { steps: [{ wait: 60_000 }] };
+  const compaction = { ...waiting, for: 'compaction' as const };
+  const host = await start([], { script: { turns: [waiting, compaction] } });
+  const goal = { directory: folder, session: null, name: 'goal', args: 'All is well', choice: AUTO };
+  const { session } = await host.call<{ session: string }>('session.command', goal);
+  const at = { directory: folder, session };
+  const words = { ...at, images: [], files: [], skills: [] };
+  const returned = ({ view }: CodeViewEvent) => view.returned?.map(({ draft }) => draft.text);
+  await host.call('session.queue', { ...words, text: 'Commit it' });
+  // Like one that was sent while another task used the folder.
+  await host.call('conversations.enqueue', { ...words, text: 'Push it', choice: AUTO });
+  await host.call('session.interrupt', at);
+  // It was on its way when the user stopped.
+  await host.call('session.queue', { ...words, text: 'Release it' });
+  const stopped = await host.until(session, (now) => returned(now)?.length === 3);
+  expect([stopped.working, stopped.view.inbox]).toEqual([false, []]);
+  expect(returned(stopped)).toEqual(['Commit it', 'Push it', 'Release it']);
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
+
+  const compacted = host.call('session.compact', at);
+  await host.until(session, ({ view }) => view.compacting);
+  await host.call('session.queue', { ...words, text: 'Tell Ada' });
+  await host.call('session.interrupt', at);
+  await compacted;
+  host.process.kill('SIGKILL');
+  const next = await start([], { home: host.home });
+  await next.call('project.open', at);
+  const found = await next.until(session, () => true);
+  expect([found.working, returned(found)]).toEqual([false, ['Commit it', 'Push it', 'Release it', 'Tell Ada']]);
+  expect(found.view.messages.filter(({ type }) => type === 'user')).toHaveLength(1);
+  for (const { id } of found.view.returned ?? []) await next.call('session.cancelQueued', { ...at, id });
+  await next.until(session, (now) => returned(now)?.length === 0);
 });
 
 test('a subagent’s question stands in the session that started it, too, and either answer counts', async () => {

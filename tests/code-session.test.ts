@@ -74,9 +74,9 @@ test('a rewind is undone without losing what was typed since; a fork goes its ow
     .toBe(4);
 });
 
-test('a queued message follows an interrupted one; another session waits for the folder', async () => {
-  const code = await open(slow, { asked: 'then', steps: [{ text: 'Next one done.' }] });
-  const { page } = code;
+test('a queued message comes back when the agent is stopped; another session waits for the folder', async () => {
+  const code = await open(slow, { asked: 'And then', steps: [{ text: 'Next one done.' }] });
+  const { page, composer } = code;
   await code.say('Count slowly');
   await page.getByText('word word').waitFor();
   await code.say('And then this');
@@ -96,9 +96,11 @@ test('a queued message follows an interrupted one; another session waits for the
   await page.getByText('word word').waitFor();
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await page.getByText('Stopped', { exact: true }).waitFor();
-  await page.getByText('Next one done.').waitFor();
-  // The other one had its turn too, out of sight.
+  await expect.poll(() => composer.innerText()).toBe('And then this');
+  // The other one has its turn, out of sight.
   await sidebar.getByRole('img', { name: 'Unread' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Next one done.').waitFor();
 });
 
 test('nothing is lost when the page reloads, the Code host dies or the application starts again', async () => {

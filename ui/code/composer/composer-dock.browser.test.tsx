@@ -215,6 +215,23 @@ test('commands run instead of being sent, chosen or typed', async () => {
   await expect.element(field).toHaveTextContent('/review the cart');
 });
 
+test('a goal can be typed with its objective wherever there are any, also for when the agent has ended', async () => {
+  const project = { models: [], mode: 'build', permissions, goal: true, current: null } as const;
+  await show();
+  await write('/goal ship it{Enter}');
+  render({ project: { ...project, models: [] } });
+  await write('/Goal ship it{Enter}');
+  render({ working: true });
+  await write('/goal tell Ada{Enter}');
+  await expect
+    .poll(() => [0, 1, 2].map((at) => [sent(at)?.kind, sent(at)?.text]))
+    .toEqual([
+      ['message', '/goal ship it'],
+      ['goal', 'ship it'],
+      ['goal', 'tell Ada'],
+    ]);
+});
+
 test('a chosen undo finds the draft as the user wrote it, without the command', async () => {
   const found: string[] = [];
   await show({ undo: () => found.push(draftOf(props.draftDirectory).read().text) });
@@ -629,4 +646,15 @@ test('Shift+Tab changes the mode, Escape stops the work', async () => {
     ['session.setMode', { directory: '/work/shop', session: 'ses_1', mode: 'plan' }],
     ['session.interrupt', { directory: '/work/shop', session: 'ses_1' }],
   ]);
+});
+
+test('the second click on Stop does not send what stands there', async () => {
+  await show({ working: true });
+  await write('half');
+  // The agent rests before the second click, which finds another button there.
+  props.run = async () => flushSync(() => render({ working: false }));
+  render({});
+  await userEvent.dblClick(page.getByRole('button', { name: 'Stop' }));
+  await expect.element(page.getByRole('button', { name: 'Send' })).toBeEnabled();
+  expect(send).not.toHaveBeenCalled();
 });

@@ -156,6 +156,7 @@ export function ComposerDock(props: ComposerDockProps) {
   const submitting = useNewest({
     choice,
     commands,
+    takesGoals: project?.goal === true && !standaloneDraft,
     draft,
     maySend: (value: ComposerValue) => !isOpeningCanvas() && maySend(draftFacts(value), situation),
     send: props.send,

@@ -59,7 +59,7 @@ export function slashCommands(target: CommandTarget): SlashCommand[] {
   return commands;
 }
 
-/** A whole message that is a command with its argument; a goal only counts as a token. */
+/** A whole message that is a command with its argument; a goal is a message. */
 export function typedCommand(
   text: string,
   commands: readonly SlashCommand[],

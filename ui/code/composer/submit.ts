@@ -1,7 +1,13 @@
 import type { ModelChoice } from '@varnok/desktop/shared/code-records';
 import type { DraftContents } from '../drafts/draft-state';
 import type { ShownDraft } from '../drafts/use-draft';
-import { type ComposerValue, EMPTY_COMPOSER_VALUE, joinValues, startsWithGoal } from '../message/composer-value';
+import {
+  type ComposerValue,
+  EMPTY_COMPOSER_VALUE,
+  joinValues,
+  sliceComposerValue,
+  startsWithGoal,
+} from '../message/composer-value';
 import { type SlashCommand, typedCommand } from './slash-commands';
 
 /** "wait" sends when the folder is free, "worktree" runs in a checkout of its own. */
@@ -36,6 +42,8 @@ export type SendMessage = (message: Outgoing) => Promise<boolean | BusyFolder>;
 interface SubmittingDock {
   choice: ModelChoice;
   commands: readonly SlashCommand[];
+  /** Sessions here can have one. */
+  takesGoals: boolean;
   draft: Pick<ShownDraft, 'read' | 'set' | 'send' | 'arrived' | 'refused' | 'documents'>;
   maySend: (value: ComposerValue) => boolean;
   send: SendMessage;
@@ -46,6 +54,14 @@ interface SubmittingDock {
 }
 
 const MAX_FILES = 50;
+
+/** A draft that begins with the words of the token; nothing when it has the token, or no objective. */
+function typedGoal(value: ComposerValue): ComposerValue | undefined {
+  const [word] = /^\s*\/goal(?=\s+\S)/i.exec(value.text) ?? [];
+  if (word === undefined || startsWithGoal(value)) return undefined;
+  const token: ComposerValue = { text: '/goal', blocks: [{ kind: 'goal', start: 0, end: 5 }] };
+  return joinValues(token, sliceComposerValue(value, word.length), '');
+}
 
 /** Sends the draft, one message at a time. */
 export function createSubmit(dock: () => SubmittingDock) {
@@ -68,7 +84,7 @@ export function createSubmit(dock: () => SubmittingDock) {
   };
 
   const submit = async (mode?: SendMode) => {
-    const { draft, commands, maySend } = dock();
+    const { draft, commands, takesGoals, maySend } = dock();
     const value = draft.read();
     if (inFlight || !maySend(value)) return;
     const typed = value.blocks.length === 0 ? typedCommand(value.text, commands) : undefined;
@@ -77,9 +93,11 @@ export function createSubmit(dock: () => SubmittingDock) {
       if ((await typed.command.run(typed.argument)) === false) draft.set(joinValues(value, draft.read()));
       return;
     }
+    const goal = takesGoals ? typedGoal(value) : undefined;
+    if (goal) draft.set(goal);
     inFlight = true;
     try {
-      await send(value, mode);
+      await send(goal ?? value, mode);
     } finally {
       inFlight = false;
     }

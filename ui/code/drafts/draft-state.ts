@@ -110,6 +110,10 @@ export function createDraftState(key: string) {
     arriving: new Set<string>(),
     /** Files that are being read, and who gets them. */
     readings: new Set<{ into: Receiver }>(),
+    /** What is stored of it has been read. */
+    loaded: Promise.resolve() as Promise<unknown>,
+    /** Its pictures are on disk. */
+    written: async () => saved?.written(),
     /** An earlier message stands here now, and stored pictures that are still being read don't belong to it. */
     isRestored: false,
     outline: createStore<DraftOutline>(() => outlineOf(NOTHING, false)),
@@ -149,22 +153,23 @@ export function createDraftState(key: string) {
       state.hold({ id: state.held.id });
       const isTheirs = ({ id }: { id: string }) => sending?.images.includes(id) === true;
       const hasArrived = () => sending !== undefined && state.sent?.id !== sending.id;
-      void loadingComments.read().then((found) => {
+      const comments = loadingComments.read().then((found) => {
         if (savedComments !== loadingComments) return;
         const left = hasArrived() ? found.filter((comment) => !isTheirs(comment)) : found;
         if (sending && state.sent?.id === sending.id) state.sent.comments = found.filter(isTheirs);
         state.hold({ id: state.held.id, comments: [...left, ...state.held.comments] });
         saveAttachments();
       });
-      void loading.read().then((found) => {
+      const pictures = loading.read().then((found) => {
         if (saved !== loading) return;
         const isSettled = hasArrived();
         if (sending && state.sent?.id === sending.id) state.sent.images = found.filter(isTheirs);
         const { id: current, images } = state.held;
         const left = state.isRestored ? [] : found.filter((image) => !isSettled || !isTheirs(image));
-        state.hold({ id: current, images: [...left.slice(0, Math.max(0, MAX_IMAGES - images.length)), ...images] });
+        state.hold({ id: current, images: [...left, ...images] });
         saveAttachments();
       });
+      state.loaded = Promise.all([comments, pictures]);
     },
     /** Pictures are large, those of comments too, and whoever comes back reads them again. */
     rest() {

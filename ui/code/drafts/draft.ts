@@ -24,7 +24,7 @@ import {
   release,
 } from './draft-state';
 import type { DraftImage } from './image-drafts';
-import { holdsRestored, restoredValue } from './restored-draft';
+import { holdsRestored, type ReturnedMessage, restoredValue, returnedMessage } from './restored-draft';
 
 /** A draft keeps the newest of each. */
 const MOST_SHOTS = 4;
@@ -40,6 +40,8 @@ export function createDraft(key: string) {
   const attaching = createAttaching(state);
   /** The id that the next message got when an earlier one was put here. */
   let restoredId: string | undefined;
+  /** The words that came back last. */
+  let returned = EMPTY_COMPOSER_VALUE;
 
   /** Takes out what is there, but for pictures whose token is gone. */
   const takeAll = () => {
@@ -83,6 +85,8 @@ export function createDraft(key: string) {
     },
     /** Nothing once the composer is gone. */
     editor: () => state.editor,
+    loaded: () => state.loaded,
+    written: state.written,
     tellBy(notify: (text: string) => void) {
       state.notify = notify;
     },
@@ -176,6 +180,27 @@ export function createDraft(key: string) {
       const { value } = state.held;
       if (!value.text.startsWith(words.text)) write(joinValues(words, value, words.text.endsWith(' ') ? '' : '\n'));
     },
+    /**
+     * Messages that waited when the user stopped the work, in front of what is there but behind those that
+     * came before. After a kill they come again, and what stands here already is not repeated. To be called
+     * once the draft has `loaded`.
+     */
+    takeBack(messages: readonly ReturnedMessage[]) {
+      const { held } = state;
+      const parts = messages.map(returnedMessage);
+      const value = parts.reduce((all, part) => joinValues(all, part.value), EMPTY_COMPOSER_VALUE);
+      const isThere = value.text !== '' && withoutSent(held.value, value) !== undefined;
+      const back = putBack({
+        images: parts.flatMap(({ images }) => images).filter(({ id }) => !held.images.some((image) => image.id === id)),
+        documents: messages.flatMap(({ draft: { attached } }) => besideText(attached)),
+        shots: [],
+        comments: [],
+      });
+      if (isThere) return hold(back);
+      const behind = withoutSent(held.value, returned);
+      returned = behind ? joinValues(returned, value) : value;
+      write(joinValues(returned, behind ?? held.value), back);
+    },
     /** What a sent message carried, put back by an undo, a rewind or a fork. */
     restore(message: RestoreDraft) {
       const back = (message.images ?? []).flatMap(restoredImage);
@@ -187,9 +212,7 @@ export function createDraft(key: string) {
       write(restoredValue(message), {
         id: restoredId,
         images: [...back, ...state.held.images.filter(isKept)],
-        documents: (message.attached ?? []).flatMap(({ path, name, size, mention }) =>
-          mention ? [] : [{ path, name, size }],
-        ),
+        documents: besideText(message.attached),
       });
       if (message.images?.some(hasLostMarks)) state.notify("The marks on a picture can't be read and were left out.");
     },
@@ -211,5 +234,9 @@ export function createDraft(key: string) {
   };
   return draft;
 }
+
+/** The others are tokens. */
+const besideText = (attached: RestoreDraft['attached'] = []): DraftDocument[] =>
+  attached.flatMap(({ path, name, size, mention }) => (mention ? [] : [{ path, name, size }]));
 
 export type Draft = ReturnType<typeof createDraft>;

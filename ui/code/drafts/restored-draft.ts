@@ -1,4 +1,5 @@
 import type { RestoreDraft } from '@varnok/desktop/shared/code-records';
+import type { SessionView } from '@varnok/desktop/shared/session-records';
 import { type ComposerValue, sameValue } from '../message/composer-value';
 import {
   documentBlocks,
@@ -11,6 +12,8 @@ import { restoredImage } from './attached-files';
 import type { Attachments } from './draft-state';
 import type { DraftImage } from './image-drafts';
 
+export type ReturnedMessage = NonNullable<SessionView['returned']>[number];
+
 /** The text of a message that was taken back, with its tokens. */
 export function restoredValue({ text, goal, offset, skills, files, images, attached }: RestoreDraft): ComposerValue {
   const mentions: MentionedBlock[] = [
@@ -22,6 +25,21 @@ export function restoredValue({ text, goal, offset, skills, files, images, attac
     ...documentBlocks(attached ?? []),
   ];
   return valueFromMentions(text, mentions, goal, offset);
+}
+
+/** A message that never had its turn, with ids for its pictures that hold beside those of others. */
+export function returnedMessage({ id, draft }: ReturnedMessage): { value: ComposerValue; images: DraftImage[] } {
+  const idOf = (image: string) => `${id}:${image}`;
+  const { text, blocks } = restoredValue(draft);
+  return {
+    value: {
+      text,
+      blocks: blocks.map((block) => (block.kind === 'attachment-image' ? { ...block, id: idOf(block.id) } : block)),
+    },
+    images: (draft.images ?? []).flatMap((sent, at) =>
+      restoredImage(sent).map((image) => ({ ...image, id: idOf(image.inline ? image.id : String(at)) })),
+    ),
+  };
 }
 
 /** Whether a draft is still what was put into it, with nothing written or attached since. */

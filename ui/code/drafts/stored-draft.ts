@@ -66,7 +66,10 @@ export function createSavedImages(key: string, failed: () => void) {
   let saved: readonly DraftImage[] | undefined;
   let isRead = false;
   let isReported = false;
+  let writing = Promise.resolve();
   return {
+    /** Settles when all that was to be stored is, as far as it could be. */
+    written: () => writing,
     async read(): Promise<readonly DraftImage[]> {
       isRead = false;
       saved = await readDraftImages(key).catch(() => []);
@@ -80,7 +83,7 @@ export function createSavedImages(key: string, failed: () => void) {
       saved = images;
       const isMarking = last?.length === images.length && images.every((image, at) => isSamePicture(image, last[at]));
       const write = isMarking ? writeDraftMarks : writeDraftImages;
-      write(key, images).catch(() => {
+      writing = write(key, images).catch(() => {
         saved = undefined;
         if (images.length === 0 || isReported) return;
         isReported = true;

@@ -3,19 +3,24 @@ import { useState } from 'react';
 
 const KEY = 'varnok-code-unsent:';
 
-/** What stands in a form until it is sent or dropped: the user may look something up elsewhere meanwhile. */
-export const readUnsent = (place: string): unknown => perWindow.readJson(KEY + place);
+type Area = typeof perWindow;
 
-export function keepUnsent(place: string, entered: object | string | undefined) {
-  if (entered) perWindow.writeJson(KEY + place, entered);
-  else perWindow.remove(KEY + place);
+/**
+ * What stands in a form until it is sent or dropped: the user may look something up elsewhere meanwhile.
+ * A form that is there again after a restart keeps it in the storage that is, too.
+ */
+export const readUnsent = (place: string, storage: Area = perWindow): unknown => storage.readJson(KEY + place);
+
+export function keepUnsent(place: string, entered: object | string | undefined, storage: Area = perWindow) {
+  if (entered) storage.writeJson(KEY + place, entered);
+  else storage.remove(KEY + place);
 }
 
 /** The same for a field of text. Mount it anew for another place. */
-export function useUnsentText(place: string): [text: string, setText: (text: string) => void] {
-  const [text, show] = useState(() => String(readUnsent(place) ?? ''));
+export function useUnsentText(place: string, storage?: Area): [text: string, setText: (text: string) => void] {
+  const [text, show] = useState(() => String(readUnsent(place, storage) ?? ''));
   const setText = (next: string) => {
-    keepUnsent(place, next);
+    keepUnsent(place, next, storage);
     show(next);
   };
   return [text, setText];

@@ -9,6 +9,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import CodeApp, { WorkspaceScreen } from '../code-app';
 import { createWorkspace } from '../create-workspace';
+import { createDraft } from '../drafts/draft';
+import { draftOf } from '../drafts/drafts';
+import { readDraftImages } from '../drafts/image-drafts';
 import { stubHost, userMessage } from '../testing/stub-host';
 
 const rows: ConversationEntry[] = [
@@ -360,6 +363,43 @@ test('Escape closes what is open before it stops the work, and leaves the keyboa
   expect(host.asked('session.interrupt')).toEqual([]);
   await userEvent.keyboard('{Escape}');
   expect(host.asked('session.interrupt')).toHaveLength(1);
+});
+
+test('what waited when the agent was stopped stands before what is being written, once, with its pictures', async () => {
+  const host = await open();
+  await composer.fill(' tell Ada');
+  await userEvent.keyboard('{Home}An');
+  const mention = { start: 4, end: 9, text: 'a.png' };
+  const picture = { mime: 'image/png', data: 'AA==', name: 'a.png' };
+  const returned = ['Use a.png', 'See a.png'].map((text, at) => ({
+    id: `msg_${at}`,
+    draft: { text, images: [{ ...picture, mention }, picture] },
+  }));
+  host.show('a', '/work/shop', { returned });
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngAn tell Ada');
+  await userEvent.keyboard('d');
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngAnd tell Ada');
+  expect(draftOf('a').outline.getState().images).toHaveLength(4);
+  host.show('a', '/work/shop', { returned, retrying: true });
+  // The host keeps them until they are stored here.
+  expect(host.asked('session.cancelQueued')).toEqual([]);
+  await expect.poll(() => host.asked('session.cancelQueued').map(({ id }) => id)).toEqual(['msg_0', 'msg_1']);
+  expect(await readDraftImages('a')).toHaveLength(4);
+  // One that was on its way when the agent was stopped comes later, and still behind them.
+  host.show('a', '/work/shop', { returned: [{ id: 'msg_2', draft: { text: 'Ship it' } }] });
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngShip itAnd tell Ada');
+  await userEvent.keyboard('!');
+  await expect.element(composer).toHaveTextContent('Use a.pngSee a.pngShip itAnd! tell Ada');
+
+  // Killed before the host heard of it.
+  const draft = createDraft('a');
+  draft.begin();
+  await draft.loaded();
+  draft.takeBack(returned);
+  expect([draft.read().text, draft.outline.getState().images.length]).toEqual([
+    'Use a.png\nSee a.png\nShip it\nAnd! tell Ada',
+    4,
+  ]);
 });
 
 test('in a low window the message that is being written stays in sight when the agent asks', async () => {

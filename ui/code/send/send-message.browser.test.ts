@@ -96,12 +96,16 @@ test('a message that fails leaves the thread and says why', async () => {
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   const slow = heldAnswer();
   host.answers['session.send'] = slow.answer;
+  const rewound = { key: 'a', files: 1 };
+  store.setState({ rewound });
   const sent = sending.send(message('', { shots: [shot('1', 'Mail')] }));
   await expect.poll(() => store.getState().pending.get('a')?.text).toBe('Mail');
   slow.give(new Error('The worker has left.'));
   expect(await sent).toBe(false);
   const { pending, notice } = store.getState();
   expect([pending.size, notice]).toEqual([0, 'The worker has left.']);
+  // It can still be undone.
+  expect(store.getState().rewound).toEqual(rewound);
 
   // Failures of a known kind read like everywhere else.
   host.answers['session.send'] = new Error('fetch failed');
@@ -307,7 +311,11 @@ test('while the agent works a message joins the queue, and an app can stop one',
   const host = stubHost({ rows: [{ id: 'a', directory: '/shop' }] });
   const { store, sending } = await startWorkspace({ folder: '/shop', session: 'a' });
   host.show('a', '/shop', {}, { working: true });
-  expect(await sending.send(message('Then this'))).toBe(true);
+  const sent = sending.send(message('Then this'));
+  // Stopped before the message was ready, the agent must not begin with it.
+  host.show('a', '/shop');
+  expect(await sent).toBe(true);
+  host.show('a', '/shop', {}, { working: true });
   expect([host.asked('session.queue').length, store.getState().pending.size]).toEqual([1, 0]);
   const computer = message('', { value: withTokens('Click there', { kind: 'computer' }) });
   expect(await sending.send(computer)).toBe(false);

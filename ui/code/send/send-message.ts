@@ -5,6 +5,7 @@ import { isPlainObject, optionalString } from '@varnok/desktop/shared/values';
 import { code, desktop, failure } from '@varnok/shell/bridge';
 import { classifyChatError } from '@varnok/shell/errors/classify';
 import { chatErrorText } from '@varnok/shell/errors/error-kinds';
+import { watch } from '@varnok/shell/lib/watch';
 import { withEntry } from '@varnok/shell/lib/with-entry';
 import { rememberAppshotIcon } from '../composer/attachments/appshot-icons';
 import type { BusyFolder, Outgoing, SendMessage } from '../composer/submit';
@@ -29,6 +30,7 @@ import type { Projects } from '../workspace/projects';
 import type { ModelChoices } from '../workspace/session-models';
 import { type WorkspaceStore } from '../workspace/workspace-state';
 import { type MessageContent, messageContent } from './message-attachments';
+import { createTakingBack } from './returned-messages';
 
 interface SendingOptions {
   store: WorkspaceStore;
@@ -51,6 +53,8 @@ interface Delivery {
   draftKey: string;
   /** Begun without a project. */
   isLoose: boolean;
+  /** Written to a task at work, for when that ends. It may have been stopped since. */
+  follows: boolean;
   /** Answers whether the user has left the conversation since. */
   hasMovedOn: () => boolean;
   /** The conversation goes on elsewhere, and the user with it. */
@@ -63,6 +67,7 @@ const PENDING_LIMIT = 15_000;
 /** From the composer to a running turn, or back into the composer. */
 export function createSending(options: SendingOptions) {
   const { store, views, projects, conversations, models, canvas, isShown } = options;
+  const takeBack = createTakingBack(options);
   const setPending = (key: string, turn: { id: string; text: string } | undefined) =>
     store.setState(({ pending }) => ({ pending: withEntry(pending, key, turn) }));
   const dropPending = ({ key, id }: Delivery) => {
@@ -77,15 +82,10 @@ export function createSending(options: SendingOptions) {
     }
     delivery.key = key;
   };
-  /** A message to a task at work is read before its next step. */
-  const joinsQueue = ({ session, key }: Delivery) => {
-    const live = views.newest(key);
-    return session !== null && (live?.working || live?.busy) === true;
-  };
   /** The thread has the message before any view holds it. */
   const showPending = (delivery: Delivery, message: Outgoing) => {
-    const { key, id } = delivery;
-    if (message.mode === 'wait' || joinsQueue(delivery) || store.getState().pending.get(key)?.id === id) return;
+    const { key, id, follows } = delivery;
+    if (message.mode === 'wait' || follows || store.getState().pending.get(key)?.id === id) return;
     setPending(key, { id, text: pendingText(message) });
   };
   const isAtWork = (folder: string) => {
@@ -182,7 +182,7 @@ export function createSending(options: SendingOptions) {
       const reply = readSendReply(await code.call('session.command', { ...rest, name: 'goal', args }));
       return reply.appIssue ? stoppedBy(reply.appIssue, delivery) : arrive(delivery, reply.session, choice);
     }
-    if (session && joinsQueue(delivery)) {
+    if (session && delivery.follows) {
       if (payload.computer) throw new Error('Wait for the current response before using Computer.');
       await code.call('session.queue', { directory, session, id, ...content });
       return true;
@@ -232,6 +232,7 @@ export function createSending(options: SendingOptions) {
     if (!folder || state.creating || state.rewinding.has(key)) return false;
     let target = state.active;
     origin = target;
+    const live = views.newest(key);
     const delivery: Delivery = {
       id: message.id,
       directory: folder,
@@ -239,6 +240,7 @@ export function createSending(options: SendingOptions) {
       key,
       draftKey,
       isLoose,
+      follows: target.session !== null && (live?.working || live?.busy) === true,
       hasMovedOn: () => store.getState().active !== target,
       moveTo(next) {
         target = next;
@@ -246,6 +248,7 @@ export function createSending(options: SendingOptions) {
       },
     };
 
+    const { rewound, keptIn } = state;
     store.setState({ notice: undefined, rewound: undefined, keptIn: undefined, appIssue: undefined });
     const outcome = await deliver(delivery, message).catch((error: unknown) => {
       tellOfReturn(delivery, failure(error), { isSeenThere: false });
@@ -254,7 +257,11 @@ export function createSending(options: SendingOptions) {
     if (outcome === true) {
       message.shots.forEach(({ app, icon }) => rememberAppshotIcon(app, icon));
       setTimeout(() => dropPending(delivery), PENDING_LIMIT);
-    } else dropPending(delivery);
+    } else {
+      dropPending(delivery);
+      // Only a message that arrived ends the time in which a rewind can be undone.
+      store.setState((now) => ({ rewound: now.rewound ?? rewound, keptIn: now.keptIn ?? keptIn }));
+    }
     return outcome;
   };
 
@@ -291,15 +298,27 @@ export function createSending(options: SendingOptions) {
       (draftKey, message) =>
         void followFirst(draftKey, message).catch((error: unknown) => store.notify(failure(error))),
     );
+    void takeBack();
   };
 
-  return { send, settle, followViews: () => views.store.subscribe(settle) };
+  return {
+    send,
+    settle,
+    followViews() {
+      const stops = [
+        views.store.subscribe(settle),
+        watch(store, ({ rewinding, restores }) => [rewinding, restores], takeBack),
+      ];
+      return () => stops.forEach((stop) => stop());
+    },
+  };
 }
 
 export type Sending = ReturnType<typeof createSending>;
 
 function holds({ view }: CodeViewEvent, id: string): boolean {
-  return view.messages.some((message) => message.id === id) || viewInbox(view).some((message) => message.id === id);
+  const isIt = (message: { id: string }) => message.id === id;
+  return view.messages.some(isIt) || viewInbox(view).some(isIt) || view.returned?.some(isIt) === true;
 }
 
 /** What the thread shows of a message that no view holds yet. */

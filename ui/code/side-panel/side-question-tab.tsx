@@ -1,6 +1,7 @@
 import { ProcessingLabel } from '@varnok/shell/activity/processing-label';
 import { Icon } from '@varnok/shell/kit/icon';
 import { LoadingSignal } from '@varnok/shell/kit/loading';
+import { persistent } from '@varnok/shell/lib/storage';
 import { type FormEvent, useContext, useEffect, useRef, useState } from 'react';
 import { useUnsentText } from '../drafts/unsent';
 import { PageKeyboard } from '../files/page-keyboard';
@@ -27,7 +28,7 @@ interface SideQuestionTabProps {
 /** Questions beside the task: answered from what the session knows, and no part of it. */
 export function SideQuestionTab({ folder, side, active }: SideQuestionTabProps) {
   const { items, session, ask } = side;
-  const [text, setText] = useUnsentText(`side ${session ?? folder}`);
+  const [text, setText] = useUnsentText(`side ${session ?? folder}`, persistent);
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const ideas = useIdeas(folder, side, active);

@@ -106,13 +106,14 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
       const { key } = place;
       const task = taskAt(place);
       if (!task) return;
-      store.setState({ rewound: undefined, keptIn: undefined });
       const isDone = await exclusive(key, 'Redoing last task', async () => {
         await code.call('session.redo', task);
         return true;
       });
+      if (!isDone) return;
+      store.setState({ rewound: undefined, keptIn: undefined });
       const back = takenBack.get(key);
-      if (!isDone || !back) return;
+      if (!back) return;
       const { before } = back;
       if (before) takenBack.set(key, before);
       else takenBack.delete(key);
@@ -128,9 +129,9 @@ export function createHistoryActions({ store, views, conversations, models }: Hi
         const { key } = place;
         const task = taskAt(place);
         if (!task || !mayReplaceDraft(place)) return;
-        store.setState({ rewound: undefined, keptIn: undefined });
         const answer = await exclusive(key, 'Undoing last task', () => code.call('session.undo', task));
         const draft = readRestoreDraft(answer);
+        if (draft) store.setState({ rewound: undefined, keptIn: undefined });
         if (draft?.notice) notify(draft.notice);
         if (draft?.keptIn) store.setState({ keptIn: { key, ...draft.keptIn } });
         if (draft) giveBack(place, draft);

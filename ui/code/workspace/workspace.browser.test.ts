@@ -249,7 +249,10 @@ test('undo asks for an empty draft and gives the words back; redo takes them awa
   host.answers['session.undo'] = { text: 'Fix the cart', keptIn: { folder: '/undone/shop', files: 'a.txt' } };
   await history.undo();
   expect(store.getState().restores.get('a')).toMatchObject({ text: 'Fix the cart' });
+  host.answers['session.redo'] = new Error('Take that change back, then try again.');
+  await history.redo();
   expect(store.getState().keptIn?.folder).toBe('/undone/shop');
+  host.answers['session.redo'] = undefined;
   await history.redo();
   expect(store.getState().keptIn).toBe(undefined);
   // The composer takes it only while it still holds what was restored.

@@ -26,7 +26,11 @@ export function SendButton(props: SendButtonProps) {
       data-tooltip={tooltip}
       data-tooltip-shortcut={shortcut}
       disabled={disabled}
-      onClick={onClick}
+      onClick={(event) => {
+        // After the first click of a double one it does the opposite.
+        if (event.detail > 1) event.preventDefault();
+        else onClick?.();
+      }}
     >
       {icon}
     </button>

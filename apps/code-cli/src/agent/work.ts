@@ -20,6 +20,8 @@ export interface Work {
   running(): Session[];
   /** Starts a turn; while one runs, the message waits for its end. */
   begin(session: Session, message: UserMessage): void;
+  /** For the task that the user sees at work. When they have stopped it meanwhile, the message comes back to them. */
+  follow(session: Session, message: UserMessage): void;
   /** Goes on with the last turn, which failed or was stopped. */
   resume(session: Session): void;
   /** Ends the turn at once, whatever it does. */
@@ -45,6 +47,8 @@ class Stopped extends Error {
 
 export function createWork(host: CodeHost, rested: (session: Session) => void): Work {
   const runs = new Map<string, Run>();
+  /** Where the user stopped the work, until more begins. */
+  const stopped = new WeakSet<Session>();
   let left = false;
 
   const start = (session: Session, checkpoints?: Turn['checkpoints'], ended: Run['ended'] = () => {}) => {
@@ -54,6 +58,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     if (left) return;
     const run: Run = { session, stop: new AbortController(), ended };
     runs.set(session.id, run);
+    stopped.delete(session);
     // Every call and question of the turn listens to it.
     setMaxListeners(0, run.stop.signal);
     session.show({
@@ -100,9 +105,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     runs.delete(session.id);
     closeReply(session);
     const { goal } = session.records;
-    if (goal?.status === 'active' && outcome !== 'succeeded') {
-      const reason = failure?.sentence ?? 'You stopped the task.';
-      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason } } });
+    if (goal?.status === 'active' && failure) {
+      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: failure.sentence } } });
     }
     if (failure) explain(session, failure);
     session.keepIfPossible({ message: endOfTurn(outcome, failure) });
@@ -115,6 +119,19 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     });
     run.ended?.(outcome);
     if (outcome === 'failed' || !startNext(session)) rest(session);
+  };
+
+  /** What was to follow builds on what is stopped here: nothing of it begins before the user says so. */
+  const holdBack = (session: Session) => {
+    const { goal, queue, returned = [] } = session.records;
+    const sends = host.waitingSends.of(session.id);
+    if (queue.length + sends.length > 0) {
+      session.keepIfPossible({ set: { queue: [], returned: [...returned, ...queue, ...sends] } });
+      for (const { id } of sends) void host.waitingSends.cancel(id).catch(() => {});
+    }
+    if (goal?.status === 'active') {
+      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: 'You stopped the task.' } } });
+    }
   };
 
   /** Gives the first message that waits its turn; a goal that was taken up again comes last. */
@@ -147,6 +164,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       session.keep(...opening(session, message));
       start(session);
     },
+    follow(session, message) {
+      if (!stopped.has(session)) return this.begin(session, message);
+      session.keep({ set: { returned: [...(session.records.returned ?? []), message] } });
+    },
     resume(session) {
       if (runs.has(session.id)) throw new Error('The task is running already.');
       const messages = session.visible();
@@ -160,6 +181,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     interrupt(session) {
       const run = runs.get(session.id);
       if (!run) return;
+      holdBack(session);
+      stopped.add(session);
       run.stop.abort(new Stopped());
       host.emit('canvas.interrupted', { directory: session.directory, sessionID: session.id });
       if (run.ended) settle(run, 'interrupted');
@@ -187,6 +210,7 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       if (session.visible().length === 0) throw new Error('There is nothing to compact yet.');
       const run: Run = { session, stop: new AbortController() };
       runs.set(session.id, run);
+      stopped.delete(session);
       session.show({ working: true });
       const { id, directory } = session;
       const task = { kind: 'compaction' as const, session: id, directory, turn: '', asked: '' };

@@ -16,6 +16,8 @@ export interface WaitingSends {
   add(session: Session, message: UserMessage, choice: ModelChoice): Promise<void>;
   retry(id: string): Promise<void>;
   cancel(id: string): Promise<void>;
+  /** What waits for a session, but for a message that is on its way. */
+  of(session: string): UserMessage[];
   /** A session was deleted or archived; what waits for it has nowhere to go. */
   forget(session: string): Promise<void>;
   /** Sends what can go now; to be called whenever a task has ended. */
@@ -84,6 +86,8 @@ export function createWaitingSends(host: CodeHost, entries: WaitingSend[]): Wait
       await waiting.send();
     },
     cancel: (id) => change(entries.filter((entry) => entry.id !== id || entry.state === 'sending')),
+    of: (session) =>
+      entries.flatMap((entry) => (entry.session === session && entry.state !== 'sending' ? [entry.message] : [])),
     async forget(session) {
       if (entries.some((entry) => entry.session === session)) {
         await change(entries.filter((entry) => entry.session !== session));

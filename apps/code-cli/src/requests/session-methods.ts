@@ -1,4 +1,5 @@
 import type { SendReply } from '@varnok/desktop/shared/code-records';
+import type { UserMessage } from '@varnok/desktop/shared/session-records';
 import * as v from 'valibot';
 import { PAUSED_BY_USER } from '../agent/goals';
 import { changePermissions } from '../agent/permissions';
@@ -119,11 +120,13 @@ export const sessionMethods = {
   'session.queue': method(v.object({ ...sentMessage.entries, session: text }), async (params, host) => {
     const session = await host.sessions.open(params.session);
     const message = userMessage(params);
-    if (!hasArrived(session, message.id)) host.work.begin(session, message);
+    if (!hasArrived(session, message.id)) host.work.follow(session, message);
   }),
   'session.cancelQueued': method(messageIn, async ({ session: from, id }, host) => {
     const session = await host.sessions.open(from);
-    session.keep({ set: { queue: session.records.queue.filter((message) => message.id !== id) } });
+    const { queue, returned } = session.records;
+    const others = (messages: UserMessage[]) => messages.filter((message) => message.id !== id);
+    session.keep({ set: { queue: others(queue), ...(returned && { returned: others(returned) }) } });
   }),
   'session.command': method(
     v.object({ ...sending.entries, text: v.optional(text, ''), name: text, args: v.optional(text, '') }),

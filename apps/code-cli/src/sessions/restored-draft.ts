@@ -18,11 +18,14 @@ export function objectiveOf({ text, metadata }: UserMessage): string | undefined
   return objective?.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
 }
 
-/** A sent message as the draft it was. */
-export function restoredDraft(message: UserMessage): RestoreDraft {
+/**
+ * A sent message as the draft it was. Pictures of windows and web pages belong to captures that a draft
+ * can't take back; one that stands nowhere else keeps them as mere pictures.
+ */
+export function restoredDraft(message: UserMessage, keepsCaptures = false): RestoreDraft {
   const objective = objectiveOf(message);
   const files = otherFiles(message);
-  const captures = captureCount(files, pictures(message));
+  const captures = keepsCaptures ? 0 : captureCount(files, pictures(message));
   const paths = pictureFiles(files);
   const named = files.flatMap(({ uri, name, mention }) =>
     uri && !uri.startsWith('data:') ? [{ uri, name, ...(mention ? { mention } : {}) }] : [],
@@ -52,8 +55,7 @@ function draftImage({ name, mime, data, mention }: MessageFile, path?: string): 
 }
 
 /**
- * Pictures of windows and web pages come first and belong to captures that a
- * draft can't take back. Their number stands in the index of marks; without one,
+ * Pictures of captures come first. Their number stands in the index of marks; without one,
  * each window has a picture, and a page's comment has one when it names it.
  */
 function captureCount(files: readonly MessageFile[], images: readonly MessageFile[]): number {

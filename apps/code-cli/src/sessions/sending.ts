@@ -40,7 +40,8 @@ export function userMessage({ id, text, images, files, skills }: Sent): UserMess
 
 /** A message may be sent again after a lost answer. */
 export function hasArrived(session: Session, id: string): boolean {
-  return session.message(id) !== undefined || session.records.queue.some((message) => message.id === id);
+  const { queue, returned = [] } = session.records;
+  return session.message(id) !== undefined || [...queue, ...returned].some((message) => message.id === id);
 }
 
 /** Gives a session its next message, unless it came already. */

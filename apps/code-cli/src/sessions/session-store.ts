@@ -168,6 +168,7 @@ export async function createSessionStore({ root, changed, opened }: StoreOptions
         title,
         goal: null,
         queue: [],
+        returned: undefined,
         stepsBack: [],
         commands: undefined,
         digest: from.records.digest && turns.has(from.records.digest.after) ? from.records.digest : undefined,

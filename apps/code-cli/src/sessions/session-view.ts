@@ -8,6 +8,7 @@ import type {
   SessionView,
   UserMessage,
 } from '@varnok/desktop/shared/session-records';
+import { objectiveOf, restoredDraft } from './restored-draft';
 import type { ChangedMessages, Session } from './session';
 
 const EMPTY_VIEW: SessionView = {
@@ -82,6 +83,7 @@ function sessionView({ id, records, live }: Session): Omit<SessionView, 'message
     permissions: live.permissions,
     forms: live.forms,
     inbox: records.queue.map(inboxEntry),
+    returned: records.returned?.map((message) => ({ id: message.id, draft: restoredDraft(message, true) })),
     retrying: live.retrying,
     compacting: live.compacting,
     compactionFailed: live.compactionFailed,
@@ -102,7 +104,9 @@ function newestFirst(session: Session, only: ChangedMessages): Message[] {
   return found;
 }
 
-function inboxEntry({ id, text, skills, files = [] }: UserMessage): InboxEntry {
+function inboxEntry(message: UserMessage): InboxEntry {
+  const { id, skills, files = [] } = message;
+  const text = objectiveOf(message) ?? message.text;
   const named = files.flatMap(({ uri, name, mention }) => (uri && mention ? [{ uri, name, mention }] : []));
   return { id, type: 'user', payload: { text, skills, files: named } };
 }

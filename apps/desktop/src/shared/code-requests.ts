@@ -120,6 +120,7 @@ interface PageRequests {
   'session.cancelSend': () => unknown;
   /** For the task at work: it reads the message before its next step. */
   'session.queue': (message: SentMessage & { session: string }) => void;
+  /** Also for one that came back and stands in the draft now. */
   'session.cancelQueued': (message: MessageIn) => void;
   'session.command': (message: Omit<Send, 'text'> & { text?: string; name: string; args?: string }) => SendReply;
   'session.interrupt': (session: InSession) => void;

@@ -3,6 +3,8 @@
  * milliseconds since the epoch, text offsets count UTF-16 units.
  */
 
+import type { RestoreDraft } from './code-records';
+
 export const permissionModes = ['ask', 'yolo', 'custom'] as const;
 export type PermissionMode = (typeof permissionModes)[number];
 export const permissionActions = ['edit', 'shell', 'external_directory'] as const;
@@ -43,6 +45,8 @@ export interface SessionView {
   permissions: SessionPermission[];
   forms: AgentForm[];
   inbox: InboxEntry[];
+  /** Messages that waited when the user stopped the work, until the page has them in the draft. */
+  returned?: { id: string; draft: RestoreDraft }[];
   retrying: boolean;
   compacting: boolean;
   compactionFailed: boolean;

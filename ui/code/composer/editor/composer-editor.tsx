@@ -179,9 +179,13 @@ function editorHandle(editor: LexicalEditor): ComposerEditorHandle {
       const hasFocus = root === document.activeElement;
       editor.update(
         () => {
+          const read = readComposerValue();
+          const behind = read.value.text.slice(selectionOffsets(read).end);
           setEditorValue(value);
-          if (hasFocus) $getRoot().selectEnd();
-          else $setSelection(null);
+          if (!hasFocus) $setSelection(null);
+          // Of words that came in front of what is being written, the caret takes no notice.
+          else if (behind && value.text.endsWith(behind)) selectTextRange(value.text.length - behind.length);
+          else $getRoot().selectEnd();
         },
         { discrete: true },
       );

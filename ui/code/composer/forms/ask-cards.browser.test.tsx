@@ -56,14 +56,15 @@ test('a question is answered by keys alone, and a failure leaves the answers', a
   await expect.element(page.getByRole('button', { name: 'Skip' })).toBeDisabled();
 });
 
-test('what was answered and not sent is there again', async () => {
+test('what was answered and not sent is there again, also after a restart, when the agent asks anew', async () => {
   const form = { id: 'f2', title: 'New table', fields: [{ key: 'name', type: 'text', title: 'Name' }] };
   const name = page.getByRole('textbox', { name: 'Name' });
   root.render(<QuestionForm folder="/work" session="ses" form={form} />);
   await userEvent.fill(name, 'orders');
   root.render(<p>Another session</p>);
   await expect.element(name).not.toBeInTheDocument();
-  root.render(<QuestionForm folder="/work" session="ses" form={form} />);
+  sessionStorage.clear();
+  root.render(<QuestionForm folder="/work" session="ses" form={{ ...form, id: 'f3' }} />);
   await expect.element(name).toHaveValue('orders');
 });
 

@@ -1,6 +1,7 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
 import { code, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
+import { persistent } from '@varnok/shell/lib/storage';
 import { useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { keepUnsent, readUnsent } from '../../drafts/unsent';
@@ -35,12 +36,15 @@ interface QuestionFormProps {
 
 /** Questions of an agent, in place of the composer or inside a subagent's view. */
 export function QuestionForm({ folder, form, session, isBeside = false, child }: QuestionFormProps) {
+  // An agent that was cut off asks the same again in a new form.
+  const place = `${session} ${JSON.stringify(form.fields)}`;
   const [{ answers, others }, setEntered] = useState(
-    (): Entered => readEntered(readUnsent(form.id)) ?? { answers: initialAnswers(form.fields), others: new Map() },
+    (): Entered =>
+      readEntered(readUnsent(place, persistent)) ?? { answers: initialAnswers(form.fields), others: new Map() },
   );
   const enter = (change: Partial<Entered>) => {
     const entered = { answers, others, ...change };
-    keepUnsent(form.id, storedEntered(entered));
+    keepUnsent(place, storedEntered(entered), persistent);
     setEntered(entered);
     setError('');
   };
@@ -63,7 +67,7 @@ export function QuestionForm({ folder, form, session, isBeside = false, child }:
     setError('');
     try {
       await code.call(method, { directory: folder, id: form.id, answer, child, session });
-      keepUnsent(form.id, undefined);
+      keepUnsent(place, undefined, persistent);
     } catch (problem) {
       setError(failure(problem));
       flushSync(() => setBusy(false));
