@@ -311,6 +311,12 @@ test('by keyboard alone one comes back to the very word, and makes a picture of 
 
   await page.keyboard.press('Shift+F10');
   await page.locator('[data-option=image]').press('Enter');
+  await page.locator('[data-option=settings]').press('Enter');
+  await page.locator('.create-inspector:focus').waitFor();
+  for (const key of ['Tab', 'Tab', 'Tab', 'ArrowRight', 'ArrowRight']) await page.keyboard.press(key, { delay: 100 });
+  expect(await page.getByRole('radio', { name: '2:1' }).isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.locator('.create-node-label:focus').press('Enter');
   await page.locator('[data-option=generate]:focus').press('Enter');
   await expect.poll(() => asked).toMatchObject([{ prompt: 'A blue harbour' }]);
   asked[0]?.finish();

@@ -297,9 +297,12 @@ function useInspectorPanel(node: CreateNode, visible: boolean, exited: () => voi
   }, [scene, id]);
 
   useLayoutEffect(() => {
+    if (visible) panel.current?.focus({ preventScroll: true });
+  }, [id, visible]);
+
+  useLayoutEffect(() => {
     presence.current?.show(visible, visible ? undefined : exited);
     if (!visible) return undefined;
-    panel.current?.focus({ preventScroll: true });
     const press = ({ target }: Event) => {
       const isOutside = target instanceof Node && !panel.current?.contains(target);
       if (isOutside) store.setState(({ inspected }) => (inspected === id ? { inspected: undefined } : {}));

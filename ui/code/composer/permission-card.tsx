@@ -67,7 +67,13 @@ export function PermissionCard({ prompt, isBeside = false, isInThread = false, d
           </button>
           {/* Of an app's action only its name would be kept, and any content allowed. */}
           {!app && PERMISSION_KINDS.has(permissionKind(action)) && (
-            <button type="button" className="button low" disabled={busy} onClick={() => void answer('always')}>
+            <button
+              type="button"
+              className="button low"
+              data-tooltip="Exactly this, from now on, in this project"
+              disabled={busy}
+              onClick={() => void answer('always')}
+            >
               Always allow
             </button>
           )}

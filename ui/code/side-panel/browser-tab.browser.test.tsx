@@ -23,22 +23,33 @@ test('an element is no longer asked for once the user has left the page', async 
   await settled(() => root.unmount());
 });
 
-test('a page of the project shows what its file says, also when somebody changes it', async () => {
-  const action = vi.fn(async () => undefined);
-  const changed = new Map<string, () => void>();
-  const watch = (path: string, listener: () => void) => {
-    changed.set(path, listener);
-    return () => void changed.delete(path);
-  };
-  Object.assign(bridge.browser, { action });
-  Object.assign(bridge.files, { watch });
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  const url = 'file:///shop/a%20b.html#top';
-  const state = { id: 'tab_2', url, title: '', loading: false, back: false, forward: false, error: '' };
-  const tab = { id: 'tab_2', kind: 'browser', url, state } as const;
-  await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
-  changed.get('/shop/a b.html')?.();
-  expect(action).toHaveBeenCalledWith('tab_2', 'reload');
-  await settled(() => root.unmount());
-  expect(changed.size).toBe(0);
-});
+test.each(['/shop/a b.html', '/shop/style.css'])(
+  'a page of the project is loaded anew when %s changes',
+  async (file) => {
+    const action = vi.fn(async () => undefined);
+    const changed = new Map<string, () => void>();
+    const watch = (path: string, listener: () => void) => {
+      changed.set(path, listener);
+      return () => void changed.delete(path);
+    };
+    Object.assign(bridge.browser, { action });
+    Object.assign(bridge.files, { watch });
+    const root = createRoot(document.body.appendChild(document.createElement('div')));
+    const url = 'file:///shop/a%20b.html#top';
+    const state = {
+      id: 'tab_2',
+      url,
+      title: '',
+      loading: false,
+      back: false,
+      forward: false,
+      files: ['file:///shop/style.css?2'],
+    };
+    const tab = { id: 'tab_2', kind: 'browser', url, state } as const;
+    await settled(() => root.render(<BrowserTab tab={tab} folder="/shop" active comment={() => undefined} />));
+    changed.get(file)?.();
+    await expect.poll(() => action.mock.calls).toEqual([['tab_2', 'reload']]);
+    await settled(() => root.unmount());
+    expect(changed.size).toBe(0);
+  },
+);

@@ -1,4 +1,4 @@
-import type { PickedElement } from '@varnok/desktop/shared/desktop-records';
+import type { BrowserTabState, PickedElement } from '@varnok/desktop/shared/desktop-records';
 import { isHttpUrl } from '@varnok/desktop/shared/web-address';
 import { code, desktop, failure } from '@varnok/shell/bridge';
 import { fileUrlToPath } from '@varnok/shell/files/file-paths';
@@ -21,8 +21,30 @@ interface BrowserTabProps {
   comment: (comment: BrowserComment) => void;
 }
 
+const TOGETHER_MS = 50;
+
 /** What is being commented on, by tab: the user may look at another product meanwhile. */
 const commented = new Map<string, PickedElement>();
+
+/** A page of the project is what its files say now, as in the editor beside it. */
+function useFreshPage(id: string, state: BrowserTabState | undefined, isPicking: boolean) {
+  const isLocal = state?.url.startsWith('file:') === true;
+  const files = isLocal ? [...new Set([state.url, ...state.files].map(fileUrlToPath))].join('\n') : '';
+  useEffect(() => {
+    if (!files || isPicking) return;
+    let timer: number | undefined;
+    // An agent may change page and style together.
+    const changed = () => {
+      clearTimeout(timer);
+      timer = window.setTimeout(() => void desktop.browser.action(id, 'reload').catch(() => undefined), TOGETHER_MS);
+    };
+    const stops = files.split('\n').map((file) => desktop.files.watch(file, changed));
+    return () => {
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    };
+  }, [id, files, isPicking]);
+}
 
 /** A web page beside the conversation. It lives in the shell until its tab is closed; here is its place. */
 export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
@@ -51,12 +73,7 @@ export function BrowserTab({ tab, folder, active, comment }: BrowserTabProps) {
     if (!isPicking) return;
     return () => void desktop.browser.cancelPick(id).catch(() => undefined);
   }, [id, isPicking]);
-  // A page of the project is what its file says now, as in the editor beside it.
-  const file = state?.url?.startsWith('file:') ? fileUrlToPath(state.url) : undefined;
-  useEffect(() => {
-    if (file === undefined || isPicking) return;
-    return desktop.files.watch(file, () => void desktop.browser.action(id, 'reload').catch(() => undefined));
-  }, [id, file, isPicking]);
+  useFreshPage(id, state, isPicking);
   useBrowserPlacement(id, area, active, [isPicking, picked, problem, state?.error, session]);
 
   const act = (action: Parameters<typeof desktop.browser.action>[1]) =>

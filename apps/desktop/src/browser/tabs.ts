@@ -13,6 +13,8 @@ import { tabMenu } from './tab-menu';
 /** Shared by all tabs, and kept between runs. */
 const PARTITION = 'persist:varnok-browser';
 const TAB_ID = /^tab_[a-f0-9-]{36}$/;
+/** Each is watched for changes. */
+const MOST_FILES = 100;
 
 const NO_ADDRESS = 'Enter a web address, like localhost:3000 or example.com';
 const REFUSED = 'Varnok can open web pages and files in this project only';
@@ -44,6 +46,8 @@ interface Tab {
   bounds: Rect | null;
   /** Why the page isn't there; stays until the next load begins. */
   error?: string;
+  /** Addresses of the files that its page has read, such as styles and pictures. */
+  files: Set<string>;
 }
 
 export type Browser = ReturnType<typeof createBrowser>;
@@ -71,7 +75,8 @@ export function createBrowser(options: BrowserOptions) {
     const { view, error } = tab;
     if (!view || view.destroyed || tabs.get(id) !== tab) return;
     const { url, title, loading, canGoBack: back, canGoForward: forward } = view;
-    const state: BrowserTabState = { id, url, title, loading, back, forward, ...(error ? { error } : {}) };
+    const files = [...tab.files].slice(0, MOST_FILES);
+    const state: BrowserTabState = { id, url, title, loading, back, forward, files, ...(error ? { error } : {}) };
     send('browser:state', state);
   }
   function fail(id: string, tab: Tab, error: string): void {
@@ -91,12 +96,17 @@ export function createBrowser(options: BrowserOptions) {
     view.onLoadFailed(({ text }) => fail(id, tab, text || NO_PAGE));
     view.onProcessGone(() => fail(id, tab, CRASHED));
     view.onNavigationRequest((request) => {
-      if (allowedURL(request.url, folder)) return;
+      if (allowedURL(request.url, folder)) {
+        // A page that is loaded again may have some of its files from memory.
+        if (request.url !== view.url.replace(/#.*/s, '')) tab.files.clear();
+        return;
+      }
       request.cancel();
       fail(id, tab, REFUSED);
     });
     view.onFileRequest((request) => {
-      if (!allowedURL(request.url, folder)) request.cancel();
+      if (allowedURL(request.url, folder)) tab.files.add(request.url);
+      else request.cancel();
     });
     view.onWindowRequest(({ url }) => openTab(url));
     view.onContextMenu((menu) => {
@@ -164,11 +174,11 @@ export function createBrowser(options: BrowserOptions) {
       if (!owner) throw new Error('No window');
       const url = typeof address === 'string' ? openedAddress(address) : undefined;
       if (!url) throw new Error(NO_ADDRESS);
-      const tab: Tab = { folder, bounds: null };
+      const tab: Tab = { folder, bounds: null, files: new Set() };
       tabs.set(id, tab);
       // The first page waits until its browser has started.
       const wait = (loading: boolean) =>
-        send('browser:state', { id, url: '', title: '', loading, back: false, forward: false });
+        send('browser:state', { id, url: '', title: '', loading, back: false, forward: false, files: [] });
       wait(true);
       tab.opening = openView(id, tab, owner);
       try {

@@ -106,6 +106,8 @@ export interface BrowserTabState {
   loading: boolean;
   back: boolean;
   forward: boolean;
+  /** Addresses of the local files that the page has read, such as styles and pictures. */
+  files: string[];
   error?: string;
 }
 export interface PickedElement {
