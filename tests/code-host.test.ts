@@ -87,7 +87,12 @@ test('what the user refuses does not happen, and the agent goes on', async () =>
   await writeFile(file('kept.txt'), 'kept');
   const host = await start([
     { calls: [{ tool: 'write', input: { path: 'new.txt', content: 'x' } }] },
-    { calls: [{ tool: 'write', input: { path: 'kept.txt', content: 'x' } }] },
+    {
+      calls: [
+        { tool: 'read', input: { path: 'kept.txt' } },
+        { tool: 'write', input: { path: 'kept.txt', content: 'x' } },
+      ],
+    },
     { text: 'Then not.' },
   ]);
   const session = await host.send(folder, 'Write');

@@ -55,15 +55,15 @@ export function stepsOfOthers(log: string): { from: string; to: string }[] {
   return steps.filter(({ brings }) => brings);
 }
 
-/** A content on disk with what others changed in it; as it was when both changed the same lines, since it may be in no history. */
+/** A content on disk with what others changed in it; as it was when both changed the same words, since it may be in no history. */
 export function withChange(content?: Buffer, from?: Buffer, to?: Buffer): Buffer | undefined {
   if (isCheckoutOf(content, from)) return to;
   if (!content || !from || !to || ![content, from, to].every(isText)) return content;
   // Keeps every byte, whatever the file's characters are.
   const [old = '', next = '', here = ''] = [from, to, content].map((each) => each.toString('latin1'));
   const onDisk = (text: string) => (here.includes('\r\n') ? text.replace(/\r?\n/g, '\r\n') : text);
-  const merged = mergeChange(onDisk(old), onDisk(next), here);
-  return merged === undefined ? content : Buffer.from(merged, 'latin1');
+  const { text } = mergeChange(onDisk(old), onDisk(next), here);
+  return text === undefined ? content : Buffer.from(text, 'latin1');
 }
 
 /**

@@ -30,5 +30,29 @@ test.each([
   ],
   ['so does one that the user may have moved', 'a  b ', 'a  X  b ', 'c  a ', undefined],
 ])('merging: %s', (_, base, theirs, mine, merged) => {
-  expect(mergeChange(lines(base), lines(theirs), lines(mine))).toBe(merged && lines(merged));
+  expect(mergeChange(lines(base), lines(theirs), lines(mine)).text).toBe(merged && lines(merged));
+});
+
+/** All that isn't ASCII comes as several characters, one a byte. */
+test.each([
+  ['a word beside', '{anzahl} Besucher', '{count} Besucher', '{anzahl} GÃ¤ste', '{count} GÃ¤ste'],
+  ['several words', 'it has 12 red doors', 'it has 10 big doors', 'now it has 12 red doors', 'now it has 10 big doors'],
+  ['one of many lines', 'a {n} cat|b {n} dog', 'a {m} cat|b {m} dog', 'a {n} cat|b {n} pet', 'a {m} cat|b {m} pet'],
+  [
+    'a line that may have moved',
+    'b is {n} old|c is {n} old',
+    'a is {m} old|b is {m} old',
+    'b is {n} big|c is {n} old',
+    undefined,
+  ],
+  ['the same word', 'the limit is 12', 'the limit is 10', 'the limit is 11', undefined],
+  ['the very same change', 'the limit is 12', 'the limit is 10', 'the limit is 10', undefined],
+  ['parts of a number', 'it costs 12 500 in all', 'it costs 10 500 in all', 'it costs 12 900 in all', undefined],
+  ['code without blanks', 'return area(12,height);', 'return area(10,height);', 'return area(12,width);', undefined],
+  ['an operand and its sign', 'x = a - b', 'x = a + b', 'x = a - c', undefined],
+  ['a word among repeated ones', 'f( a , a , a )', 'f( a , a )', 'f( b , a , a )', undefined],
+  ['most of a line', 'look at the cat', 'burn the house', 'look at a cat', undefined],
+])('merging within lines: %s', (_, base, theirs, mine, merged) => {
+  const text = (line: string) => `first\n${line.replaceAll('|', '\n')}\nlast\n`;
+  expect(mergeChange(text(base), text(theirs), text(mine))).toEqual(merged ? { text: text(merged) } : { line: 2 });
 });

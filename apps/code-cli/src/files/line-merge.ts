@@ -1,4 +1,5 @@
 import { compareLines, type Hunk, splitLines } from './line-diff';
+import { areSameLines, mergeWords } from './word-merge';
 
 /* Takes back a change of a text, while what someone else wrote into the same file since stays. */
 
@@ -22,7 +23,9 @@ function sideOf(old: readonly string[], lines: readonly string[]): Side {
   const replaces = ({ oldFrom, oldTo, newFrom, newTo }: Hunk) => oldFrom < oldTo && newFrom < newTo;
   return {
     lines,
-    hunks: compareLines(old, lines),
+    hunks: compareLines(old, lines).flatMap((hunk) =>
+      areSameLines(goneIn(hunk), comeIn(hunk)) ? lineByLine(hunk) : [hunk],
+    ),
     hasMoved: (hunk) =>
       replaces(hunk) && (goneIn(hunk).some((line) => after.has(line)) || comeIn(hunk).some((line) => before.has(line))),
     leeway(hunk, way) {
@@ -36,13 +39,25 @@ function sideOf(old: readonly string[], lines: readonly string[]): Side {
   };
 }
 
+const lineByLine = ({ oldFrom, oldTo, newFrom }: Hunk): Hunk[] =>
+  Array.from({ length: oldTo - oldFrom }, (_, at) => ({
+    oldFrom: oldFrom + at,
+    oldTo: oldFrom + at + 1,
+    newFrom: newFrom + at,
+    newTo: newFrom + at + 1,
+  }));
+
 const growth = ({ oldFrom, oldTo, newFrom, newTo }: Hunk) => newTo - newFrom - (oldTo - oldFrom);
 
 /**
- * The text `mine` with the change from `base` to `theirs` made in it; undefined when both changed the
- * same lines, or lines next to each other of which nobody can tell what belongs where.
+ * The text `mine` with the change from `base` to `theirs` made in it. When both changed the same words, or
+ * nobody can tell what belongs where, there is none: then `line` is where in `mine` that is, from 1.
  */
-export function mergeChange(base: string, theirs: string, mine: string): string | undefined {
+export function mergeChange(
+  base: string,
+  theirs: string,
+  mine: string,
+): { text: string; line?: undefined } | { text?: undefined; line: number } {
   const lineEnd = [base, theirs, mine].some((text) => text.includes('\r\n')) ? '\r\n' : '\n';
   // Otherwise whoever adds a line below the last one would change that too.
   const closedLines = (text: string) => splitLines(isOpen(text) ? text + lineEnd : text);
@@ -55,24 +70,35 @@ export function mergeChange(base: string, theirs: string, mine: string): string 
     !there.hasMoved(hunk) &&
     !here.hasMoved(own) &&
     there.leeway(hunk, way) <= here.leeway(own, way);
+  // Below the last line there may be nothing left.
+  const conflict = (own: Hunk) => ({ line: Math.min(own.newFrom + 1, here.lines.length) });
+  const mergeLine = (hunk: Hunk, own: Hunk) => {
+    const isOne = ({ oldFrom, oldTo, newFrom, newTo }: Hunk) => oldTo - oldFrom === 1 && newTo - newFrom === 1;
+    if (hunk.oldFrom !== own.oldFrom || !isOne(hunk) || !isOne(own)) return undefined;
+    return mergeWords(old[hunk.oldFrom] ?? '', there.lines[hunk.newFrom] ?? '', here.lines[own.newFrom] ?? '');
+  };
   const parts: (readonly string[])[] = [];
   let place = 0;
   let shift = 0;
   let next = 0;
   for (const hunk of there.hunks) {
     for (let own = here.hunks[next]; own && own.oldTo <= hunk.oldFrom; own = here.hunks[++next]) {
-      if (own.oldTo === hunk.oldFrom && !isClear(hunk, own, 'up')) return undefined;
+      if (own.oldTo === hunk.oldFrom && !isClear(hunk, own, 'up')) return conflict(own);
       shift += growth(own);
     }
     const own = here.hunks[next];
-    if (own && own.oldFrom < hunk.oldTo) return undefined;
-    if (own?.oldFrom === hunk.oldTo && !isClear(hunk, own, 'down')) return undefined;
-    parts.push(here.lines.slice(place, hunk.oldFrom + shift), there.lines.slice(hunk.newFrom, hunk.newTo));
+    let lines = there.lines.slice(hunk.newFrom, hunk.newTo);
+    if (own && own.oldFrom < hunk.oldTo) {
+      const line = mergeLine(hunk, own);
+      if (line === undefined) return conflict(own);
+      lines = [line];
+    } else if (own?.oldFrom === hunk.oldTo && !isClear(hunk, own, 'down')) return conflict(own);
+    parts.push(here.lines.slice(place, hunk.oldFrom + shift), lines);
     place = hunk.oldTo + shift;
   }
   const merged = [...parts, here.lines.slice(place)].flat().join('');
   const isEndMine = isOpen(mine) !== isOpen(base) || here.lines.at(-1) !== old.at(-1);
-  return isOpen(isEndMine ? mine : theirs) ? merged.replace(/\r?\n$/, '') : merged;
+  return { text: isOpen(isEndMine ? mine : theirs) ? merged.replace(/\r?\n$/, '') : merged };
 }
 
 /** Whether a text ends within a line. */

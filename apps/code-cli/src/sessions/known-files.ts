@@ -4,7 +4,7 @@ import { isInside } from '@varnok/common/is-inside';
 import { hashOf, readContent } from '../files/file-content';
 import { statsOf } from '../files/modes';
 import { behindLinks } from '../files/paths';
-import type { Session } from './session';
+import type { SeenFile, Session } from './session';
 
 /*
  * What an agent takes to be in files. From that it writes whole new texts, which would take away what others wrote
@@ -43,7 +43,7 @@ function isOthers({ id }: Session, path: string, since: number): boolean {
 export function noteFile({ session, message }: Told, path: string, content: Buffer | null, isWritten = false): void {
   const seen = { message, path, hash: content && hashOf(content), ...(isWritten && { written: Date.now() }) };
   const last = lastSeen(session, path);
-  if (isWritten || last?.hash !== seen.hash) session.keepIfPossible({ seen });
+  if (isWritten || last?.hash !== seen.hash || isForgotten(session, last)) session.keepIfPossible({ seen });
 }
 
 const lastSeen = (session: Session, path: string) => session.seen.findLast((each) => each.path === path);
@@ -51,6 +51,18 @@ const lastSeen = (session: Session, path: string) => session.seen.findLast((each
 /** Somebody else changed it since the agent saw it: a whole new text would take their work away. */
 export const isOutdated = (session: Session, path: string, content: Buffer): boolean =>
   content.length <= MAX_BYTES && isNews(session, path, hashOf(content));
+
+/** The agent neither read it nor wrote it, as far as it remembers. */
+export function isUnknown(session: Session, path: string, { length }: Buffer): boolean {
+  const seen = lastSeen(session, path);
+  return length > 0 && length <= MAX_BYTES && (!seen || isForgotten(session, seen));
+}
+
+/** Of all that came before a digest the agent has only that. */
+function isForgotten({ messages, records }: Session, { message }: SeenFile): boolean {
+  const last = messages.findIndex(({ id }) => id === records.digest?.after);
+  return messages.findIndex(({ id }) => id === message) <= last;
+}
 
 function isNews(session: Session, path: string, hash: string | null): boolean {
   const seen = lastSeen(session, path);

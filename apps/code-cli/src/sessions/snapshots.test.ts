@@ -68,10 +68,12 @@ test('what someone else wrote in the same lines since is never overwritten, and 
   await change('b.txt', 'B\n');
   await writeFile(file('b.txt'), 'mine\n');
   await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow(
-    '“b.txt” was changed in the same place since. Take that change back, then try again.',
+    '“b.txt” (line 1) was changed in the same place since. Take that change back, then try again.',
   );
   await writeFile(file('a.txt'), 'mine\n');
-  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow('“a.txt” and “b.txt” were changed');
+  await expect(bringBack(store, folder, waysBack(changes))).rejects.toThrow(
+    '“a.txt” (line 1) and “b.txt” (line 1) were changed',
+  );
   await writeFile(file('a.txt'), 'A\n');
   expect([await read('a.txt'), await read('b.txt')]).toEqual(['A\n', 'mine\n']);
   // A mere by-product of a command stays as it is and holds nothing up.

@@ -153,7 +153,8 @@ export async function bringBack(
   planned?: (moves: StepBack['files'], stay: string[]) => unknown,
 ): Promise<StepBack['files']> {
   const stay = new Set<string>();
-  const refused = new Set<string>();
+  /** By path, how the user finds each. */
+  const refused = new Map<string, string>();
   const plans = new Map<string, StepBack['files'][number]>();
   const goals = new Map(files.map(({ path, to }) => [path, to]));
   const paths = new Set(goals.keys());
@@ -170,14 +171,18 @@ export async function bringBack(
     const target = same(now, from)
       ? { state: keptPrivate(now, from, to) }
       : await mergeInto(store, now, from, to, isNew);
-    if (target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
+    if ('state' in target) plans.set(path, { path, from: plan ? plan.from : now, to: target.state });
     else if (command) {
       // Taken back by half, a text would have gaps.
       plans.delete(path);
       stay.add(path);
-    } else refused.add(`“${shownPath(directory, path)}”`);
+    } else if (!refused.has(path)) {
+      // Lines of a text that is only planned are nowhere to be found.
+      const line = plan ? undefined : target.line;
+      refused.set(path, `“${shownPath(directory, path)}”${line ? ` (line ${line})` : ''}`);
+    }
   }
-  if (refused.size > 0) throw new Error(changedSince([...refused]));
+  if (refused.size > 0) throw new Error(changedSince([...refused.values()]));
   // What a command had moved is the only one as long as something else lies in its old place. It may
   // have been moved over another file, which then can't come back either: the loop reaches that, too.
   for (const left of stay) {
@@ -230,20 +235,27 @@ function keptPrivate(now: FileState, from: FileState, to: FileState): FileState 
   return now && from && to ? { ...to, mode: to.mode & ~(from.mode & ~now.mode) } : to;
 }
 
-async function mergeInto(store: string, now: FileState, from: FileState, to: FileState, isNew?: boolean) {
-  if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return undefined;
+/** The state with the change taken back, or else where that one was changed since, if it is known. */
+async function mergeInto(
+  store: string,
+  now: FileState,
+  from: FileState,
+  to: FileState,
+  isNew?: boolean,
+): Promise<{ state: FileState } | { line?: number }> {
+  if (!now || !from || !(to || isNew) || [now, from, to].some((state) => state?.mode === LINK)) return {};
   const texts = await Promise.all(
     [from, to, now].map(async (state) => (await keptContent(store, state)) ?? Buffer.alloc(0)),
   );
-  if (!texts.every(isText)) return undefined;
+  if (!texts.every(isText)) return {};
   // Keeps every byte, whatever the file's characters are.
   const [base = '', theirs = '', mine = ''] = texts.map((content) => content.toString('latin1'));
-  const merged = mergeChange(base, theirs, mine);
-  if (merged === undefined) return undefined;
-  if (!to && !merged.trim()) return { state: null };
+  const { text, line } = mergeChange(base, theirs, mine);
+  if (text === undefined) return { line };
+  if (!to && !text.trim()) return { state: null };
   // Someone else may have changed that too.
   const mode = to && now.mode === from.mode ? to.mode : now.mode;
-  return { state: await keepState(store, { content: Buffer.from(merged, 'latin1'), mode }) };
+  return { state: await keepState(store, { content: Buffer.from(text, 'latin1'), mode }) };
 }
 
 /** Puts a state in place; `check` fails when that would overwrite something else, and is asked right before. */

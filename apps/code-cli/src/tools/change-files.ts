@@ -7,7 +7,7 @@ import type { DiffFile } from '@varnok/desktop/shared/code-records';
 import { isRecord } from '@varnok/desktop/shared/values';
 import { type FileContent, LINK, readContent } from '../files/file-content';
 import { shownPath } from '../files/paths';
-import { isOutdated, noteFile, noteWriter } from '../sessions/known-files';
+import { isOutdated, isUnknown, noteFile, noteWriter } from '../sessions/known-files';
 import { fileDiff } from '../sessions/snapshots';
 import { closestLines } from './closest-lines';
 import { fileError, reachFile } from './file-access';
@@ -55,7 +55,7 @@ export const editFile: Tool = {
 export const writeFile: Tool = {
   name: 'write',
   description:
-    'Create a text file, with its folders, or replace all of one, which keeps its line endings, ' +
+    'Create a text file, with its folders, or replace all of one that you have read. It keeps its line endings, ' +
     'and its encoding unless the text names another. ' +
     'To change parts of a file, use `edit`.',
   parameters: {
@@ -232,7 +232,14 @@ async function newTexts(files: Rewrites, { session }: ToolCall) {
         if (isNews && isWhole) {
           throw new ToolError(`${shown} has changed since you saw it. Get it by \`read\`, and keep what is new there.`);
         }
-        return { target, before, isNews, content: rewriteContent(before?.content, rewrite) };
+        const content = rewriteContent(before?.content, rewrite);
+        // To delete a file nobody has to read it. What holds no text, which can't be read, was refused already.
+        if (isWhole && content && before && isUnknown(session, target, before.content)) {
+          throw new ToolError(
+            `${shown} exists, and you don’t know its text. Get it by \`read\`, and keep what is to stay.`,
+          );
+        }
+        return { target, before, isNews, content };
       } catch (error) {
         const failure = fileError(error, shown);
         throw failure.message.includes(shown) ? failure : new ToolError(`${shown}: ${failure.message}`);

@@ -53,6 +53,7 @@ test.each([
 
 test('a file written anew keeps its line ends and its mark of UTF-8', async () => {
   await writeFile(join(folder, 'a.csv'), '\uFEFFa\r\nb\r\n');
+  await readPath.run({ path: 'a.csv' }, call);
   await writeWhole.run({ path: 'a.csv', content: 'a\nc\n' }, call);
   expect(await read('a.csv')).toBe('\uFEFFa\r\nc\r\n');
 });
@@ -88,6 +89,11 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
   async restart() {
     call = { ...call, session: openSession(folder) };
   },
+  async compact() {
+    call.session.keep({ set: { digest: { after: 'm', text: 'Notes' } } });
+    call.session.keep({ message: { type: 'assistant', id: 'n', content: [], time: { created: 0 } } });
+    call = { ...call, message: 'n' };
+  },
   async 'write and undo'(path) {
     const before = await readFile(path);
     call.session.keep({ message: { type: 'assistant', id: 'n', content: [], time: { created: 0 } } });
@@ -99,7 +105,7 @@ const events: Record<string, (path: string) => Promise<unknown>> = {
 
 test.each([
   ['read', true],
-  ['format', true],
+  ['look, format', true],
   ['read, format', true],
   ['read, make anew', true],
   ['read, edit, be formatted at once, format', true],
@@ -127,6 +133,31 @@ test.each([
     else await expect(made).rejects.toThrow('a.txt has changed since you saw it');
   }
   if (!expected) expect(await read('a.txt')).toBe(before);
+});
+
+test.each(['', 'format', 'read, compact'])(
+  'a text that the agent doesn’t know isn’t written anew: %s',
+  async (steps) => {
+    const path = join(folder, 'a.txt');
+    await writeFile(path, 'mine\n');
+    for (const step of steps.split(', ')) await events[step]?.(path);
+    const before = await read('a.txt');
+    const unknown = 'a.txt exists, and you don’t know its text';
+    await expect(writeWhole.run({ path, content: 'new' }, call)).rejects.toThrow(unknown);
+    const changes = [{ delete: true }, { content: 'new' }].map((change) => ({ path, ...change }));
+    await expect(patchFiles.run({ changes }, call)).rejects.toThrow(unknown);
+    expect(await read('a.txt')).toBe(before);
+    await readPath.run({ path }, call);
+    await writeWhole.run({ path, content: 'new' }, call);
+  },
+);
+
+test('an empty file may be written, and any deleted, without having been read', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a');
+  await writeFile(join(folder, 'empty.txt'), '');
+  await writeWhole.run({ path: 'empty.txt', content: 'new' }, call);
+  await patchFiles.run({ changes: [{ path: 'a.txt', delete: true }] }, call);
+  expect(await readdir(folder)).toEqual(['empty.txt']);
 });
 
 test('an agent hears which files that it knows have changed while its command ran', async () => {
