@@ -365,6 +365,22 @@ test('Escape closes what is open before it stops the work, and leaves the keyboa
   expect(host.asked('session.interrupt')).toHaveLength(1);
 });
 
+test('an Escape meant for a list that has just gone by itself stops nothing', async () => {
+  const host = await open();
+  const queued = { type: 'user', id: 'q1', payload: { text: 'Then the tests' } };
+  host.show('a', '/work/shop', { inbox: [queued] as never }, { working: true });
+  await button('Queued messages, 1').click();
+  await button('Remove queued message').click();
+  expect(host.asked('session.cancelQueued')).toHaveLength(1);
+  host.show('a', '/work/shop', {}, { working: true });
+  await expect.element(page.getByRole('heading', { name: 'Queued' })).not.toBeInTheDocument();
+  await expect.element(composer).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(host.asked('session.interrupt')).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  expect(host.asked('session.interrupt')).toHaveLength(1);
+});
+
 test('what waited when the agent was stopped stands before what is being written, once, with its pictures', async () => {
   const host = await open();
   await composer.fill(' tell Ada');
