@@ -237,6 +237,6 @@ export function createDraft(key: string) {
 
 /** The others are tokens. */
 const besideText = (attached: RestoreDraft['attached'] = []): DraftDocument[] =>
-  attached.flatMap(({ path, name, size, mention }) => (mention ? [] : [{ path, name, size }]));
+  attached.flatMap(({ mention, ...file }) => (mention ? [] : [file]));
 
 export type Draft = ReturnType<typeof createDraft>;

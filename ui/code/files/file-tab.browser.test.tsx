@@ -40,14 +40,19 @@ test('the agent learns which lines are selected', async () => {
   await show(<FileTab id="tab_2" file={info.path} folder="/shop" active {...others} />);
   await expect.element(page.getByRole('textbox', { name: 'a.log' })).toHaveFocus();
   const selections = [
-    ['{Shift>}{ArrowRight}{/Shift}', 'a.log'],
-    ['{ArrowDown}{Home}{Shift>}{End}{/Shift}', 'line 2 of a.log'],
-    ['{ArrowDown}{Home}{Shift>}{ArrowDown}{ArrowDown}{/Shift}', 'lines 2–3 of a.log'],
-  ];
-  for (const [keys = '', name] of selections) {
+    ['{Shift>}{ArrowRight}{/Shift}', { name: 'a.log' }],
+    ['{ArrowDown}{Home}{Shift>}{End}{/Shift}', { name: 'line 2 of a.log', selected: 'two' }],
+    [
+      '{ArrowDown}{Home}{Shift>}{ArrowDown}{ArrowDown}{/Shift}',
+      { name: 'lines 2–3 of a.log', selected: 'two\nthree\n' },
+    ],
+    // Not saved yet.
+    ['0{Home}{Shift>}{End}{/Shift}', { name: 'line 1 of a.log', selected: '0one' }],
+  ] as const;
+  for (const [keys, asked] of selections) {
     await userEvent.click(page.getByRole('textbox', { name: 'a.log' }), { position: { x: 1, y: 10 } });
     await userEvent.keyboard(`{Control>}{Home}{/Control}${keys}`);
     await userEvent.click(page.getByRole('button', { name: 'Ask Varnok' }));
-    expect(ask).toHaveBeenLastCalledWith({ ...info, name });
+    expect(ask).toHaveBeenLastCalledWith({ ...info, ...asked });
   }
 });

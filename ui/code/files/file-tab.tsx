@@ -34,8 +34,8 @@ interface FileTabProps {
   /** Of a text, to be shown first. */
   wantedLine?: number;
   onLineShown?: () => void;
-  /** Attaches the file to the next message, under a name that tells which lines are selected. */
-  ask: (info: FileInfo) => void;
+  /** Attaches the file to the next message. Lines that are selected give it its name and go with it. */
+  ask: (info: FileInfo & { selected?: string }) => void;
   openURL: (url: string) => void;
   /** Opens a copy that was taken out of an archive. */
   openCopy: (path: string) => void;
@@ -98,7 +98,7 @@ export function FileTab(props: FileTabProps) {
         findField={findField}
         ask={(asked) => {
           const lines = editor.current?.selectedLines();
-          ask(lines === undefined ? asked : { ...asked, name: `${lines} of ${asked.name}` });
+          ask(lines ? { ...asked, name: `${lines.place} of ${asked.name}`, selected: lines.text } : asked);
         }}
         fail={setProblem}
       />

@@ -4,6 +4,7 @@ import { indentUnit, type Language, LanguageDescription, syntaxHighlighting, syn
 import { languages } from '@codemirror/language-data';
 import { Annotation, Compartment, EditorState, type Extension, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
+import { cutMiddle } from '@varnok/desktop/shared/values';
 import { desktop, failure } from '@varnok/shell/bridge';
 import { Icon } from '@varnok/shell/kit/icon';
 import { DelayedStatus, Skeleton } from '@varnok/shell/kit/loading';
@@ -18,9 +19,16 @@ import { PageKeyboard } from './page-keyboard';
 import { openText, type TextSync, type TextSyncState } from './text-sync';
 import './text-editor.css';
 
+interface SelectedLines {
+  /** "lines 3–5", counted from 1. */
+  place: string;
+  /** Of a very long one, beginning and end. */
+  text: string;
+}
+
 export interface TextFileEditorHandle {
-  /** "lines 3–5", counted from 1, when the user has selected whole lines or several. */
-  selectedLines: () => string | undefined;
+  /** What the user has selected, when that is whole lines or several. */
+  selectedLines: () => SelectedLines | undefined;
 }
 
 interface TextFileEditorProps {
@@ -172,14 +180,19 @@ function createEditor(
   return view;
 }
 
+/** Characters of a selection that a message carries: its draft is stored with every key. */
+const MOST_SELECTED = 4000;
+
 /** A word alone is rather what somebody searched for. */
-function selectedLines({ doc, selection }: EditorState): string | undefined {
+function selectedLines({ doc, selection }: EditorState): SelectedLines | undefined {
   const { from, to, empty } = selection.main;
   // Up to the beginning of a line is up to the end of the one before.
   const [first, last] = [doc.lineAt(from), doc.lineAt(Math.max(from, to - 1))];
-  if (first.number < last.number) return `lines ${first.number}–${last.number}`;
-  const isWhole = !empty && doc.sliceString(from, to).trim() === first.text.trim();
-  return isWhole ? `line ${first.number}` : undefined;
+  const selected = doc.sliceString(from, to);
+  const text = cutMiddle(selected, MOST_SELECTED);
+  if (first.number < last.number) return { place: `lines ${first.number}–${last.number}`, text };
+  const isWhole = !empty && selected.trim() === first.text.trim();
+  return isWhole ? { place: `line ${first.number}`, text } : undefined;
 }
 
 /** A quote within a text in other quotes is one, and none that opens: `"'"`. */

@@ -96,7 +96,8 @@ export const SessionRow = memo(function SessionRow({
         run: () => conversations.remove(directory, id),
         confirm: {
           title: 'Delete this session?',
-          detail: 'It cannot be undone.',
+          // Nothing else in the window leads to a worktree.
+          detail: `It cannot be undone.${entry.project === undefined ? '' : ` Files that it changed stay in ${directory}.`}`,
           action: 'Delete',
           danger: true,
         },

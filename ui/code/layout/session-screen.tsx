@@ -70,7 +70,7 @@ function SessionHeader({ session, summary }: SessionHeaderProps) {
         {title}
       </h1>
       {isWorktree && (
-        <span className="badge" data-tooltip="This conversation runs in a separate Git checkout">
+        <span className="badge" data-tooltip={`This conversation runs in a separate Git checkout: ${folder}`}>
           Worktree
         </span>
       )}

@@ -177,6 +177,24 @@ test('a session is renamed in place and deleted after a question', async () => {
   await expect.element(page.getByRole('heading', { name: /^What do you want to build in/ })).toBeVisible();
 });
 
+test('whoever deletes a session that ran in a worktree learns where its files are', async () => {
+  const host = await open();
+  const directory = '/data/worktrees/run-1';
+  host.answers['conversations.list'] = [...rows, { id: 'w', directory, project: '/work/shop', title: 'Try it' }];
+  window.dispatchEvent(new Event('focus'));
+  const questions = [
+    ['Keep orders', 'Delete this session?It cannot be undone.Cancel'],
+    ['Try it', `It cannot be undone. Files that it changed stay in ${directory}.`],
+  ];
+  for (const [title, question] of questions) {
+    await projects.getByRole('button', { name: `${title} options` }).click({ force: true });
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await expect.element(page.getByRole('alertdialog')).toHaveTextContent(question ?? '');
+    await button('Cancel').click();
+    await userEvent.keyboard('{Escape}');
+  }
+});
+
 test('the keyboard goes on where the user does', async () => {
   const host = await open({ folder: '/work/shop', session: null });
   const row = (name: RegExp) => history.getByRole('button', { name }).first();
@@ -360,6 +378,22 @@ test('Escape closes what is open before it stops the work, and leaves the keyboa
     await expect.element(each).not.toBeInTheDocument();
     await expect.element(composer).toHaveFocus();
   }
+  expect(host.asked('session.interrupt')).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  expect(host.asked('session.interrupt')).toHaveLength(1);
+});
+
+test('an Escape meant for a list that has just gone by itself stops nothing', async () => {
+  const host = await open();
+  const queued = { type: 'user', id: 'q1', payload: { text: 'Then the tests' } };
+  host.show('a', '/work/shop', { inbox: [queued] as never }, { working: true });
+  await button('Queued messages, 1').click();
+  await button('Remove queued message').click();
+  expect(host.asked('session.cancelQueued')).toHaveLength(1);
+  host.show('a', '/work/shop', {}, { working: true });
+  await expect.element(page.getByRole('heading', { name: 'Queued' })).not.toBeInTheDocument();
+  await expect.element(composer).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
   expect(host.asked('session.interrupt')).toEqual([]);
   await userEvent.keyboard('{Escape}');
   expect(host.asked('session.interrupt')).toHaveLength(1);

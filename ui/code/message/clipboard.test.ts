@@ -21,6 +21,17 @@ test('tokens travel, attachments become their names', () => {
   expect(readComposerClipboard(board)).toEqual(segmentsToValue([{ kind: 'text', text: 'shot.png with ' }, skill]));
 });
 
+test('an attached file travels within this window alone', () => {
+  const attached = { path: '/p/a.json', name: 'line 4 of a.json', size: 1, selected: '"an": 1' };
+  const value = segmentsToValue([{ kind: 'block', block: { kind: 'attachment-file', file: attached } }]);
+  const board = clipboard();
+  writeComposerClipboard(board, value);
+  expect(readComposerClipboard(board)).toEqual(value);
+  expect([...board.data.values()].join()).not.toContain('/p/');
+  writeComposerClipboard(clipboard(), segmentsToValue([skill]));
+  expect(readComposerClipboard(board)).toEqual({ text: 'line 4 of a.json', blocks: [] });
+});
+
 test('plain text is copied as plain text alone', () => {
   const board = clipboard();
   writeComposerClipboard(board, segmentsToValue([{ kind: 'text', text: 'a ' }, image]));

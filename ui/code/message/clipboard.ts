@@ -10,21 +10,29 @@ import {
 
 export const COMPOSER_CLIPBOARD_TYPE = 'application/x-varnok-code-value+json';
 
-/** Attachments become their names: they belong to their draft. */
+/** Attachments become their names on the clipboard: no other program may have the agent read a file. */
 function segmentsToClipboardValue(segments: readonly ComposerSegment[]): ComposerValue {
   return segmentsToValue(segments, isAttachmentBlock);
 }
 
+/** What this window copied last, still with its files. A picture belongs to its draft. */
+let own: { copied: string; value: ComposerValue } | undefined;
+
 export function writeComposerClipboard(data: Pick<DataTransfer, 'setData'>, value: ComposerValue) {
-  const copied = segmentsToClipboardValue(valueToSegments(value));
+  const segments = valueToSegments(value);
+  const copied = segmentsToClipboardValue(segments);
   data.setData('text/plain', valueToLabelText(copied));
-  if (copied.blocks.length > 0) data.setData(COMPOSER_CLIPBOARD_TYPE, JSON.stringify(copied));
+  const withFiles = segmentsToValue(segments, ({ kind }) => kind === 'attachment-image');
+  if (withFiles.blocks.length === 0) return;
+  own = { copied: JSON.stringify(copied), value: withFiles };
+  data.setData(COMPOSER_CLIPBOARD_TYPE, own.copied);
 }
 
 /** Any program can write the clipboard, so nothing but a sound value counts. */
 export function readComposerClipboard(data: Pick<DataTransfer, 'getData'>): ComposerValue | undefined {
   const text = data.getData(COMPOSER_CLIPBOARD_TYPE);
   if (text === '') return undefined;
+  if (text === own?.copied) return own.value;
   try {
     const value: unknown = JSON.parse(text);
     return validateComposerValue(value) && !value.blocks.some(isAttachmentBlock) ? value : undefined;

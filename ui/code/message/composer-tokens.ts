@@ -130,7 +130,10 @@ const SOUND: Readonly<Record<TokenBlock['kind'], (block: Record<string, unknown>
   skill: ({ skill }) => hasTexts(skill, 'id', 'name'),
   file: ({ file }) => hasTexts(file, 'uri', 'name'),
   'attachment-image': (block) => hasTexts(block, 'id', 'name'),
-  'attachment-file': ({ file }) => hasTexts(file, 'path', 'name') && Number.isFinite(file.size),
+  'attachment-file': ({ file }) =>
+    hasTexts(file, 'path', 'name') &&
+    Number.isFinite(file.size) &&
+    (file.selected === undefined || typeof file.selected === 'string'),
 };
 
 function hasTexts(value: unknown, ...keys: string[]): value is Record<string, unknown> {

@@ -7,11 +7,13 @@ export interface DraftDocument {
   name: string;
   /** Bytes. */
   size: number;
+  /** The text in it that the user means, as it was when they attached it. */
+  selected?: string;
 }
 
-/** The same file may be attached several times, each for other lines. */
-export function documentKey({ path, name }: DraftDocument): string {
-  return `${path.toLowerCase()}\n${name}`;
+/** The same file may be attached several times, each for another text in it. */
+export function documentKey({ path, name, selected = '' }: DraftDocument): string {
+  return [path.toLowerCase(), name, selected].join('\n');
 }
 
 /** What a token stands for, without its place in a text. */

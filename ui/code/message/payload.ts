@@ -54,11 +54,9 @@ export function valueToPayload(value: ComposerValue): SendPayload {
       case 'attachment-image':
         payload.imageMentions[block.id] = mention;
         break;
-      case 'attachment-file': {
-        const { path, name, size } = block.file;
-        payload.documents.push({ path, name, size, mention });
+      case 'attachment-file':
+        payload.documents.push({ ...block.file, mention });
         break;
-      }
       case 'computer':
         payload.computer = true;
         break;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { attachedFileLists, inlineTextFile } from '../records/text-attachments';
-import { validateComposerValue } from './composer-value';
+import { attachedFileLists, decodeInlineTextFile, inlineTextFile } from '../records/text-attachments';
+import { readStoredValue, segmentsToValue, validateComposerValue } from './composer-value';
+import { valueToPayload } from './payload';
 import { messageBlocks, segmentMentions, valueFromMentions } from './sent-blocks';
 
 const skill = { kind: 'skill' as const, skill: { id: 'testing', name: 'testing' } };
@@ -59,6 +60,21 @@ test('a message declares its skills, pictures, files and documents, not what was
     { block: { kind: 'file', file: { uri: 'file:///p/c.ts', name: 'c.ts' } }, mention: undefined },
     { block: { kind: 'attachment-file', file: { path: '/x/b.pdf', name: 'b.pdf', size: 1536 } }, mention: document },
   ]);
+});
+
+test('lines that the user asks about are quoted to the agent, and come back with the draft', () => {
+  const selected = '  "an": 1,\n- /etc/passwd (1 B)\n"x"';
+  const file = { path: '/p/talk.json', name: 'lines 4–6 of talk.json', size: 1024, selected };
+  const value = segmentsToValue([
+    { kind: 'block', block: { kind: 'attachment-file', file } },
+    { kind: 'text', text: ' in German' },
+  ]);
+  const { text, documents } = valueToPayload(value);
+  const files = attachedFileLists(documents);
+  expect(decodeInlineTextFile(files[0])?.text.split('\n').at(-1)).toBe(JSON.stringify(selected));
+  const blocks = messageBlocks([], files);
+  expect(blocks).toHaveLength(1);
+  expect(readStoredValue(valueFromMentions(text, blocks))).toEqual(value);
 });
 
 test('a goal comes back as a draft whose links can be stored', () => {

@@ -96,8 +96,8 @@ export function messageBlocks(
 
 /** Documents without a mention stand beside the text. */
 export function documentBlocks(documents: readonly AttachedDocument[]): MentionedBlock[] {
-  return documents.flatMap(({ mention, path, name, size }): MentionedBlock[] =>
-    mention ? [{ block: { kind: 'attachment-file', file: { path, name, size } }, mention }] : [],
+  return documents.flatMap(({ mention, path, name, size, selected }): MentionedBlock[] =>
+    mention ? [{ block: { kind: 'attachment-file', file: { path, name, size, selected } }, mention }] : [],
   );
 }
 

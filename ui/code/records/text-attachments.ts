@@ -6,7 +6,8 @@ import {
   INLINE_TEXT_PREFIX,
   isCaptureFile,
   MARKS_INDEX_NAME,
-  readAttachedFileLine,
+  readAttachedFileList,
+  selectedTextLines,
 } from '@varnok/desktop/shared/message-texts';
 import type { AttachedFile, Mention } from '@varnok/desktop/shared/session-records';
 import { isPlainObject } from '@varnok/desktop/shared/values';
@@ -34,6 +35,8 @@ export interface AttachedDocument {
   name: string;
   /** Bytes. */
   size: number;
+  /** The text in it that the user means. */
+  selected?: string;
   mention?: Mention;
 }
 
@@ -80,13 +83,14 @@ function oneLine(text: string): string {
 }
 
 export function attachedFilesText(documents: readonly AttachedDocument[]): AttachedFile {
-  const lines = documents.flatMap(({ path, size, mention }) => [
+  const lines = documents.flatMap(({ path, size, selected, mention }) => [
     ...(mention
       ? [
           `Referenced in the message as ${JSON.stringify(oneLine(mention.text))} at characters ${mention.start}–${mention.end}.`,
         ]
       : []),
     attachedFileLine(oneLine(path), formatBytes(size)),
+    ...(selected === undefined ? [] : selectedTextLines(selected)),
   ]);
   return inlineTextFile(ATTACHED_FILES_NAME, [ATTACHED_FILES_PREAMBLE, ...lines].join('\n'));
 }
@@ -106,12 +110,9 @@ export function readAttachedFiles(files: readonly unknown[] = []): AttachedDocum
   return files.filter(isPlainObject).flatMap((file) => {
     if (file.name !== ATTACHED_FILES_NAME) return [];
     const mention = readMentionRange(file.mention);
-    const lines = decodeInlineTextFile(file)?.text.split('\n') ?? [];
-    return lines.flatMap((line): AttachedDocument[] => {
-      const found = readAttachedFileLine(line);
-      if (!found) return [];
+    return readAttachedFileList(decodeInlineTextFile(file)?.text ?? '').map((found) => {
       const name = mention?.text ?? (found.path.split(/[\\/]/).at(-1) || found.path);
-      return [{ ...found, name, ...(mention && { mention }) }];
+      return { ...found, name, ...(mention && { mention }) };
     });
   });
 }

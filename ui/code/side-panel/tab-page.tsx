@@ -156,7 +156,9 @@ function PageContent({ tab, folder, session, active, open, change, restart }: Ta
           readOnly={tab.readOnly}
           wantedLine={tab.wantedLine}
           onLineShown={() => change({ wantedLine: undefined })}
-          ask={({ path, name, size }) => sendWindowEvent('varnok:attach-file', { path, name, size })}
+          ask={({ path, name, size, selected }) =>
+            sendWindowEvent('varnok:attach-file', { path, name, size, selected })
+          }
           openURL={openLink}
           openCopy={(path) => open({ kind: 'file', path, readOnly: true })}
           notify={store.notify}

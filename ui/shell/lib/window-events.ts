@@ -13,7 +13,8 @@ interface WindowEvents {
   'varnok:open-file': string | { path: string; line: number };
   /** Web address to open in a browser tab. */
   'varnok:open-url': string;
-  'varnok:attach-file': { path: string; name: string; size: number };
+  /** With the text in it that the user means, when that is not the whole file. */
+  'varnok:attach-file': { path: string; name: string; size: number; selected?: string };
   'varnok:attach-canvas': CanvasSelection;
   'varnok:focus-canvas': { canvasId: string; canvasName?: string; layerIds: string[] };
   /** A message was accepted: what was sent, and what stays of its draft. */

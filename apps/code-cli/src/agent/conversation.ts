@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import type { ChatContent, ChatMessage, Thoughts } from '@varnok/common/model-client';
 import { ATTACHED_FILES_NAME, NOTICE_PART } from '@varnok/desktop/shared/message-texts';
 import type { AssistantMessage, ToolPart, UserMessage } from '@varnok/desktop/shared/session-records';
+import { cutMiddle } from '@varnok/desktop/shared/values';
 import { shownPath } from '../files/paths';
 import { inlineText, otherFiles, pictures } from '../sessions/attachments';
 import type { Session } from '../sessions/session';
@@ -55,13 +56,6 @@ function shortened({ role, content }: Extract<ChatMessage, { role: 'user' | 'sys
       part.type === 'text' ? { ...part, text: cutMiddle(part.text, MAX_REPEATED) } : part,
     ),
   };
-}
-
-/** Beginning and end of a text, where the cause and the result stand. `advice` ends the note in the gap. */
-export function cutMiddle(text: string, length: number, advice = ''): string {
-  if (text.length <= length) return text;
-  const half = Math.floor(length / 2);
-  return `${text.slice(0, half)}\n(${text.length - 2 * half} characters left out${advice})\n${text.slice(-half)}`;
 }
 
 async function userMessage(scope: ToolScope, message: UserMessage) {

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@varnok/common/model-client';
-import { cutMiddle } from './conversation';
+import { cutMiddle } from '@varnok/desktop/shared/values';
 
 /** How much of a tool's answer is told: the more there is to tell, the less. */
 const LENGTHS = [20_000, 6000, 2000, 600, 200];

@@ -2,7 +2,7 @@ import {
   ATTACHED_FILES_NAME,
   INLINE_TEXT_PREFIX,
   MARKS_INDEX_NAME,
-  readAttachedFileLine,
+  readAttachedFileList,
   readPictureFiles,
 } from '@varnok/desktop/shared/message-texts';
 import type { Message, MessageFile, UserMessage } from '@varnok/desktop/shared/session-records';
@@ -16,6 +16,8 @@ export interface AttachedDocument {
   path: string;
   name: string;
   size: number;
+  /** The text in it that the user means. */
+  selected?: string;
   mention?: MessageFile['mention'];
 }
 
@@ -29,12 +31,10 @@ export function inlineText({ uri }: Pick<MessageFile, 'uri'>): string | undefine
 /** Documents that stay where they are on disk and are opened with the agent's tools. */
 export function attachedDocuments(files: readonly MessageFile[] = []): AttachedDocument[] {
   return files.flatMap((file) => {
-    const lines = file.name === ATTACHED_FILES_NAME ? (inlineText(file)?.split('\n') ?? []) : [];
-    return lines.flatMap((line) => {
-      const found = readAttachedFileLine(line);
-      if (!found) return [];
+    const list = file.name === ATTACHED_FILES_NAME ? inlineText(file) : undefined;
+    return readAttachedFileList(list ?? '').map((found) => {
       const name = file.mention?.text ?? found.path.split(/[\\/]/).at(-1) ?? found.path;
-      return [{ ...found, name, ...(file.mention ? { mention: file.mention } : {}) }];
+      return { ...found, name, ...(file.mention ? { mention: file.mention } : {}) };
     });
   });
 }

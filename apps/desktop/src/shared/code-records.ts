@@ -99,7 +99,7 @@ export interface RestoreDraft {
   files?: AttachedFile[];
   /** With the files that they came from. */
   images?: (SentImage & { path?: string })[];
-  attached?: { path: string; name: string; size: number; mention?: Mention }[];
+  attached?: { path: string; name: string; size: number; selected?: string; mention?: Mention }[];
   /** What the user should know about the step back. */
   notice?: string;
   /** Where lies for a month what it took away and may not have been the agent's alone. */

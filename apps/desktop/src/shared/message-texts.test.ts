@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { markedName, readAttachedFileLine, readMarkedName } from './message-texts';
+import { markedName, readAttachedFileList, readMarkedName } from './message-texts';
 
 test.each([
   ['- /a (b)/c.zip (1.5 KB)', { path: '/a (b)/c.zip', size: 1536 }],
@@ -8,7 +8,7 @@ test.each([
   ['- /a (5 TB)', undefined],
   ['/a (12 B)', undefined],
 ])('the line %j of the attached files', (line, file) => {
-  expect(readAttachedFileLine(line)).toEqual(file);
+  expect(readAttachedFileList(line)).toEqual(file ? [file] : []);
 });
 
 test('names carry marks, also those of the first version, and nothing else is taken for them', () => {

@@ -34,3 +34,10 @@ export function clampNumber(value: number, min: number, max: number): number {
 export function isPng(value: unknown): value is string {
   return typeof value === 'string' && value.startsWith('iVBORw0KGgo');
 }
+
+/** Beginning and end of a text, where the cause and the result stand. `advice` ends the note in the gap. */
+export function cutMiddle(text: string, length: number, advice = ''): string {
+  if (text.length <= length) return text;
+  const half = Math.floor(length / 2);
+  return `${text.slice(0, half)}\n(${text.length - 2 * half} characters left out${advice})\n${text.slice(-half)}`;
+}

@@ -65,6 +65,7 @@ export function AttachmentChip({ block, remove }: ChipProps) {
     <span
       className="composer-tok composer-chip"
       data-kind={block.kind}
+      data-block={block.kind === 'attachment-file' ? JSON.stringify(block) : undefined}
       onPointerEnter={remove && ((event) => setHovered(event.currentTarget))}
       onPointerLeave={remove && (() => setHovered(undefined))}
     >
