@@ -7,6 +7,7 @@ import { objectiveOf } from '../sessions/restored-draft';
 import { atRest, newMessageId, partKey, type Session, type SessionChange } from '../sessions/session';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
+import { isBrokenText } from './broken-reply';
 import { compact } from './compaction';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { resumedGoal } from './goals';
@@ -263,7 +264,8 @@ function withoutEnd(session: Session): SessionChange[] {
   const first = messages[end + 1];
   const last = messages[end];
   const changes: SessionChange[] = first ? [{ cut: first.id }] : [];
-  if (last?.type === 'assistant' && last.content.every((part) => part.type === 'text')) {
+  // A text that broke off goes on by itself.
+  if (last?.type === 'assistant' && !isBrokenText(last) && last.content.every((part) => part.type === 'text')) {
     const text = 'Go on where you stopped.';
     changes.push({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
   }
