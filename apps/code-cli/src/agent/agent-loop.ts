@@ -95,7 +95,7 @@ async function askModel(
     } catch (error) {
       signal.throwIfAborted();
       const overflow = isOverflow(error) && host.settings.current.compaction && !shortened;
-      const pause = retryPause(error, attempt);
+      const pause = retryPause(error, attempt, session);
       if (!overflow && pause === undefined) {
         if (error instanceof ModelError) failReply(session, message, error);
         else dropReply(session, message, half);
