@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CodeViewEvent } from '@varnok/desktop/shared/session-records';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type CodeHostProcess, removeCodeHost, startCodeHost } from './support/code-host';
+import { AUTO, type CodeHostProcess, removeCodeHost, startCodeHost } from './support/code-host';
 import { startMcpServer } from './support/mcp-server';
 import { type Answer, call, MODEL_KEY as KEY, type ModelServer, say, startModelServer } from './support/model-server';
 
@@ -121,6 +121,35 @@ test.each<[string, Answer, RegExp, object]>([
     expect(model.requests.at(-1)?.body).not.toMatch(words);
   },
 );
+
+test('half a text outlives the attempts that fail, and goes on with its goal when the task is resumed', async () => {
+  const half: Answer = (response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.write('data: {"choices":[{"delta":{"content":"The boats leave with the ti"}}]}\n\ndata: {"cho', () =>
+      response.destroy(),
+    );
+  };
+  const refuse: Answer = (response) => response.writeHead(401).end('{}');
+  model.answers = [half, refuse];
+  const words = { text: '', images: [], files: [], skills: [], choice: AUTO };
+  const { session } = await host.call<{ session: string }>('session.command', {
+    ...words,
+    directory: folder,
+    session: null,
+    name: 'goal',
+    args: 'Tell',
+  });
+  const at = { directory: folder, session };
+  expect(lastText(await host.rest(session))).toContain('The boats leave with the ti');
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'paused' });
+
+  model.answers = [say('de.'), call('goal', { status: 'complete', reason: 'Told.' }), say('Done.')];
+  await host.call('session.retry', at);
+  const done = await host.until(session, (state) => !state.working && lastText(state) === 'Done.');
+  const texts = done.view.messages.flatMap((message) => (message.type === 'assistant' ? message.content : []));
+  expect(texts.at(-1)).toMatchObject({ text: 'The boats leave with the tide.' });
+  expect(await host.call('session.goal', at)).toMatchObject({ status: 'complete' });
+});
 
 test('a model that only calls tools wrongly is stopped, and the thread says why', async () => {
   model.answers = Array.from({ length: 20 }, () => call('no_such_tool', {}));

@@ -185,6 +185,30 @@ test.each<[string, (response: ServerResponse) => void, object, boolean, RegExp]>
     /closed the connection/,
   ],
   [
+    'closes in the middle of a line',
+    (response) => {
+      sse(response, { choices: [{ delta: { content: 'Half' } }] });
+      response.write('data: {"choices":[{"del', () => response.destroy());
+    },
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
+    'ends in the middle of its first line',
+    (response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: {"choi'),
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
+    'closes in the middle of an answer in one piece',
+    (response) => response.write('{"choices":[{"mess', () => response.destroy()),
+    { type: 'provider.invalid-output' },
+    true,
+    /closed the connection/,
+  ],
+  [
     'withholds the rest',
     (response) => (
       sse(response, { choices: [{ delta: { content: 'Half' }, finish_reason: 'content_filter' }] }), response.end()

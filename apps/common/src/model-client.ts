@@ -87,6 +87,7 @@ export async function* streamChat(
   let finish: string | undefined;
   let tokens: TokenCounts | undefined;
   let written = 0;
+  let isChat = false;
   for await (const line of dataLines(server, response, () => finish !== undefined, signal)) {
     if (line === '[DONE]') {
       finish ??= 'stop';
@@ -96,6 +97,7 @@ export async function* streamChat(
     if (!chunk) throw nonsense(server);
     if (chunk.error || chunk.object === 'error') throw refusal(server, 200, line);
     tokens = readTokens(chunk.usage) ?? tokens;
+    isChat ||= Array.isArray(chunk.choices);
     const choice = Array.isArray(chunk.choices) ? recordOf(chunk.choices[0]) : undefined;
     for (const piece of reader.read(recordOf(choice?.delta) ?? recordOf(choice?.message) ?? {})) {
       written += 'text' in piece ? piece.text.length : 1;
@@ -110,7 +112,7 @@ export async function* streamChat(
     // A server that can't stream answers with the whole message.
     else if (choice?.message) finish ??= 'stop';
   }
-  if (finish === undefined) throw written === 0 ? nonsense(server) : brokenOff(server);
+  if (finish === undefined) throw isChat || !response.complete ? brokenOff(server) : nonsense(server);
   yield* reader.end();
   // Half a reply must not pass for a whole one.
   if (/^error$/i.test(finish)) throw refusal(server, 200, '');
@@ -229,14 +231,15 @@ async function* dataLines(
   isComplete: () => boolean,
   signal?: AbortSignal,
 ) {
-  const events = response.headers['content-type']?.includes('event-stream') ?? false;
+  let events = response.headers['content-type']?.includes('event-stream') ?? false;
   let rest = '';
   try {
     response.setEncoding('utf8');
     for await (const text of response) {
       rest += text;
       if (rest.length > MAX_LINE) throw nonsense(server);
-      if (!events && !/^\s*data:/.test(rest)) continue;
+      events ||= /^\s*data:/.test(rest);
+      if (!events) continue;
       const lines = rest.split(/\r\n|\n|\r(?!$)/);
       rest = lines.pop() ?? '';
       for (const line of lines) if (/^data:\s*\S/.test(line)) yield line.slice(5).trim();
@@ -246,8 +249,10 @@ async function* dataLines(
     // The connection broke; what the reply lacks is judged by the reader.
     if (error instanceof ModelError && !isComplete()) throw error;
   }
-  if (rest.startsWith('data:')) yield rest.slice(5).trim();
-  else if (!events && rest.trim()) yield rest;
+  const last = rest.startsWith('data:') ? rest.slice(5).trim() : events ? '' : rest.trim();
+  if (last === '[DONE]' || readRecord(last)) yield last;
+  // A piece of a line is all that came of it, and says nothing about who sent it.
+  else if (last && events && !isComplete()) throw brokenOff(server);
 }
 
 function readTokens(value: unknown): TokenCounts | undefined {

@@ -5,6 +5,7 @@ import type { AssistantMessage, ToolPart } from '@varnok/desktop/shared/session-
 import type { CodeHost } from '../host/code-host';
 import type { Checkpoints } from '../sessions/checkpoints';
 import type { Session } from '../sessions/session';
+import { brokenReply, GO_ON } from './broken-reply';
 import { compact, isNearlyFull } from './compaction';
 import { conversation } from './conversation';
 import { isOverflow, retryPause } from './failures';
@@ -12,7 +13,7 @@ import { goalReminder, isPausedByUser } from './goals';
 import type { ChosenModel, ModelTask } from './models';
 import { type OfferedTools, toolsFor } from './offered-tools';
 import { systemPrompt, toolSchemas } from './prompt';
-import { failReply, newReply, streamReply } from './reply';
+import { dropReply, failReply, newReply, streamReply } from './reply';
 import { runCalls } from './tool-calls';
 
 /** One turn at work: a request of the user and everything done for it. */
@@ -72,32 +73,35 @@ async function askModel(
 ): Promise<AssistantMessage> {
   const { host, session, signal } = turn;
   let shortened = false;
+  const goesOn = brokenReply(session) !== undefined;
   for (let attempt = 0; ; attempt++) {
     const scope = { host, session };
+    const half = brokenReply(session);
+    const said = await conversation(scope, model.entry?.context);
+    if (half && goesOn) said.push(GO_ON);
+    else if (half) said.pop();
     const request: ChatRequest = {
       model: model.id,
       effort: model.effort,
       vision: model.entry?.vision !== false,
-      messages: [
-        { role: 'system', content: await systemPrompt(scope, note) },
-        ...(await conversation(scope, model.entry?.context)),
-      ],
+      messages: [{ role: 'system', content: await systemPrompt(scope, note) }, ...said],
       tools: toolSchemas(tools.values()),
     };
     signal.throwIfAborted();
-    const message = newReply(model);
+    const message = newReply(model, half);
     try {
       await streamReply(turn, request, message, tools, { ...turn.task, step });
       return message;
     } catch (error) {
       signal.throwIfAborted();
       const overflow = isOverflow(error) && host.settings.current.compaction && !shortened;
-      const pause = retryPause(error, attempt);
+      const pause = retryPause(error, attempt, session);
       if (!overflow && pause === undefined) {
-        failReply(session, message, error);
+        if (error instanceof ModelError) failReply(session, message, error);
+        else dropReply(session, message, half);
         throw error;
       }
-      session.keepIfPossible({ cut: message.id });
+      dropReply(session, message, half);
       session.show({ text: {}, reasoning: {} });
       host.emit('canvas.step.discarded', { assistantMessageID: message.id, sessionID: session.id });
       if (overflow) {

@@ -1,12 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ChatMessage, ChatRequest } from '@varnok/common/model-client';
 import type { ModelEntry } from '@varnok/desktop/shared/code-records';
-import type { CodeHost } from '../host/code-host';
 import type { Session } from '../sessions/session';
 import type { Turn } from './agent-loop';
 import { conversation } from './conversation';
 import { isOverflow, retryPause } from './failures';
-import type { ChosenModel, ModelTask } from './models';
+import type { ChosenModel } from './models';
 import { transcript } from './transcript';
 
 /** Share of a model's context after which the next step might not fit. */
@@ -47,18 +46,12 @@ export function isNearlyFull(session: Session, model: ModelEntry | undefined): b
 
 /** Puts a digest in the place of everything so far. What the user sees stays as it is. */
 export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenModel): Promise<void> {
-  const { host, session, signal, task } = turn;
+  const { host, session, signal } = turn;
   const last = session.visible().findLast((message) => message.type !== 'user' || message.id !== turn.id);
   if (!last) return;
   session.show({ compacting: true, compactionFailed: false });
   try {
-    const text = await writeNotes(
-      host,
-      model,
-      await conversation({ host, session }, model.entry?.context),
-      task,
-      signal,
-    );
+    const text = await writeNotes(turn, model, await conversation({ host, session }, model.entry?.context));
     signal.throwIfAborted();
     if (!text.trim()) throw new Error('The model gave no summary. Try again or choose another model.');
     session.keep({ set: { digest: { after: last.id, text } } });
@@ -71,11 +64,9 @@ export async function compact(turn: Omit<Turn, 'checkpoints'>, model: ChosenMode
 }
 
 async function writeNotes(
-  host: CodeHost,
+  { host, session, task, signal }: Omit<Turn, 'checkpoints'>,
   { id, entry }: ChosenModel,
   messages: ChatMessage[],
-  task: Omit<ModelTask, 'step'>,
-  signal: AbortSignal,
 ): Promise<string> {
   // About four characters a token, with room for the notes.
   let room = entry?.context ? entry.context * 2 : ROOM;
@@ -101,7 +92,7 @@ async function writeNotes(
         room = Math.min(room, content.length) / 2;
         continue;
       }
-      const pause = retryPause(error, attempt);
+      const pause = retryPause(error, attempt, session);
       if (pause === undefined) throw error;
       await wait(pause, undefined, { signal });
     }

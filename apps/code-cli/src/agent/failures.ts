@@ -2,6 +2,7 @@ import { errorCode } from '@varnok/common/error-code';
 import { ModelError } from '@varnok/common/model-errors';
 import type { Failure } from '@varnok/desktop/shared/session-records';
 import { messageOf } from '@varnok/desktop/shared/values';
+import type { Session } from '../sessions/session';
 
 /** Why a turn ended without its answer. */
 export interface TurnFailure {
@@ -31,14 +32,17 @@ export const isOverflow = (error: unknown) =>
 
 /** Waits before a failed request to the model is made again. */
 const RETRY_MS = [500, 2000, 5000];
+/** A goal is left alone for hours, and a server may well be away for some minutes of them. */
+const GOAL_MS = [...RETRY_MS, 10_000, 20_000, 40_000, 60_000, 60_000, 60_000];
 /** A limit on requests often counts by the minute. */
 const BUSY_MS = [1000, 4000, 10_000, 20_000, 40_000];
 const MAX_RETRY_MS = 120_000;
 
 /** How long to wait before the next attempt; undefined when there should be none. */
-export function retryPause(error: unknown, attempt: number): number | undefined {
+export function retryPause(error: unknown, attempt: number, { records }: Session): number | undefined {
   if (!(error instanceof ModelError) || !error.passing) return undefined;
-  const pause = (error.failure.type === 'provider.rate-limit' ? BUSY_MS : RETRY_MS)[attempt];
+  const usual = error.failure.type === 'provider.rate-limit' ? BUSY_MS : RETRY_MS;
+  const pause = (records.goal?.status === 'active' ? GOAL_MS : usual)[attempt];
   return pause && Math.min(error.retryAfterMs ?? pause, MAX_RETRY_MS);
 }
 

@@ -6,6 +6,7 @@ import type { AssistantMessage, ToolPart, ToolState } from '@varnok/desktop/shar
 import { newMessageId, partKey, type Session } from '../sessions/session';
 import { type Tool, ToolError } from '../tools/tool';
 import type { Turn } from './agent-loop';
+import { createNextText, GO_ON, isBrokenText, ownParts } from './broken-reply';
 import { readArguments } from './call-arguments';
 import { keepThoughts } from './conversation';
 import type { ChosenModel, ModelTask } from './models';
@@ -16,13 +17,19 @@ const DELTA_MS = 40;
 /** A long reply is kept now and then while it comes, ever more rarely: each time it is written whole. */
 const KEEP_MS = 2000;
 
-export const newReply = ({ id, effort }: ChosenModel): AssistantMessage => ({
+/** `half` is a text that broke off, whose place the reply takes. */
+export const newReply = ({ id, effort }: ChosenModel, half?: AssistantMessage): AssistantMessage => ({
   type: 'assistant',
-  id: newMessageId(),
+  id: half?.id ?? newMessageId(),
   model: { providerID: 'varnok', id, ...(effort ? { variant: effort } : {}) },
-  content: [],
+  content: half ? [{ type: 'text', id: 'txt_0', text: textOf(half) }] : [],
   time: { created: Date.now() },
 });
+
+const textOf = (message: AssistantMessage) =>
+  ownParts(message)
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n\n');
 
 /** Some servers take no other form of id for a call. */
 const CALL_ID = 9;
@@ -57,6 +64,10 @@ export async function streamReply(
     call.toldAt = performance.now();
   };
   session.showMessage(message);
+  // A text that broke off, when the reply takes its place.
+  const [half] = message.content;
+  const halfText = half?.type === 'text' ? half.text : '';
+  const nextText = createNextText(halfText, request.messages.at(-1) === GO_ON);
   let isCutOff = false;
   let [keepAt, pause] = [performance.now() + KEEP_MS, KEEP_MS];
   try {
@@ -69,9 +80,12 @@ export async function streamReply(
           last?.type === 'text' ? last : { type: 'text' as const, id: `txt_${message.content.length}`, text: '' };
         if (part !== last) message.content.push(part);
         const key = partKey(message.id, part.id);
-        const text = (session.live.text[key] ?? '') + piece.text;
+        const text = part === half ? nextText(piece.text) : (session.live.text[key] ?? '') + piece.text;
         session.live.text[key] = text;
-        if (part === last) session.show({});
+        // The page takes other words than those of the half from the message alone.
+        const isNew = part === half ? part.text === halfText && text !== halfText : part !== last;
+        if (part === half) part.text = text;
+        if (!isNew) session.show({});
         else session.showMessage(message);
         if (performance.now() > keepAt) {
           settleText(session, message);
@@ -113,6 +127,7 @@ export async function streamReply(
         // The page takes the text for the answer by this word alone.
         message.finish = calls.size > 0 ? 'tool_calls' : 'stop';
         message.tokens = piece.tokens;
+        if (half) session.live.text[partKey(message.id, half.id)] = nextText('', true);
         if (piece.thoughts) keepThoughts(message, piece.thoughts);
       }
     }
@@ -121,6 +136,7 @@ export async function streamReply(
   }
   signal.throwIfAborted();
   settleText(session, message);
+  message.content = message.content.filter((part) => part.type !== 'text' || part.text);
   for (const call of calls.values()) {
     follow(call, 'ended');
     const { part, json } = call;
@@ -152,10 +168,18 @@ export function settleText(session: Session, message: AssistantMessage): void {
   }
 }
 
-/** A reply that failed for good keeps its words, but none of its unfinished calls. */
-export function failReply(session: Session, message: AssistantMessage, error: unknown): void {
-  if (!(error instanceof ModelError)) return session.keepIfPossible({ cut: message.id });
+/** Takes a reply back. A text that broke off stays until the next attempt has more. */
+export function dropReply(session: Session, message: AssistantMessage, half?: AssistantMessage): void {
   settleText(session, message);
+  const left = isBrokenText(message) ? message : half;
+  session.keepIfPossible(left ? { message: left } : { cut: message.id });
+}
+
+/** A reply that failed for good keeps its words, but none of its unfinished calls. */
+export function failReply(session: Session, message: AssistantMessage, error: ModelError): void {
+  settleText(session, message);
+  // It had said what it wanted to.
+  if (message.content.some((part) => part.type === 'tool')) message.finish = 'tool_calls';
   message.content = message.content.filter((part) => part.type === 'text' && part.text);
   if (error.message) message.content.push({ type: 'text', id: NOTICE_PART, text: error.message });
   message.error = error.failure;

@@ -7,6 +7,7 @@ import { objectiveOf } from '../sessions/restored-draft';
 import { atRest, newMessageId, partKey, type Session, type SessionChange } from '../sessions/session';
 import { type ToolCall, ToolError } from '../tools/tool';
 import { runTurn, type Turn } from './agent-loop';
+import { isBrokenText } from './broken-reply';
 import { compact } from './compaction';
 import { CUT_OFF, readFailure, type TurnFailure } from './failures';
 import { resumedGoal } from './goals';
@@ -52,8 +53,8 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
   let left = false;
 
   const start = (session: Session, checkpoints?: Turn['checkpoints'], ended: Run['ended'] = () => {}) => {
-    const request = session.visible().findLast((message) => message.type === 'user');
-    if (request?.type !== 'user') throw new Error('There is nothing to work on yet. Send a message first.');
+    const request = requestOf(session);
+    if (!request) throw new Error('There is nothing to work on yet. Send a message first.');
     // The request is kept, and can be resumed like any other that was cut off.
     if (left) return;
     const run: Run = { session, stop: new AbortController(), ended };
@@ -104,11 +105,10 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
     const { session } = run;
     runs.delete(session.id);
     closeReply(session);
-    const { goal } = session.records;
-    if (goal?.status === 'active' && failure) {
-      session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: failure.sentence } } });
+    if (failure) {
+      pauseGoal(session, failure.sentence);
+      explain(session, failure);
     }
-    if (failure) explain(session, failure);
     session.keepIfPossible({ message: endOfTurn(outcome, failure) });
     const { compactionFailed } = session.live;
     session.show({
@@ -175,7 +175,9 @@ export function createWork(host: CodeHost, rested: (session: Session) => void): 
       const open = last?.type !== 'idle' || last.outcome !== 'succeeded' || session.records.goal?.status === 'active';
       if (!last || !open) throw new Error('There is nothing to resume. Send a message instead.');
       const next = resumedGoal(session);
-      session.keep(...(next ? opening(session, next) : [...withoutHidden(session), ...withoutEnd(session)]));
+      session.keep(
+        ...(next ? opening(session, next) : [...withoutHidden(session), ...withoutEnd(session), ...withGoal(session)]),
+      );
       start(session);
     },
     interrupt(session) {
@@ -263,11 +265,28 @@ function withoutEnd(session: Session): SessionChange[] {
   const first = messages[end + 1];
   const last = messages[end];
   const changes: SessionChange[] = first ? [{ cut: first.id }] : [];
-  if (last?.type === 'assistant' && last.content.every((part) => part.type === 'text')) {
+  // A text that broke off goes on by itself.
+  if (last?.type === 'assistant' && !isBrokenText(last) && last.content.every((part) => part.type === 'text')) {
     const text = 'Go on where you stopped.';
     changes.push({ message: { type: 'synthetic', id: newMessageId(), text, time: { created: Date.now() } } });
   }
   return changes;
+}
+
+/** The turn failed, and with it the work on the goal; whoever resumes the turn goes on with both. */
+function pauseGoal(session: Session, reason: string): void {
+  const { goal } = session.records;
+  if (goal?.status !== 'active') return;
+  session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason, failed: requestOf(session)?.id } } });
+}
+
+const requestOf = (session: Session) => session.visible().findLast((message) => message.type === 'user');
+
+/** Takes a goal up again that this turn's failure has paused. */
+function withGoal(session: Session): SessionChange[] {
+  const { goal } = session.records;
+  if (goal?.status !== 'paused' || !goal.failed || goal.failed !== requestOf(session)?.id) return [];
+  return [{ set: { goal: { objective: goal.objective, status: 'active', since: Date.now() } } }];
 }
 
 /** A failure between two replies has no message that could tell it. */
@@ -325,10 +344,7 @@ export function recover(session: Session): void {
   const last = session.messages.at(-1);
   if (!last || last.type === 'idle') return;
   closeReply(session);
-  const { goal } = session.records;
-  if (goal?.status === 'active') {
-    session.keepIfPossible({ set: { goal: { ...goal, status: 'paused', reason: 'Varnok ended in between.' } } });
-  }
+  pauseGoal(session, 'Varnok ended in between.');
   const now = Date.now();
   const error = CUT_OFF;
   session.keepIfPossible({

@@ -186,7 +186,8 @@ export const sessionMethods = {
       if (!goal) throw new Error('Set a goal in this session first.');
       if (action === 'clear') session.keep({ set: { goal: null } });
       else if (action === 'pause') {
-        session.keep({ set: { goal: { ...goal, status: 'paused', reason: PAUSED_BY_USER } } });
+        const { objective, since } = goal;
+        session.keep({ set: { goal: { objective, since, status: 'paused', reason: PAUSED_BY_USER } } });
       } else {
         const rests = () => !host.work.running().includes(session);
         if (rests()) await mustBeFree(host, session);

@@ -65,8 +65,8 @@ export interface SessionRecords {
   mode: SessionMode;
   permissions: PermissionProfile;
   choice: ModelChoice;
-  /** `since` tells when it was taken up again. */
-  goal: (SessionGoal & { since?: number }) | null;
+  /** `since` tells when it was taken up again, `failed` the request whose failure paused it. */
+  goal: (SessionGoal & { since?: number; failed?: string }) | null;
   /** Messages that wait for the end of the turn. */
   queue: UserMessage[];
   /** Those that waited when the user stopped the work: the page puts them back into the draft. */
