@@ -1,7 +1,8 @@
 import type { FormField } from '@varnok/desktop/shared/session-records';
 import { isRecord } from '@varnok/desktop/shared/values';
+import { shareEqual } from '@varnok/shell/lib/share-equal';
 import { type QuestionFormRecord, readAgentForm } from './agent-forms';
-import { activeFields, choose, type Entered, fieldOptions, initialAnswers, isChosen, isNumeric } from './form-answers';
+import { activeFields, type Entered, fieldOptions, initialAnswers, isNumeric } from './form-answers';
 
 export const storedEntered = (form: QuestionFormRecord, { answers, others }: Entered) => ({
   form,
@@ -19,51 +20,42 @@ export function readEntered(stored: unknown, { id, fields }: QuestionFormRecord)
   return before.id === id ? entered : carriedOver(before.fields, entered, fields);
 }
 
-function takesWords(field: FormField, words: string): boolean {
-  if (fieldOptions(field).length > 0 && !field.custom) return false;
-  return !isNumeric(field.type) || (words.trim() !== '' && Number.isFinite(Number(words)));
-}
-
 /**
- * An agent that was cut off asks anew, mostly in other words: an answer goes to the field with its key,
- * else to the one in its place. No typed word is lost, wherever it has to go.
+ * An agent that was cut off asks anew, mostly in other words. A choice stays where the question reads the same:
+ * another one it might answer wrongly. Typed words go to the field with their key, else to any other.
  */
 export function carriedOver(before: readonly FormField[], entered: Entered, fields: readonly FormField[]): Entered {
   const answers = new Map(initialAnswers(fields));
-  const typed: { words: string; to: FormField | undefined }[] = [];
-  for (const [at, old] of before.entries()) {
-    const inPlace = before.some(({ key }) => key === fields[at]?.key) ? undefined : fields[at];
-    const to = fields.find(({ key }) => key === old.key) ?? inPlace;
+  const others = new Map<string, string>();
+  const hasOptions = (field: FormField) => fieldOptions(field).length > 0;
+  const typed = before.flatMap((old) => {
     const answer = entered.answers.get(old.key);
-    const isOwn = answer !== old.default;
-    const options = fieldOptions(old);
-    const words = options.length > 0 ? entered.others.get(old.key) : isOwn && answer;
-    if (words && String(words).trim()) typed.push({ words: String(words), to });
-    const chosen = options.filter(({ value }) => isOwn && isChosen(old, answer, value));
-    const same = to ? fieldOptions(to).filter(({ label }) => chosen.some((option) => option.label === label)) : [];
-    if (to && same.length > 0) {
-      answers.set(
-        to.key,
-        same.reduce((all: unknown, { value }) => choose(to, all, value), undefined),
-      );
+    const words = entered.others.get(old.key);
+    if (fields.some((field) => shareEqual(old, field) === old)) {
+      answers.set(old.key, answer);
+      if (words) others.set(old.key, words);
+      return [];
     }
-  }
+    const own = hasOptions(old) ? words : answer !== old.default && answer;
+    return own && String(own).trim() ? [{ key: old.key, words: String(own) }] : [];
+  });
 
   const shown = activeFields(fields, answers).filter(({ hidden }) => !hidden);
-  const free = shown.filter((field) => takesWords(field, ''));
-  const texts = new Map<FormField, string>();
-  const write = (field: FormField, words: string) =>
-    texts.set(field, [texts.get(field), words].filter(Boolean).join(' '));
-  const left = typed.filter(({ words, to }) => {
-    if (!to || !shown.includes(to) || !takesWords(to, words)) return true;
-    write(to, words);
-    return false;
+  const write = (field: FormField, words: string) => {
+    const into: Map<string, unknown> = hasOptions(field) ? others : answers;
+    const last = into.get(field.key);
+    into.set(field.key, last && last !== field.default ? `${last} ${words}` : words);
+  };
+  const left = typed.filter(({ key, words }) => {
+    const own = shown.find((field) => field.key === key && (!isNumeric(field.type) || Number.isFinite(Number(words))));
+    if (own) write(own, words);
+    return !own;
   });
-  for (const { words, to } of left) {
-    const field = free.find((one) => !texts.has(one)) ?? free[0] ?? shown.find((one) => one === to) ?? shown[0];
+  const isText = (field: FormField) => !hasOptions(field) && !isNumeric(field.type);
+  const isFree = (field: FormField) => isText(field) && answers.get(field.key) === field.default;
+  for (const { words } of left) {
+    const field = shown.find(isFree) ?? shown.find(isText) ?? shown.find(hasOptions) ?? shown[0];
     if (field) write(field, words);
   }
-  const others = new Map<string, string>();
-  for (const [field, words] of texts) (fieldOptions(field).length > 0 ? others : answers).set(field.key, words);
   return { answers, others };
 }
